@@ -19,8 +19,7 @@ namespace {
 
 rip_context* instance() {
     static rip_context* ctx = [] {
-        rip_start_record record;
-        (void)rip_init(&record);
+        (void)rip_init();
         rip_context* made = rip_instance_new(
             [](rip_config& config, void*) {
                 config.message = config.error_output = [](rip_context*, const char*, size_t) {};

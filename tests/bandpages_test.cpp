@@ -60,6 +60,9 @@ TEST_F(BandPages, PathsOfEveryKind) {
     expectSame("10 10 40 60 rectfill");
     expectSame("20 setlinewidth 1 setlinejoin 30 30 moveto 120 180 lineto 20 150 lineto stroke");
     expectSame("[7 3] 2 setdash 0 1 20 { 10 mul dup 0 moveto 150 exch lineto } for stroke");
+    // Mitres and caps reach into bands that their subpaths and dashes stay clear of.
+    expectSame("12 setlinewidth 20 setmiterlimit 0 37 111 { 20 exch moveto 6 30 rlineto 6 -30 rlineto } for stroke");
+    expectSame("24 setlinewidth 2 setlinecap [3 50] 0 setdash 10 10 moveto 140 200 lineto stroke");
     expectSame("10 10 moveto 200 10 -40 190 120 200 curveto closepath eofill");
     expectSame("30 40 moveto 100 60 lineto 60 150 lineto closepath gsave fill grestore 9 setlinewidth stroke");
     expectSame("0 0 moveto 150 0 lineto 150 211 lineto 0 211 lineto closepath 40 40 70 120 rectfill eofill");
@@ -290,6 +293,9 @@ TEST_F(BandPages, Shadings) {
         {"/ShadingType 3 /Coords [75 111 0 75 111 70] /Function f /Extend [true false]",
          {{75, 99, 3}, {110, 99, 129}, {40, 99, 126}, {3, 3, none}}},
         {"/ShadingType 4 /DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
+        {"/ShadingType 4 /ColorSpace [/Indexed /DeviceGray 1 { 0 exch { 1 add } repeat }] "
+         "/DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
         {"/ShadingType 5 /VerticesPerRow 2 /DataSource [10 11 0 140 11 1 10 201 0 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},

@@ -24,6 +24,11 @@ TEST(Library, paintingProcedures) {
          {"0 0 0 0 rectclip << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function ramp >> shfill "
           "1 pixel",
           "255"},
+         // A mesh blends its colours in the base of an Indexed space, whose components need not lie between 0 and 1.
+         {"<< /ShadingType 4 /DataSource [ 0 -9 -9 0 0 40 -9 0 0 -9 40 0 ] /ColorSpace [ /Indexed [ /CIEBasedA "
+          "<< /RangeA [ 0 100 ] /DecodeA { 100 div } /MatrixA [ 1 1 1 ] /WhitePoint [ 1 1 1 ] >> ] 0 { pop 100 } ] >> "
+          "shfill dark",
+          "false"},
          {"{ << /ShadingType 9 >> shfill } stopped { pop $error /command get = } if", "shfill"},
          {"0 0 0 1 (Ink) findcmykcustomcolor 1 setcustomcolor clippath fill 1 pixel", "0"},
          {"0 0 0 1 (Ink) findcmykcustomcolor setcustomcolorspace currentcolorspace 1 get =", "Ink"},
@@ -266,56 +271,10 @@ TEST(Library, selfContainedProcedures) {
     EXPECT_EQ(instance.takeOutput(), "true\ntrue\nfalse\nfalse\nfalse\n");
 }
 
-TEST(Library, colourSpacesForTheDocumentSide) {
-    check({{"2.2 white dommakecalgraycsa setcolorspace 1 setcolor light", "true"},
-           {"1 1 1 .4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505 white dommakecalrgbcsa setcolorspace "
-            "1 1 1 setcolor light",
-            "true"},
-           {"-100 100 -100 100 white dommakelabcsa setcolorspace 100 0 0 setcolor light", "true"},
-           {"sGrayCSA setcolorspace 0 setcolor light", "false"},
-           {"1 [ [ 1 2 ] [ 3 4 ] ] dommakelookupproc exec = =", "4 3"},
-           {"/icc [ /Indexed [ /DeviceRGB << /ICCIndex 7 >> ] 0 <000000> ] def icc getDOMICCIndexParam = = "
-            "/CSAHashMap << 1 icc 2 /DeviceRGB >> def domclearcachediccspaces CSAHashMap { pop = } forall",
-            "7 ICCBased 2"},
-           {"true true setoverprintandmode currentoverprint =", "true"}},
-          smallPage + "/white { .9505 1 1.089 0 0 0 } def /light { clippath fill 1 lastbytes 0 get 200 gt = } def");
-}
-
-TEST(Library, paintForTheDocumentSide) {
-    // A node stands for a grey square here.
-    const std::string operands = R"(
-        /VexaDOMPaintNode { dup 0 ge { setgray } { pop } ifelse 0 0 8 8 rectfill } def
-        /unit { 1 0 0 1 0 0 } def /cell { unit 0 0 8 8 8 8 } def
-        /common { false unit 0 false /DeviceGray } def
-        clippath)";
-    check({{"cell 0.2 setdomvisualbrushpattern fill 1 pixel", "51"},
-           {"1 cell 0.2 null 5 setDOMColoredTilingPatternBrush 1 cell 0 null 5 setDOMColoredTilingPatternBrush "
-            "fill 1 pixel domcleartilingbrushcache 5 lookupDOMTilingBrushCache =",
-            "51 false"},
-           {"0.2 setgray 1 cell -1 null 5 setDOMUncoloredTilingPatternBrush fill 1 pixel", "51"},
-           {"1 common 0 8 0 8 unit << /FunctionType 0 /Domain [ 0 8 0 8 ] /Range [ 0 1 ] /Size [ 2 2 ] "
-            "/BitsPerSample 8 >> <33333333> domfinishtype0function null setDOMType1ShadingPatternBrush 1 pixel",
-            "51"},
-           {"2 common 0 0 8 0 0 1 true true ramp 5 setDOMType2ShadingPatternBrush 1 pixel "
-            "clippath unit 5 setDOMShading = 1 pixel domclearshadingbrushcache unit 5 setDOMShading =",
-            "51 true 51 false"},
-           {"3 0 0 8 8 true unit 1 1 false /DeviceGray 4 4 0 4 4 9 0 1 true true ramp null "
-            "setDOMType3ShadingPatternBrush 1 pixel",
-            "51"},
-           {"5 common false [ 0 0 .2 9 0 .2 0 9 .2 9 9 .2 ] false 2 true null null setDOMType4567ShadingPatternBrush "
-            "1 pixel",
-            "51"},
-           {"4 common 8 8 8 0 255 0 255 0 1 6 true <00000033 00630033 00006333> false 0 false null null "
-            "setDOMType4567ShadingPatternBrush 1 pixel",
-            "51"},
-           {"/DeviceGray 0 0 8 8 true false 0.2 dompainttransparencygroup 1 pixel", "51"},
-           {"/execform { begin SMask = BC == TR type = end } def /distmakeTTfunctionfordict { pop pop } def "
-            "/Alpha 0 0 8 8 0.5 1 true false 0.2 ramp null 9 domsetsoftmask",
-            "2 [ 0.5 ]  integertype"},
-           {"<< /FormType 1 /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop 0.2 VexaDOMPaintNode } >> 8 0 0 8 0 0 "
-            "domexectransformedform 1 pixel",
-            "51"}},
-          smallPage + operands);
+TEST(Library, labSpaceForTheDocumentSide) {
+    check({{"-100 100 -100 100 .9505 1 1.089 0 0 0 dommakelabcsa setcolorspace 100 0 0 setcolor clippath fill dark",
+            "false"}},
+          smallPage);
 }
 
 TEST(Library, fontsForTheDocumentSide) {
@@ -323,8 +282,7 @@ TEST(Library, fontsForTheDocumentSide) {
         {{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
          {"/Unknown tscsubstitutefont =", "NimbusSans-Regular"},
          {"/OtherSerif-Black tscsubstitutefont dup = findfont /FontType get =", "NimbusRoman-Bold_60_0_0_0_100_100 2"},
-         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"},
-         {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
+         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"}},
         smallPage);
 }
 

@@ -108,7 +108,8 @@ protected:
     }
 
     // One row of RGB pixels.
-    shared_ptr<IDOMImageBrush> picture(const std::vector<uint8_t>& row, int32_t extraChannel, const Rect& place) const {
+    shared_ptr<IDOMImageBrush> picture(const std::vector<uint8_t>& row, eExtraChannelType extraChannel,
+                                       const Rect& place) const {
         shared_ptr<IImageFrameWriter> writer;
         const auto made =
             IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceRGB::create(factory),
@@ -172,9 +173,10 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
           "/XObject << /F 5 0 R >>",
           {form("/Resources << /Pattern << /P 6 0 R >> /ColorSpace << /C [/Pattern /DeviceRGB] >> >>",
                 "/C cs 1 0 0 /P scn 0 0 3 2 re f"),
-           stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 2 2] /XStep 2 /YStep 2 /Resources << >>",
-                  "0 0 1 2 re f")}},
-         {"/PaintType 2"}},
+           stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 2 2] /XStep 2 /YStep 2 "
+                  "/Resources << /ExtGState << /H << /ca 0.5 >> >> >>",
+                  "0 0 1 1 re f /H gs 0 1 1 1 re f")}},
+         {"/PaintType 2", "/ca 0.5"}},
         {"a shading with a function for each component",
          {"/S sh",
           "/Shading << /S << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 8 0] /AntiAlias true /Function [" +

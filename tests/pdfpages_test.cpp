@@ -452,6 +452,14 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /PaintType 1 /BBox [0 0 20 10] /XStep 20 /YStep 10", cells(0))},
          "K.K....."},
+        {"a pattern whose box has no bounds",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {stream("/PatternType 1 /BBox [-9999999 -9999999 9999999 9999999] /XStep 20 /YStep 10", cells(0))},
+         "K.K....."},
+        {"one with hardly any step",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
+         "KKKK...."},
         {"too long a Decode", overPage + "/A Do", {image(2, 1, gray + "/Decode [1 0 1 0 1 0]", "FF00")}, "KKKK...."},
         {"a gray image as a mask",
          overPage + "/A Do",
@@ -530,6 +538,16 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
         render(*document->getPage(page));
         EXPECT_EQ(told, "1 image or form is damaged or missing and was left out\n") << page;
     }
+}
+
+TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
+    assembly = input->open(IInputStream::createFromFile(root.get(), "tests/pdf/plain-metadata.pdf"));
+    const shared_ptr<IInputStream> packet = assembly->getMetadataStream();
+    ASSERT_TRUE(packet);
+    std::string text(9, ' ');
+    packet->open();
+    packet->read(text.data(), int32_t(text.size()));
+    EXPECT_EQ(text, "<?xpacket");
 }
 
 TEST_F(PdfPages, theStreamsOfAPageAreOne) {

@@ -269,6 +269,9 @@ TEST_F(PdfReader, drawsAnnotationsThatPrint) {
                                   : "........\n........\n........\n........\n")
             << flags;
     }
+    auto objects = onePage("n", "", "/UserUnit 2 /Annots [<< /F 4 /Rect [1 0 2 1] /AP << /N 5 0 R >> >>]");
+    objects.push_back(stream("/Subtype /Form /BBox [0 0 1 1]", "0 0 1 1 re f"));
+    EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"), "........\n........\n..##....\n..##....\n");
 }
 
 TEST_F(PdfReader, operatorsKnowThatContentRuns) {

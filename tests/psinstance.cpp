@@ -78,8 +78,7 @@ constexpr rip::fs_device devices[] = {
 PsInstance::PsInstance(const std::string& folder, const char* start_file) : library(folder), startFile(start_file) {
     static std::once_flag once;
     std::call_once(once, [] {
-        rip::rip_start_record record;
-        static_cast<void>(rip::rip_init(&record)); // the SDK may have done it; without an engine no instance starts
+        static_cast<void>(rip::rip_init()); // the SDK may have done it; without an engine no instance starts
     });
     start();
 }

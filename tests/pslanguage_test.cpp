@@ -152,9 +152,7 @@ TEST(PsJobs, quitAndStartjobReachTheServer) {
 
 TEST(Engine, startsOnceAndStopsWithoutInstances) {
     PsInstance instance(folder + "/lib");
-    rip::rip_start_record record;
-    EXPECT_EQ(rip::rip_init(&record), rip::rip_status::unregistered);
-    EXPECT_EQ(rip::rip_init(nullptr), rip::rip_status::unregistered);
+    EXPECT_EQ(rip::rip_init(), rip::rip_status::unregistered);
     EXPECT_EQ(rip::rip_shutdown(), rip::rip_status::unregistered);
 }
 

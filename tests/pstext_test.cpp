@@ -106,6 +106,23 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
           type3);
 }
 
+// Each job gives the permanent fonts a glyph under a name of its own, which takes the number of the last job's name.
+TEST(ProcedureGlyphs, thatAJobAddsToAnOlderFontGoWithTheJob) {
+    const std::string fonts = "true 0 startjob pop " + fontTools +
+                              "/Drawn base dup /FontType 3 put dup /Glyphs 1 dict put "
+                              "dup /BuildGlyph { exch /Glyphs get exch get exec } put definefont pop "
+                              "/Coded << /FontType 2 /Private << >> /CharStrings << /.notdef <0e> >> >> base copy "
+                              "definefont pop";
+    const std::string add = "/advance { findfont setfont 0 0 moveto glyphshow currentpoint pop tell } def "
+                            "/add { /n exch def /Coded findfont /CharStrings get /n load 3 -1 roll put "
+                            "/Drawn findfont /Glyphs get /n load 3 -1 roll put "
+                            "/n load /Drawn advance /n load /Coded advance } def ";
+    check({{fonts, ""},
+           {add + "{ 3 0 0 0 1 1 setcachedevice } <8e0e> /firstGlyph add", "3 3"},
+           {add + "{ 5 0 0 0 1 1 setcachedevice } <900e> /otherGlyph add", "5 5"}},
+          fontTools);
+}
+
 TEST(ShowOperators, proceduresBetweenCharacters) {
     check({{"/Helvetica 10 selectfont 0 0 moveto { pop pop 100 0 rmoveto } (ab) kshow currentpoint pop =", "111.12"},
            {"/Courier 10 selectfont 0 0 moveto { pop pop /Courier 20 selectfont } (abc) kshow currentpoint pop tell "

@@ -18,10 +18,7 @@ namespace {
 struct Instance {
     Instance() {
         static std::once_flag once;
-        std::call_once(once, [] {
-            rip_start_record record;
-            (void)rip_init(&record);
-        });
+        std::call_once(once, [] { (void)rip_init(); });
         const fs_device devices[] = {rom_device("%lib%"),
                                      rom_device("%font%"),
                                      rom_device("%resource%"),
@@ -73,6 +70,18 @@ const struct {
     {"serverdict begin 0 exitserver userdict /mine 2 put", "%%[ exitserver: permanent state may be changed ]%%\n"},
     {"mine = mark 1 2 3 count =", "2\n4\n"},
     {"count = countdictstack = vmstatus pop pop =", "0\n3\n1\n"},
+    {"true 0 startjob = currentglobal =", "true\nfalse\n"},
+    {"userdict readonly pop statusdict noaccess pop", ""},
+    {"userdict wcheck = statusdict rcheck =", "true\ntrue\n"},
+    {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},
+    {"1 setobjectformat 200 /passing defineusername <93c8> cvx exec =", "passing\n"},
+    {"1 setobjectformat 200 /other defineusername <9301 93c8> cvx exec = =", "other\nkept\n"},
+    // Limits and the status dictionary
+    {"<< /MaxDictStack 5 >> setuserparams { 3 { 1 dict begin } repeat } stopped = $error /errorname get =",
+     "true\ndictstackoverflow\n"},
+    {"statusdict /jobname (a) put statusdict /jobname undef statusdict /jobname known =", "false\n"},
+    {"(a) /ReusableStreamDecode filter dup read pop pop dup read pop dup status = dup closefile status =",
+     "true\nfalse\n"},
     // Printing
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},
@@ -92,6 +101,27 @@ TEST(Startup, jobs) {
     for (const auto& c : cases)
         EXPECT_EQ(instance.run(c.job), c.output) << c.job;
     EXPECT_TRUE(rip_instance_alive(instance.ctx));
+}
+
+TEST(Startup, theHostHearsOfJobs) {
+    static std::string heard;
+    {
+        Instance instance;
+        rip_config& config = *instance.ctx->config;
+        config.job_state_changed = [](rip_context*, job_state state) {
+            if (state == job_state::flushing)
+                heard += "flushing ";
+        };
+        config.job_name_changed = [](rip_context*, ps_value name) {
+            heard += ps_is_string(name) ? name.as<ps_string>()->text() : "nameless ";
+        };
+        config.destroyed = [](rip_context*) { heard += "destroyed"; };
+        config.ram_size = [](rip_context*) { return int64_t{4096}; };
+        EXPECT_EQ(instance.run("statusdict /jobname (mine ) put statusdict /jobname undef "
+                               "currentsystemparams /RamSize get = currentfile flushfile (skipped) ="),
+                  "4096\n");
+    }
+    EXPECT_EQ(heard, "mine nameless flushing destroyed");
 }
 
 // Instances share the unpacked files and nothing else.

@@ -102,6 +102,7 @@ void CRenderThreads::renderBand(IDrunRenderer& renderer, const CBandJob& job, CR
 }
 
 void CRenderThreads::run() {
+    platform::prefer_large_heap_pages();
     shared_ptr<IDrunRenderer> renderer;
     try {
         renderer = IDrunRenderer::create(m_root);

@@ -22,6 +22,14 @@ template<class T> shared_ptr<IEDLObject> createClass(CClassParams*, IEDLClassFac
     return new CRCObjectSingle<T>;
 }
 
+// The create function of a class that takes its record at once. An object that refuses the record is still handed out.
+template<class T> shared_ptr<IEDLObject> createInitializedClass(CClassParams* params, IEDLClassFactory*) {
+    shared_ptr<IEDLObject> object = new CRCObjectSingle<T>;
+    if (params)
+        object->init(params);
+    return object;
+}
+
 // Callable from any thread. Not counted: its maker deletes it last.
 class IEDLClassFactory {
 public:

@@ -18,7 +18,7 @@ constexpr Message messages[] = {
 #undef DIZ_ERROR
 };
 
-// "./src/controller/streams/cstream.cpp" -> "controller/cstream": what users and logs see of our files.
+// "./src/controller/streams/cstream.cpp" -> "controller/streams/cstream": what users and logs see of our files.
 CEDLString shortFileName(std::string_view file) {
     if (size_t src = file.rfind("src/"); src != file.npos && (src == 0 || file[src - 1] == '/'))
         file.remove_prefix(src + 4);

@@ -1,5 +1,6 @@
 #include "dom/domhashing.h"
 
+#include "dom/domdepthguard.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/paint/domcolorspace.h"
@@ -305,10 +306,7 @@ bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state
     // be hashed.
     constexpr int maxBrushDepth = 200;
     thread_local int depth = 0;
-    struct Guard {
-        Guard() { ++depth; }
-        ~Guard() { --depth; }
-    } guard;
+    const CDOMDepthGuard guard(depth);
     return depth <= maxBrushDepth && NodeHasher(formsByContent, recurse, state).run(node);
 }
 

@@ -1,6 +1,7 @@
 // Content hashes of nodes, for caches inside one process.
 #pragma once
 
+#include "controller/values/edlhash.h"
 #include "dom/domtypes.h"
 
 namespace DIZ {
@@ -13,6 +14,11 @@ bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state
 void hashMatrix(const Matrix& matrix, uint64_t& state);
 void hashRect(const Rect& rect, uint64_t& state);
 bool hashHashable(IDOMHashable& object, uint64_t& state);
+// Like hashHashable, for an object that may be absent.
+template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {
+    hashValue(uint8_t(bool(object)), state);
+    return !object || hashHashable(*object, state);
+}
 // The count, then each value.
 void hashVector32(const CEDLVector<uint32_t>& values, uint64_t& state);
 

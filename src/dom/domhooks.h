@@ -8,7 +8,7 @@ namespace DIZ {
 struct CDOMHooks {
     // Gives every colour in the content of an uncoloured pattern the pattern's colour. May answer the same node.
     shared_ptr<IDOMNode> (*applyPatternColor)(IEDLClassFactory* root, const shared_ptr<IDOMNode>& content,
-                                              const shared_ptr<IDOMColor>& color, bool flag) = nullptr;
+                                              const shared_ptr<IDOMColor>& color) = nullptr;
     // Whether painting with the brush lets something shine through.
     bool (*checkBrushForTransparency)(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) = nullptr;
     shared_ptr<IDOMFontOpenType> (*findFontByName)(IEDLClassFactory* root, const CEDLString& name,

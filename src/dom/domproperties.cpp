@@ -172,20 +172,22 @@ static void setNumber(IDOMNode& node, std::string_view key, int32_t value) {
         node.setProperty(key, PValue(value));
 }
 
-int32_t getRenderingIntent(const IDOMNode& node) {
-    return getNumber(node, nodekey::renderingIntent, eIntentAbsoluteColorimetric,
-                     "Internal Error: Unexpected format for RenderingIntent property",
-                     "Internal Error: Unexpected value for RenderingIntent property");
+eRenderingIntent getRenderingIntent(const IDOMNode& node) {
+    return eRenderingIntent(getNumber(node, nodekey::renderingIntent, eIntentAbsoluteColorimetric,
+                                      "Internal Error: Unexpected format for RenderingIntent property",
+                                      "Internal Error: Unexpected value for RenderingIntent property"));
 }
 
-void setRenderingIntent(IDOMNode& node, int32_t intent) { setNumber(node, nodekey::renderingIntent, intent); }
+void setRenderingIntent(IDOMNode& node, eRenderingIntent intent) { setNumber(node, nodekey::renderingIntent, intent); }
 
-int32_t getBlackPointCompensation(const IDOMNode& node) {
-    return getNumber(node, nodekey::blackPointCompensation, eBPCOff,
-                     "Internal Error: Unexpected format for BlackPointComppensation property",
-                     "Internal Error: Unexpected value for BlackPointComppensation property");
+eBlackPointCompensation getBlackPointCompensation(const IDOMNode& node) {
+    return eBlackPointCompensation(getNumber(node, nodekey::blackPointCompensation, eBPCOff,
+                                             "Internal Error: Unexpected format for BlackPointComppensation property",
+                                             "Internal Error: Unexpected value for BlackPointComppensation property"));
 }
 
-void setBlackPointCompensation(IDOMNode& node, int32_t mode) { setNumber(node, nodekey::blackPointCompensation, mode); }
+void setBlackPointCompensation(IDOMNode& node, eBlackPointCompensation mode) {
+    setNumber(node, nodekey::blackPointCompensation, mode);
+}
 
 } // namespace DIZ

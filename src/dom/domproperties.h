@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dom/domcollection.h"
+#include "dom/domtypes.h"
 
 #include "controller/values/hashtable.h"
 #include "controller/values/pvalue.h"
@@ -92,9 +93,9 @@ private:
 
 // A node's own colour settings; eIntentNone and eBPCNone when it has none, and to remove them. A stored value of
 // another kind or out of range is errGeneral.
-int32_t getRenderingIntent(const IDOMNode& node);
-void setRenderingIntent(IDOMNode& node, int32_t intent);
-int32_t getBlackPointCompensation(const IDOMNode& node);
-void setBlackPointCompensation(IDOMNode& node, int32_t mode);
+eRenderingIntent getRenderingIntent(const IDOMNode& node);
+void setRenderingIntent(IDOMNode& node, eRenderingIntent intent);
+eBlackPointCompensation getBlackPointCompensation(const IDOMNode& node);
+void setBlackPointCompensation(IDOMNode& node, eBlackPointCompensation mode);
 
 } // namespace DIZ

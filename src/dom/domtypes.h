@@ -66,6 +66,10 @@ inline void intersectRect(Rect& rect, const Rect& other) {
 struct CDOMBox {
     double llx = 0, lly = 0, urx = 0, ury = 0;
     bool operator==(const CDOMBox&) const = default;
+    Rect toRect() const {
+        return {std::min(llx, urx), std::min(lly, ury), std::max(llx, urx) - std::min(llx, urx),
+                std::max(lly, ury) - std::min(lly, ury)};
+    }
 };
 
 using CDOMIntRect = RectTmpl<int32_t>;

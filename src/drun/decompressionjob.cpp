@@ -55,7 +55,6 @@ CEDLString CDecompressionJob::addDecompressionStream(const shared_ptr<IInputStre
 void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters) {
     if (!stream)
         throwError(errUndefined);
-    m_engine.claim();
     m_engine.forgetMessages();
     m_engine.getFiles().setStreamForFile(stream, "inputstream.bin");
     CEDLString program = "(%diz%inputstream.bin) (r) file\n";

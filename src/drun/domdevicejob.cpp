@@ -48,7 +48,6 @@ shared_ptr<IDOMFontOpenType> CDOMDeviceJob::loadCJKFallbackFont() {
 }
 
 shared_ptr<IDOMFontOpenType> CDOMDeviceJob::takeFont(const CEDLString& procedure, const CEDLString& name) {
-    m_engine.claim();
     m_engine.runPostScript("mark { " + procedure + " } stopped { cleartomark null } { exch pop } ifelse\n");
     rip::rip_context* context = m_engine.getContext();
     const rip::ps_holder font(context, rip::ps_ref(*context->op));

@@ -61,7 +61,7 @@ uint64_t getReserveSize() {
     return std::clamp(platform::address_space_limit() / shares, least, usual);
 }
 
-uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved, int) {
+uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved) {
     constexpr uint64_t most = uint64_t(60) << 20;
     if (const uint64_t size = getMegabytes("D_RASTERMEMSIZE_MB"))
         return std::min(size, most);
@@ -83,8 +83,7 @@ rip::fs_device layOver(const CEDLString& folder, const char* name) {
 void startEngine() {
     static std::once_flag once;
     std::call_once(once, [] {
-        rip::rip_start_record record;
-        if (failed(rip::rip_init(&record)))
+        if (failed(rip::rip_init()))
             throwError(errUndefined);
     });
 }
@@ -100,7 +99,6 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 }
 
 CDrunInstance::~CDrunInstance() {
-    rip::rip_bind_thread(m_context);
     releaseFonts(m_context); // of a job that was never ended
     rip::rip_instance_destroy(&m_context);
 }
@@ -129,15 +127,9 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
 
 void* CDrunInstance::getJob(rip::rip_context* ctx) { return instanceOf(ctx).m_start.job; }
 
-void CDrunInstance::claim() {
-    if (!rip::rip_bind_thread(m_context))
-        throwError(errUndefined);
-}
-
 void CDrunInstance::startDrun(const CDrunStart& start) {
     if (m_running)
         throwError(errUndefined);
-    claim();
     m_messages.clear();
     m_interrupted = false;
     if (m_started)
@@ -170,7 +162,6 @@ void CDrunInstance::endJob() {
     if (!m_running)
         throwError(errUndefined);
     m_lastEngineError = 0;
-    rip::rip_bind_thread(m_context);
     rip::rip_end_input(m_context);
     releaseFonts(m_context);
     if (m_start.hostRecord)

@@ -39,8 +39,6 @@ public:
     // Throws errRIP when anything failed during the job.
     void endJob();
 
-    // Makes the calling thread the one that runs the engine. Every operation of a job begins with it.
-    void claim();
     // End the text with white space, or its last word isn't read yet.
     void runPostScript(std::string_view text);
     // Throws when the engine has given up the job. With strict, errors that the job itself dealt with count, too.

@@ -272,16 +272,6 @@ void CPdfObjectAccessor::fillDictionary(IPDFDictionary& target, const ps_dict* s
 
 // ----- the data of streams
 
-shared_ptr<IInputStream> CPdfObjectAccessor::cloneStream(const shared_ptr<IInputStream>& stream) const {
-    shared_ptr<IEDLObject> copy;
-    shared_ptr<IInputStream> result;
-    if (stream->clone(copy, m_factory))
-        result = dynamicCast<IInputStream>(copy);
-    if (!result)
-        throwError(errUndefined);
-    return result;
-}
-
 shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) const {
     if (document().encrypted())
         return nullptr;
@@ -330,7 +320,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
         const CReadingMode mode(m_context);
         known = copyFile(pdf_stream_open_raw(m_context, m_document, stream));
     }
-    return cloneStream(known);
+    return cloneInputStreamOrThrow(known, m_factory);
 }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream, ps_value stopFilter) {
@@ -354,7 +344,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream
         known = copyFile(stopFilter ? pdf_stream_open_decoded_until(m_context, m_document, stream, stopFilter)
                                     : pdf_stream_open_decoded(m_context, m_document, stream));
     }
-    return cloneStream(known);
+    return cloneInputStreamOrThrow(known, m_factory);
 }
 
 std::vector<ps_value> CPdfObjectAccessor::getFilters(pdf_stream* stream) const {

@@ -123,7 +123,6 @@ private:
     shared_ptr<IPDFName> readName(rip::ps_value name);
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // null when it is encrypted
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // takes over the reference
-    shared_ptr<DIZ::IInputStream> cloneStream(const shared_ptr<DIZ::IInputStream>& stream) const;
     bool isTreeNode(const rip::ps_dict* dictionary) const;
     CPDFReference findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CEDLString& key, rip::ps_value value) const;

@@ -136,11 +136,9 @@ CPDFInputJob::CPDFInputJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_hostRecord(std::make_unique<DrunVexa::CHostRecord>()), m_engine(session),
       m_context(m_engine.getContext()) {}
 
-// The accessor holds engine objects, which only the engine's thread may release.
-CPDFInputJob::~CPDFInputJob() { rip::rip_bind_thread(m_context); }
+CPDFInputJob::~CPDFInputJob() = default;
 
 void CPDFInputJob::endJob() {
-    m_engine.claim();
     m_objectAccessor.reset();
     m_engine.endJob();
 }
@@ -206,7 +204,6 @@ rip::pdf_document* CPDFInputJob::getDocument() const {
 
 DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     using namespace rip;
-    m_engine.claim();
     pdf_document* document = getDocument();
     const ps_holder object(m_context, pdf_page_lookup(m_context, document, int32_t(page) + 1));
     if (!ps_is_dict(object.get()))
@@ -232,7 +229,6 @@ DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
 }
 
 DrunVexa::CPdfObjectAccessor& CPDFInputJob::getObjectAccessor() {
-    m_engine.claim();
     if (!m_objectAccessor)
         throwError(errUndefined);
     return *m_objectAccessor;
@@ -321,13 +317,11 @@ std::vector<DrunVexa::CPdfScannedInk> CPDFInputJob::scanInks(DrunVexa::IProgress
 }
 
 bool CPDFInputJob::hasExceededResourceLimit() {
-    m_engine.claim();
     return m_resourceLimit &&
            rip::pdf_count_loaded(getDocument()) + m_objectAccessor->countKeptStreams() > m_resourceLimit;
 }
 
 shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const CEDLString& procedure) {
-    m_engine.claim();
     m_engine.forgetMessages();
     m_hostRecord->page.reset();
     DrunVexa::CPDFReference reference;

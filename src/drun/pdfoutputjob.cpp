@@ -19,10 +19,7 @@ using namespace DrunVexa;
 CPDFOutputJob::CPDFOutputJob(const shared_ptr<ISession>& session)
     : m_pageContext(std::make_unique<CPageContext>()), m_engine(session) {}
 
-CPDFOutputJob::~CPDFOutputJob() {
-    if (rip::rip_bind_thread(m_engine.getContext()))
-        releaseOutputState(m_engine.getContext());
-}
+CPDFOutputJob::~CPDFOutputJob() { releaseOutputState(m_engine.getContext()); }
 
 std::unique_ptr<CPDFOutputJob> CPDFOutputJob::beginPDFOutputJob(const shared_ptr<ISession>& session,
                                                                 const CPDFOutputSettings& settings, const CSetUp& setUp,
@@ -65,7 +62,6 @@ void CPDFOutputJob::run(IRCObject* operand, std::string_view text) {
 template<class F> void CPDFOutputJob::callDistiller(F&& action) {
     if (!m_host)
         throwError(errUndefined);
-    m_engine.claim();
     try {
         action();
     } catch (const domadapter::CEngineFailure& failure) {

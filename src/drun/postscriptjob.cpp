@@ -39,8 +39,6 @@ CPostScriptOutputJob::CPostScriptOutputJob(const shared_ptr<ISession>& session,
     : m_settings(settings), m_pageContext(std::make_unique<CPageContext>()), m_engine(session) {}
 
 CPostScriptOutputJob::~CPostScriptOutputJob() {
-    if (!rip::rip_bind_thread(m_engine.getContext()))
-        return;
     rip::xlat_abandon(m_engine.getContext());
     releaseOutputState(m_engine.getContext());
 }
@@ -101,7 +99,6 @@ void CPostScriptOutputJob::markReusableImage(const IDOMImageBrush& brush) {
 void CPostScriptOutputJob::writePostScriptPage(const shared_ptr<IDOMFixedPage>& page) {
     if (!page)
         throwError(errUndefined);
-    m_engine.claim();
     if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
     run("domprocesspage\n");
@@ -116,7 +113,6 @@ void CPostScriptOutputJob::trimImageCache() {
 }
 
 void CPostScriptOutputJob::endJob() {
-    m_engine.claim();
     run("xlatendjob\n");
     releaseOutputState(m_engine.getContext());
     m_engine.endJob();

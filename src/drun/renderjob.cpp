@@ -217,10 +217,7 @@ shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& se
 }
 
 // A pool drops its jobs without ending them.
-CRenderJob::~CRenderJob() {
-    rip::rip_bind_thread(m_engine.getContext());
-    releaseFonts(m_engine.getContext());
-}
+CRenderJob::~CRenderJob() { releaseFonts(m_engine.getContext()); }
 
 CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_colorManager(IColorManager::create(m_factory)),
@@ -245,17 +242,13 @@ void CRenderJob::setParameter(const char* key, bool value) {
 }
 
 void CRenderJob::takeColorDefaults() {
-    m_engine.claim();
     setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
     m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
     m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
     m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
 }
 
-void CRenderJob::setTrueTypeNotDef(bool show) {
-    m_engine.claim();
-    m_engine.setTrueTypeNotDef(show);
-}
+void CRenderJob::setTrueTypeNotDef(bool show) { m_engine.setTrueTypeNotDef(show); }
 
 // ----- profiles
 
@@ -361,7 +354,6 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
     const CEDLString halftone =
         device.screening ? getHalftoneSetup(device.screening->halftone, plates.process.colorants) : CEDLString();
     const bool colorManaged = !device.screening || device.screening->colorManaged;
-    m_engine.claim();
     m_engine.forgetMessages();
     m_engine.setProgressMonitor(monitor);
     setUpContext(*page, parameters, plates, device.resolution);

@@ -7,8 +7,6 @@ namespace platform {
 
 // Since some moment in the past; never set back.
 uint64_t clock_nanoseconds();
-// The same in milliseconds, wrapping every 49 days.
-uint32_t tick_count();
 
 void sleep_milliseconds(uint32_t milliseconds);
 
@@ -22,13 +20,9 @@ struct calendar_time {
     int hour = 0;
     int minute = 0;
     int second = 0;
-    int weekday = 4;    // 0 is Sunday
     int utc_offset = 0; // minutes east of universal time
 };
 
 calendar_time to_local_time(int64_t time);
-calendar_time to_universal_time(int64_t time);
-// Honours utc_offset; fields past their range carry over. weekday is ignored.
-int64_t from_calendar_time(const calendar_time& time);
 
 } // namespace platform

@@ -55,17 +55,6 @@ template<class Call> bool write_all(const void* data, size_t size, Call call) {
     return true;
 }
 
-// Locks of the open file, not of the process: two objects on one file exclude each other in one process too, and
-// closing another descriptor of the same file doesn't drop them.
-bool set_lock(int handle, int command, short type, int64_t start, int64_t length) {
-    struct flock range {};
-    range.l_type = type;
-    range.l_whence = SEEK_SET;
-    range.l_start = start;
-    range.l_len = length;
-    return retry([&] { return fcntl(handle, command, &range); }) == 0;
-}
-
 } // namespace
 
 file& file::operator=(file&& other) noexcept {
@@ -78,7 +67,9 @@ file& file::operator=(file&& other) noexcept {
 
 bool file::open(const std::string& path, unsigned flags) {
     close();
-    int mode = flags & open_write ? (flags & open_read ? O_RDWR : O_WRONLY) : O_RDONLY;
+    int mode = O_RDONLY;
+    if (flags & open_write)
+        mode = flags & open_read ? O_RDWR : O_WRONLY;
     if (flags & open_create)
         mode |= O_CREAT;
     if (flags & open_exclusive)
@@ -89,8 +80,12 @@ bool file::open(const std::string& path, unsigned flags) {
     if (handle < 0)
         return false;
     struct stat state;
-    int error = fstat(handle, &state) != 0 ? errno : S_ISDIR(state.st_mode) ? EISDIR : 0;
-    if (!error && (flags & open_delete_on_close) && unlink(path.c_str()) != 0)
+    int error = 0;
+    if (fstat(handle, &state) != 0)
+        error = errno;
+    else if (S_ISDIR(state.st_mode))
+        error = EISDIR;
+    else if ((flags & open_delete_on_close) && unlink(path.c_str()) != 0)
         error = errno;
     if (error) {
         ::close(handle);
@@ -131,8 +126,6 @@ bool file::write(const void* data, size_t size) {
 
 bool file::seek(int64_t position) { return lseek(m_handle, position, SEEK_SET) >= 0; }
 
-int64_t file::position() const { return lseek(m_handle, 0, SEEK_CUR); }
-
 int64_t file::read_at(int64_t position, void* data, size_t size) const {
     return read_all(data, size, [&](char* to, size_t part, size_t done) {
         return pread(m_handle, to, part, position + static_cast<int64_t>(done));
@@ -154,24 +147,13 @@ bool file::truncate(int64_t size) {
     return retry([&] { return ftruncate(m_handle, size); }) == 0;
 }
 
-bool file::allocate(int64_t size) {
-    int error = 0;
-    do
-        error = posix_fallocate(m_handle, 0, size);
-    while (error == EINTR);
-    errno = error;
-    return error == 0;
+bool file::lock(bool exclusive) {
+    // This kind of lock belongs to the open file, not to the process: closing another descriptor doesn't drop it.
+    struct flock range {};
+    range.l_type = exclusive ? F_WRLCK : F_RDLCK;
+    range.l_whence = SEEK_SET;
+    return retry([&] { return fcntl(m_handle, F_OFD_SETLKW, &range); }) == 0;
 }
-
-bool file::lock(bool exclusive, int64_t start, int64_t length) {
-    return set_lock(m_handle, F_OFD_SETLKW, exclusive ? F_WRLCK : F_RDLCK, start, length);
-}
-
-bool file::try_lock(bool exclusive, int64_t start, int64_t length) {
-    return set_lock(m_handle, F_OFD_SETLK, exclusive ? F_WRLCK : F_RDLCK, start, length);
-}
-
-bool file::unlock(int64_t start, int64_t length) { return set_lock(m_handle, F_OFD_SETLK, F_UNLCK, start, length); }
 
 bool get_file_info(const std::string& path, file_info& info) {
     struct stat state;
@@ -205,19 +187,6 @@ bool remove_file(const std::string& path) { return unlink(path.c_str()) == 0; }
 bool remove_directory(const std::string& path) { return rmdir(path.c_str()) == 0; }
 
 bool rename_file(const std::string& from, const std::string& to) { return rename(from.c_str(), to.c_str()) == 0; }
-
-bool rename_new(const std::string& from, const std::string& to) {
-    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
-        return true;
-    if (errno != EINVAL && errno != ENOSYS)
-        return false;
-    // The file system can't do it in one step.
-    if (struct stat state; lstat(to.c_str(), &state) == 0) {
-        errno = EEXIST;
-        return false;
-    }
-    return rename_file(from, to);
-}
 
 bool make_directory(const std::string& path) { return mkdir(path.c_str(), 0777) == 0; }
 

@@ -41,7 +41,6 @@ public:
     bool write(const void* data, size_t size);
     // From the start. Positions past the end are allowed: a write there leaves a gap of zeros.
     bool seek(int64_t position);
-    int64_t position() const;
 
     // These leave the position alone; threads may share the file through them.
     int64_t read_at(int64_t position, void* data, size_t size) const;
@@ -49,15 +48,10 @@ public:
 
     int64_t size() const;
     bool truncate(int64_t size);
-    // Finds the disk space now, so that later writes within the size can't run out of it.
-    bool allocate(int64_t size);
 
-    // Waits until nobody else holds the range. Length 0: to the end, however far it grows. Locks of two objects exclude
-    // each other in one process too; closing releases them.
-    bool lock(bool exclusive, int64_t start = 0, int64_t length = 0);
-    // False at once when somebody holds it.
-    bool try_lock(bool exclusive, int64_t start = 0, int64_t length = 0);
-    bool unlock(int64_t start = 0, int64_t length = 0);
+    // Locks the whole file until it is closed, waiting for other holders first. Two objects exclude each other even
+    // within one process.
+    bool lock(bool exclusive);
 
     int handle() const { return m_handle; }
 
@@ -83,8 +77,6 @@ bool remove_file(const std::string& path);
 bool remove_directory(const std::string& path); // an empty one
 // Replaces a file of the new name in one step.
 bool rename_file(const std::string& from, const std::string& to);
-// Fails when the new name exists.
-bool rename_new(const std::string& from, const std::string& to);
 bool make_directory(const std::string& path);
 // With its parents; one that exists is fine.
 bool make_directories(const std::string& path);

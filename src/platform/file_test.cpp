@@ -51,29 +51,16 @@ TEST_F(FileTest, writesReadsAndRefuses) {
     EXPECT_EQ(in.read(text, sizeof text), 4);
     EXPECT_STREQ(text, "ello");
     EXPECT_EQ(in.read_at(0, text, 1), 1);
-    EXPECT_EQ(in.position(), 5);
     mapped_file view;
     ASSERT_TRUE(view.map(in));
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(view.data()), view.size()), "hello");
 
     EXPECT_TRUE(file(std::move(in)).is_open());
     ASSERT_TRUE(out.open(folder + "/b", open_write | open_create));
-    EXPECT_FALSE(rename_new(path, folder + "/b"));
     EXPECT_TRUE(rename_file(path, folder + "/b"));
     std::vector<std::string> names;
     EXPECT_TRUE(list_directory(folder, names));
     EXPECT_EQ(names, (std::vector<std::string>{"b", "deep"}));
-}
-
-TEST_F(FileTest, locksExcludeOtherObjectsOfTheSameProcess) {
-    file first, second;
-    ASSERT_TRUE(first.open(folder + "/a", open_read | open_write | open_create));
-    ASSERT_TRUE(second.open(folder + "/a", open_read | open_write));
-    ASSERT_TRUE(first.lock(true, 0, 10));
-    EXPECT_FALSE(second.try_lock(false));
-    EXPECT_TRUE(second.try_lock(true, 10, 10));
-    first.close();
-    EXPECT_TRUE(second.try_lock(true));
 }
 
 // Temporary data may be large and private: a killed process must not leave it on the disk.

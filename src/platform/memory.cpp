@@ -7,7 +7,17 @@
 #include <unistd.h>
 #include <sys/resource.h>
 
+#include <cstdlib>
+
 namespace platform {
+namespace {
+
+// The C library gives each further thread a heap of this size, at an address that is a multiple of it.
+constexpr uintptr_t thread_heap_size = 64 << 20;
+// MADV_COLLAPSE, which older headers lack. Older kernels refuse it, and nothing is lost but time.
+constexpr int make_large_page_now = 25;
+
+} // namespace
 
 size_t page_size() {
     static const auto size = static_cast<size_t>(sysconf(_SC_PAGESIZE));
@@ -35,18 +45,34 @@ void decommit_memory(void* start, size_t size) {
 
 void release_memory(void* start, size_t size) { munmap(start, size); }
 
-void keep_heap_memory() {
-    mallopt(M_TOP_PAD, 16 << 20);
-    mallopt(M_MMAP_THRESHOLD, 8 << 20);
-    mallopt(M_TRIM_THRESHOLD, 32 << 20);
-}
-
 void prefer_large_pages(void* start, size_t size) {
-    constexpr uintptr_t large_page = 2 << 20;
-    const auto first = (reinterpret_cast<uintptr_t>(start) + large_page - 1) & ~(large_page - 1);
-    const auto end = (reinterpret_cast<uintptr_t>(start) + size) & ~(large_page - 1);
+    const auto first = (reinterpret_cast<uintptr_t>(start) + large_page_size - 1) & ~(large_page_size - 1);
+    const auto end = (reinterpret_cast<uintptr_t>(start) + size) & ~(large_page_size - 1);
     if (first < end)
         madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
+
+void keep_heap_memory() {
+    mallopt(M_TOP_PAD, thread_heap_size);
+    mallopt(M_MMAP_THRESHOLD, 8 << 20);
+    mallopt(M_TRIM_THRESHOLD, 32 << 20);
+    prefer_large_heap_pages();
+}
+
+void prefer_large_heap_pages() {
+    // A block of this size makes the main heap grow by a step, and tells where the calling thread's heap lies.
+    void* const block = std::malloc(1 << 20);
+    const auto inside = reinterpret_cast<uintptr_t>(block), main_heap_end = reinterpret_cast<uintptr_t>(sbrk(0));
+    if (!block)
+        return;
+    if (inside < main_heap_end) {
+        prefer_large_pages(block, main_heap_end - inside);
+    } else {
+        void* const heap = reinterpret_cast<void*>(inside & ~(thread_heap_size - 1));
+        prefer_large_pages(heap, thread_heap_size);
+        madvise(heap, large_page_size, make_large_page_now); // its first pages were touched before the advice
+    }
+    std::free(block);
 }
 
 bool mapped_file::map(const file& source) {

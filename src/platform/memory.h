@@ -22,11 +22,16 @@ bool commit_memory(void* start, size_t size);
 void decommit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
 
+inline constexpr size_t large_page_size = 2 << 20;
+// Asks for large pages behind the whole ones that a range holds. One of them costs less to touch than a few dozen
+// small ones, but all of it is in memory from then on.
+void prefer_large_pages(void* start, size_t size);
+
 // For programs that free and allocate large blocks all the time: the heap grows in large steps and keeps what is freed,
 // since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
-// Asks for large pages behind a block that will be used whole. Small blocks stay as they are.
-void prefer_large_pages(void* start, size_t size);
+// Such a program calls this in each further thread that will allocate megabytes: its heap grows in large pages.
+void prefer_large_heap_pages();
 
 // The file's content as read-only memory. The view stays valid when the file is closed; if somebody shortens the file
 // meanwhile, touching the lost part ends the process, so map only what nobody else writes.

@@ -4,10 +4,8 @@
 #include "platform/file.h"
 
 #include <algorithm>
-#include <cctype>
 #include <pwd.h>
 #include <set>
-#include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -62,10 +60,6 @@ void find_files_below(const std::string& folder, std::set<std::pair<dev_t, ino_t
     }
 }
 
-bool starts_with_name(const std::string& text, size_t at, const char* name, size_t length) {
-    return text.size() >= at + length && strncasecmp(text.c_str() + at, name, length) == 0;
-}
-
 } // namespace
 
 std::string home_folder() {
@@ -95,15 +89,6 @@ std::string runtime_folder() {
     mkdir(folder.c_str(), 0700);
     // Somebody else may have taken the name.
     return only_mine(folder) ? folder : std::string();
-}
-
-std::string program_folder() {
-    char text[4096];
-    ssize_t length = readlink("/proc/self/exe", text, sizeof text);
-    if (length <= 0)
-        return {};
-    const std::string path(text, static_cast<size_t>(length));
-    return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
 }
 
 std::vector<std::string> font_folders() {
@@ -154,41 +139,6 @@ std::string absolute_path(const std::string& path) {
     for (const std::string& name : names)
         result += "/" + name;
     return result.empty() ? "/" : result;
-}
-
-std::string system_path(const std::string& foreign) {
-    struct {
-        const char* name;
-        std::string (*folder)();
-    } const known[] = {
-        {"%LOCALAPPDATA%\\Microsoft\\Windows\\Fonts", [] { return data_folder() + "/fonts"; }},
-        {"%SystemRoot%\\Fonts", [] { return std::string("/usr/share/fonts"); }},
-        {"%LOCALAPPDATA%", cache_folder},
-        {"%APPDATA%", data_folder},
-        {"%USERPROFILE%", home_folder},
-        {"%TEMP%", temp_folder},
-        {"%TMP%", temp_folder},
-    };
-    std::string path;
-    for (size_t at = 0; at < foreign.size();) {
-        size_t taken = 0;
-        for (const auto& entry : known) {
-            const size_t length = std::char_traits<char>::length(entry.name);
-            if (foreign[at] == '%' && starts_with_name(foreign, at, entry.name, length)) {
-                path += entry.folder();
-                taken = length;
-                break;
-            }
-        }
-        if (taken == 0) {
-            path += foreign[at] == '\\' ? '/' : foreign[at];
-            taken = 1;
-        }
-        at += taken;
-    }
-    if (path.size() >= 3 && std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':' && path[2] == '/')
-        path.erase(0, 2);
-    return path;
 }
 
 } // namespace platform

@@ -13,7 +13,6 @@ std::string data_folder();  // of the user: XDG_DATA_HOME, else ~/.local/share
 std::string temp_folder();  // TMPDIR, else /tmp
 // For signals between this user's processes; closed to other users. Empty when there is no safe place.
 std::string runtime_folder();
-std::string program_folder(); // where the running program's file lies
 
 // The folders that exist of those where fonts and ICC profiles are installed: the system's, then the user's.
 // Files lie in their sub-folders too: see find_files.
@@ -29,10 +28,5 @@ std::string join_path(const std::string& folder, const std::string& name);
 bool is_absolute_path(const std::string& path);
 // Absolute, without ".", ".." and double '/'; links stay. Empty for an empty path, or when the current folder is gone.
 std::string absolute_path(const std::string& path);
-
-// A path as documents written elsewhere spell it, in this system's terms: '\' becomes '/', "C:\dir" becomes "/dir",
-// and %LOCALAPPDATA%, %APPDATA%, %TEMP%, %TMP%, %USERPROFILE% and %SystemRoot%\Fonts become the folders that play
-// their part here. Unknown %NAMES% stay.
-std::string system_path(const std::string& foreign);
 
 } // namespace platform

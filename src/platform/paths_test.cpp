@@ -2,31 +2,10 @@
 
 #include "platform/signal.h"
 
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 using namespace platform;
-
-TEST(Paths, foreignPathsInThisSystemsTerms) {
-    setenv("XDG_CACHE_HOME", "/cache/", 1);
-    setenv("XDG_DATA_HOME", "relative", 1);
-    setenv("HOME", "/home/me", 1);
-    const struct {
-        const char *foreign, *ours;
-    } cases[] = {
-        {"C:\\jobs\\a.pdf", "/jobs/a.pdf"},
-        {"folder\\a b.pdf", "folder/a b.pdf"},
-        {"%LocalAppData%\\DrunVexa\\", "/cache/DrunVexa/"},
-        {"%LOCALAPPDATA%\\Microsoft\\Windows\\Fonts\\x.ttf", "/home/me/.local/share/fonts/x.ttf"},
-        {"%SystemRoot%\\Fonts", "/usr/share/fonts"},
-        {"100%\\%unknown%", "100%/%unknown%"},
-        {"c:notes", "c:notes"},
-        {"", ""},
-    };
-    for (const auto& c : cases)
-        EXPECT_EQ(system_path(c.foreign), c.ours) << c.foreign;
-}
 
 TEST(Paths, absolute) {
     const struct { const char *path, *absolute; } cases[] = {{"/a//b/./../c/", "/a/c"}, {"/../..", "/"}, {"", ""}};

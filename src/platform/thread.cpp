@@ -101,8 +101,6 @@ uint32_t current_thread_id() {
     return id;
 }
 
-void yield_thread() { sched_yield(); }
-
 int processor_count() {
     cpu_set_t usable;
     if (sched_getaffinity(0, sizeof usable, &usable) == 0)

@@ -20,7 +20,6 @@ public:
     // False when the system can't start one more. stack_size 0 takes the default (8 MiB, used as needed). The name, at
     // most 15 characters, shows in debuggers. An exception that leaves the routine ends the process.
     bool start(std::function<void()> routine, const char* name = nullptr, size_t stack_size = 0);
-    bool is_running() const { return m_running; }
     void join();
 
 private:
@@ -30,7 +29,6 @@ private:
 
 // The system's number of the calling thread, never 0.
 uint32_t current_thread_id();
-void yield_thread();
 // Processors that this process may use, at least 1.
 int processor_count();
 

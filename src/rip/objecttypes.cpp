@@ -59,12 +59,9 @@ object_release* const object_releases[type_count] = {
     page_params_release,    // 37 page_params
 };
 
-bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
-
 ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = reusable_stream_copy;
 
 rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = gs_object_copy;
-rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;
 
 const save_graphics* const save_graphics_hooks = &graphics_save_hooks;
 
@@ -72,14 +69,8 @@ static bool devices_give_back(rip_context* ctx, size_t wanted) {
     auto size = static_cast<int64_t>(wanted);
     return ctx->gs && !failed(dev_control(ctx, control::memory_short, &size));
 }
-static bool files_give_back(rip_context* ctx, size_t) {
-    if (ctx->files)
-        fs_devices_flush_caches(ctx);
-    return ctx->files;
-}
 mem_reliever* const mem_relievers[] = {
     devices_give_back,
-    files_give_back,
     nullptr,
 };
 

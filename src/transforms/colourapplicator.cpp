@@ -3,6 +3,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "controller/edlerror.h"
+#include "dom/domclone.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "drunvexa/idrunvexa.h"
 
@@ -31,7 +32,12 @@ public:
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state.forBrush(*brush, use));
         if (state.matrix.determinant() == 0)
             return nullptr;
-        return m_brush->getInverseTransformedBrush(getFactory(), state.matrix);
+        Brush paint = m_brush->getInverseTransformedBrush(getFactory(), state.matrix);
+        if (brush->getOpacity() != 1) { // the content has no colours, but its opacity is its own
+            paint = cloneObject(*paint, getFactory());
+            paint->setOpacity(paint->getOpacity() * brush->getOpacity());
+        }
+        return paint;
     }
 
 private:

@@ -43,7 +43,7 @@ void removeStructureMarks(IDOMNode& content) {
 } // namespace
 
 shared_ptr<IDOMGroup> createGroupFor(IEDLClassFactory* factory, const Matrix& transform,
-                                     const shared_ptr<IDOMPathGeometry>& clip, float opacity, int32_t blendMode,
+                                     const shared_ptr<IDOMPathGeometry>& clip, float opacity, eBlendMode blendMode,
                                      const shared_ptr<IDOMBrush>& opacityMask) {
     if (opacity == 1 && blendMode == eBlendNormal && !opacityMask)
         return IDOMGroup::create(factory, transform, clip);

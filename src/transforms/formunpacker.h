@@ -18,6 +18,6 @@ shared_ptr<DIZ::IDOMGroup> unpackFormInstance(DIZ::IEDLClassFactory* factory, co
 // A plain group where that is enough, else a transparency group that isn't isolated.
 shared_ptr<DIZ::IDOMGroup> createGroupFor(DIZ::IEDLClassFactory* factory, const DIZ::Matrix& transform,
                                           const shared_ptr<DIZ::IDOMPathGeometry>& clip, float opacity,
-                                          int32_t blendMode, const shared_ptr<DIZ::IDOMBrush>& opacityMask);
+                                          DIZ::eBlendMode blendMode, const shared_ptr<DIZ::IDOMBrush>& opacityMask);
 
 } // namespace DrunVexa

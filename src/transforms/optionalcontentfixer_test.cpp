@@ -80,7 +80,9 @@ TEST_F(OptionalContentFixer, hiddenLayersGoAndOthersAreJustContent) {
 TEST_F(OptionalContentFixer, layersAreFoundInPatternCells) {
     const shared_ptr<IDOMGroup> cell = group();
     cell->appendChild(group(off));
-    const auto pattern = IDOMTilingPatternBrush::create(factory, cell, {0, 0, 1, 1}, 1, nullptr, 1, 1, 1, Matrix());
+    const auto pattern =
+        IDOMTilingPatternBrush::create(factory, cell, {0, 0, 1, 1}, IDOMTilingPatternBrush::eColored, nullptr, 1, 1,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix());
     const shared_ptr<IDOMPathNode> path =
         IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9}), pattern);
     bool changed = false;

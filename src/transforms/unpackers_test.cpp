@@ -34,7 +34,7 @@ TEST_F(Unpackers, anUncoloredPatternTakesItsColor) {
         const auto pattern = dynamicCast<IDOMTilingPatternBrush>(path ? path->getFill() : nullptr);
         if (!pattern || pattern->getPaintType() != IDOMTilingPatternBrush::eUncolored)
             return false;
-        path->setFill(pattern->getColoredTilingBrush(factory, false));
+        path->setFill(pattern->getColoredTilingBrush(factory));
         return true;
     };
     ASSERT_TRUE(containsNode(*page, applyColor));

@@ -35,7 +35,7 @@ protected:
         return table;
     }
     template<class T> static bool unpack(T& table, const CEDLString& bytes) {
-        return table.unpack(0, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
+        return table.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
     }
     // The font with another 'CFF ' table.
     shared_ptr<IDOMFontOpenType> withCFF(const shared_ptr<IDOMFontOpenType>& font, const CEDLString& cff) {
@@ -56,7 +56,7 @@ protected:
         EXPECT_TRUE(IInputStream::readAllToString(stream, file));
         uint32_t sum = 0;
         for (size_t i = 0; i + 4 <= file.size(); i += 4)
-            sum += dizReadUInt32(&file[i], 0);
+            sum += dizReadUInt32(&file[i], dizBigEndian);
         EXPECT_EQ(sum, 0xb1b0afba);
         return IDOMFontOpenType::create(
             factory, IInputStream::createFromMemory(factory, file.data(), int64_t(file.size()), true, false));
@@ -78,7 +78,7 @@ TEST_F(FontFiles, tablesComeBackAsTheyWere) {
     auto check = [&](auto& table, uint32_t tag) {
         CEDLString bytes = tableOf(sans, tag);
         ASSERT_TRUE(unpack(table, bytes));
-        const uint8_t* packed = table.pack(0);
+        const uint8_t* packed = table.pack(dizBigEndian);
         EXPECT_EQ(CEDLString(reinterpret_cast<const char*>(packed), size_t(table.getPackedSize())), bytes) << tag;
         uint32_t own;
         EXPECT_TRUE(table.getTag(own) && own == tag);
@@ -92,7 +92,7 @@ TEST_F(FontFiles, tablesComeBackAsTheyWere) {
 
     Font::TTNameTable names;
     names.records = {{3, 1, 0x409, 4, "b"}, {1, 0, 0, 1, "a"}};
-    const uint8_t* packed = names.pack(0);
+    const uint8_t* packed = names.pack(dizBigEndian);
     EXPECT_EQ(packed[6 + 1], 1);
     EXPECT_EQ(packed[30], 'a');
 
@@ -100,15 +100,15 @@ TEST_F(FontFiles, tablesComeBackAsTheyWere) {
     Font::TTPostTable post, read;
     post.version = 0x20000;
     post.glyphNames = {".notdef", "A", "space", CEDLString(300, 'x')};
-    post.pack(0);
+    post.pack(dizBigEndian);
     EXPECT_EQ(post.getPackedSize(), 34 + 8 + 2 + 6 + 256);
-    ASSERT_TRUE(read.unpack(0, post.getStorage(), uint32_t(post.getPackedSize())));
+    ASSERT_TRUE(read.unpack(dizBigEndian, post.getStorage(), uint32_t(post.getPackedSize())));
     EXPECT_EQ(read.glyphNames[2], "space");
     EXPECT_EQ(read.glyphNames[3].size(), 255u);
 
     Font::TTLocaTable loca(2, false);
     loca.offsets = {0, 10, 24};
-    EXPECT_EQ(std::memcmp(loca.pack(0), "\0\0\0\5\0\x0c", 6), 0);
+    EXPECT_EQ(std::memcmp(loca.pack(dizBigEndian), "\0\0\0\5\0\x0c", 6), 0);
 }
 
 TEST_F(FontFiles, rangesOfCharacters) {

@@ -18,7 +18,6 @@ namespace {
 
 using Font::tagOf;
 
-constexpr int32_t bigEndian = 0;
 
 // What a PostScript name may hold.
 CEDLString asPostScriptName(const CEDLString& name) {
@@ -74,11 +73,11 @@ private:
     bool read(Font::TTTable& table) const {
         uint32_t tag = 0;
         return table.getTag(tag) && !own(tag).empty() &&
-               table.unpack(bigEndian, own(tag).data(), uint32_t(own(tag).size()));
+               table.unpack(dizBigEndian, own(tag).data(), uint32_t(own(tag).size()));
     }
     void add(const Font::TTTable& table) {
         std::unique_ptr<Font::TTTable> copy = table.clone();
-        if (!copy->pack(bigEndian))
+        if (!copy->pack(dizBigEndian))
             throwError(errFontProcessing);
         m_packager.addTable(std::move(copy));
     }

@@ -32,7 +32,7 @@ template<class T> void unpack(T& table, const Accessor& accessor) {
     uint32_t tag;
     table.getTag(tag);
     auto blob = readTableBlob(accessor, tag);
-    if (!blob || !table.unpack(0, blob->getStorage(), uint32_t(blob->getPackedSize())))
+    if (!blob || !table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
         fail(blob ? "Could not unpack a table!" : "A table is missing!");
 }
 template<class T> void unpack(std::optional<T>& table, const Accessor& accessor) {
@@ -234,7 +234,8 @@ void COTFFont::loadTrueTypeGlyphs(const std::vector<TTMetric>& horizontal, const
 
 void COTFFont::readSubstitutions(const CEDLString& bytes) {
     Font::TTGSUBTable table;
-    if (bytes.empty() || !table.unpack(0, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size())))
+    if (bytes.empty() ||
+        !table.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size())))
         return;
     // The scripts of the code pages that the font is for.
     enum : uint32_t { japanese = 1 << 17, korean = 1 << 19 | 1 << 12, chinese = 1 << 18 | 1 << 20 };
@@ -497,7 +498,7 @@ std::unique_ptr<Font::TTTable> COTFFont::makeGSUBTable() const {
     add(tagOf("hwid"), m_halfWidthSubstitutions);
     add(tagOf("vert"), m_verticalSubstitutions);
     // Substitutions that no table can hold cost their forms, not the font.
-    if (table->features.empty() || !table->pack(0))
+    if (table->features.empty() || !table->pack(dizBigEndian))
         return nullptr;
     return table;
 }

@@ -274,10 +274,10 @@ TEST(GlyphSubstitution, comesBackAsWritten) {
     table.lookups[0].subTables = {{{5, 6}, {9, 1}}};
     table.lookups[1].subTables = {{{1, 2}}, {{4, 5}}};
     table.lookups[2].lookupType = 4;
-    ASSERT_TRUE(table.pack(0));
+    ASSERT_TRUE(table.pack(dizBigEndian));
     CEDLString bytes(reinterpret_cast<const char*>(table.getStorage()), size_t(table.getPackedSize()));
     auto unpack = [&](size_t length) {
-        return read.unpack(0, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(length));
+        return read.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(length));
     };
     for (size_t length = 0; length < bytes.size(); ++length)
         EXPECT_FALSE(unpack(length)) << length;
@@ -293,7 +293,7 @@ TEST(GlyphSubstitution, comesBackAsWritten) {
     table.lookups[0].subTables[0].clear();
     for (int i = 0; i < 40000; ++i)
         table.lookups[0].subTables[0][uint16_t(i)] = 1;
-    EXPECT_FALSE(table.pack(0));
+    EXPECT_FALSE(table.pack(dizBigEndian));
 }
 
 } // namespace DIZ

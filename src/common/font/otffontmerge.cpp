@@ -16,7 +16,7 @@ namespace {
 constexpr int comparisons = 1000; // of glyphs, for one pair and its components
 
 bool samePacked(Font::TTTable& a, Font::TTTable& b) {
-    const uint8_t *left = a.pack(0), *right = b.pack(0);
+    const uint8_t *left = a.pack(dizBigEndian), *right = b.pack(dizBigEndian);
     return left && right && a.getPackedSize() == b.getPackedSize() &&
            std::memcmp(left, right, size_t(a.getPackedSize())) == 0;
 }
@@ -152,7 +152,7 @@ uint64_t COTFFont::getCompatibilityHash() const {
     uint64_t hash = 0;
     hashBytes(m_fontData.name.data(), uint32_t(m_fontData.name.size()), hash);
     const auto hashTable = [&hash](const std::unique_ptr<Font::TTTable>& table) {
-        if (const uint8_t* bytes = table->pack(0))
+        if (const uint8_t* bytes = table->pack(dizBigEndian))
             hashBytes(bytes, uint32_t(table->getPackedSize()), hash);
     };
     hashTable(m_name->clone());

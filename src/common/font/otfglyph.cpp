@@ -8,8 +8,8 @@ namespace DIZ {
 
 namespace {
 
-uint16_t read(const CEDLString& data, size_t at) { return dizReadUInt16(data.data() + at, 0); }
-void write(CEDLString& data, size_t at, uint16_t value) { dizWriteInteger(data.data() + at, value, 0); }
+uint16_t read(const CEDLString& data, size_t at) { return dizReadUInt16(data.data() + at, dizBigEndian); }
+void write(CEDLString& data, size_t at, uint16_t value) { dizWriteInteger(data.data() + at, value, dizBigEndian); }
 
 bool isComposite(const CEDLString& data) { return data.size() > 2 && data[0] & 0x80; }
 

@@ -46,7 +46,7 @@ std::vector<uint8_t> COTFPackager::makeDirectory() {
     head->checkSumAdjustment = 0;
     std::vector<uint8_t> directory(12 + 16 * size_t(count));
     uint16_t power = std::bit_floor(count);
-    FieldWriter writer(directory.data(), 0);
+    FieldWriter writer(directory.data(), dizBigEndian);
     writer&(isCFF ? tagOf("OTTO") : uint32_t(0x10000)) & count& uint16_t(16 * power) &
         uint16_t(std::countr_zero(power)) & uint16_t(16 * (count - power));
     auto offset = uint32_t(directory.size());
@@ -61,7 +61,7 @@ std::vector<uint8_t> COTFPackager::makeDirectory() {
         sum += checksum;
     }
     for (size_t i = 0; i < directory.size(); i += 4)
-        sum += dizReadUInt32(&directory[i], 0);
+        sum += dizReadUInt32(&directory[i], dizBigEndian);
     head->checkSumAdjustment = 0xb1b0afba - sum;
     return directory;
 }
@@ -70,7 +70,7 @@ CEDLString COTFPackager::write() {
     const std::vector<uint8_t> directory = makeDirectory();
     CEDLString file(directory.begin(), directory.end());
     for (const auto& table : m_tables) {
-        const uint8_t* bytes = table->pack(0);
+        const uint8_t* bytes = table->pack(dizBigEndian);
         if (!bytes)
             throwError(errFontProcessing);
         file.append(reinterpret_cast<const char*>(bytes), size_t(table->getPackedSize()));

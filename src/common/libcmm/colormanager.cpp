@@ -52,6 +52,16 @@ void copyExtra(const T* source, uint32_t sourceStride, T* destination, uint32_t 
         destination[size_t(i) * stride - 1] = source[size_t(i) * sourceStride - 1];
 }
 
+// Turns gray pixels into CMYK pixels that use black ink alone. White is the largest value of a sample.
+template<class T> void convertGrayToBlack(const T* gray, T* cmyk, uint32_t pixels, bool hasAlpha, T white) {
+    for (uint32_t i = 0; i < pixels; ++i) {
+        cmyk = std::fill_n(cmyk, 3, T(0));
+        *cmyk++ = T(white - *gray++);
+        if (hasAlpha)
+            *cmyk++ = *gray++;
+    }
+}
+
 class CColorManager : public IColorManager {
 public:
     explicit CColorManager(IEDLClassFactory* factory) : m_factory(factory) {}
@@ -246,6 +256,9 @@ private:
         bool same;                // nothing to convert
     };
     Ends findEnds(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination);
+    void convertRangedSamples(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination,
+                              const Ends& ends, uint32_t pixels, bool hasAlpha, int32_t intent,
+                              int32_t blackPointCompensation, const uint16_t* in, uint16_t* out);
     shared_ptr<CLcmsTransform> getTransform(const Ends& ends, eCmmPixelType pixelType, int32_t intent,
                                             int32_t blackPointCompensation, bool gamutTest = false);
     shared_ptr<CLabXyzConverter> getLabConverter(const shared_ptr<IDOMColorSpace>& space);
@@ -402,6 +415,32 @@ shared_ptr<CLabXyzConverter> CColorManager::getLabConverter(const shared_ptr<IDO
     return converter;
 }
 
+// Converts 16-bit samples by way of colour values, as Lab needs: samples span the ranges of their components.
+void CColorManager::convertRangedSamples(const shared_ptr<IDOMColorSpace>& source,
+                                         const shared_ptr<IDOMColorSpace>& destination, const Ends& ends,
+                                         uint32_t pixels, bool hasAlpha, int32_t intent, int32_t blackPointCompensation,
+                                         const uint16_t* in, uint16_t* out) {
+    auto rangeOf = [](const shared_ptr<IDOMColorSpace>& space, uint32_t component) {
+        float low, high;
+        return space && space->getComponentRange(component, low, high) ? std::pair(low, high) : std::pair(0.0f, 1.0f);
+    };
+    const uint32_t inStride = ends.inputs + hasAlpha, outStride = ends.outputs + hasAlpha;
+    const uint32_t inCount = pixels * inStride, outCount = pixels * outStride;
+    WorkBuffer<float> values(inCount), results(outCount);
+    for (uint32_t c = 0; c < inStride; ++c) {
+        const auto [low, high] = rangeOf(c < ends.inputs ? ends.source : nullptr, c);
+        for (uint32_t i = c; i < inCount; i += inStride)
+            values.data()[i] = low + in[i] / 65535.0f * (high - low);
+    }
+    convertColors(int32_t(pixels), hasAlpha, source, destination, intent, blackPointCompensation, values.data(),
+                  results.data());
+    for (uint32_t c = 0; c < outStride; ++c) {
+        const auto [low, high] = rangeOf(c < ends.outputs ? ends.destination : nullptr, c);
+        for (uint32_t i = c; i < outCount; i += outStride)
+            out[i] = uint16_t(std::clamp((results.data()[i] - low) / (high - low), 0.0f, 1.0f) * 65535 + 0.5f);
+    }
+}
+
 void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                    const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
                                    int32_t blackPointCompensation, const uint8_t* sourceData, uint8_t* destinationData,
@@ -411,16 +450,8 @@ void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_pt
     auto pixels = uint32_t(count);
     uint32_t extra = hasAlpha;
     bool bytes = sourceBits == 8 && destinationBits == 8, grayToBlack = isGrayToBlack(source, destination);
-    if (bytes && grayToBlack) {
-        for (uint32_t i = 0; i < pixels; ++i) {
-            destinationData[0] = destinationData[1] = destinationData[2] = 0;
-            destinationData[3] = uint8_t(~*sourceData++);
-            destinationData += 4;
-            if (hasAlpha)
-                *destinationData++ = *sourceData++;
-        }
-        return;
-    }
+    if (bytes && grayToBlack)
+        return convertGrayToBlack<uint8_t>(sourceData, destinationData, pixels, hasAlpha, 255);
     Ends ends;
     bool lab = false;
     if (grayToBlack) {
@@ -460,33 +491,10 @@ void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_pt
     if (ends.same) {
         std::copy_n(in.data(), inCount, out.data());
     } else if (grayToBlack) {
-        for (uint32_t i = 0; i < pixels; ++i) {
-            std::fill_n(out.data() + i * stride, 3, uint16_t(0));
-            out.data()[i * stride + 3] = uint16_t(~in.data()[i * sourceStride]);
-        }
+        convertGrayToBlack<uint16_t>(in.data(), out.data(), pixels, hasAlpha, 65535);
     } else if (lab) {
-        // Samples span the ranges of their components.
-        auto range = [](const shared_ptr<IDOMColorSpace>& space, uint32_t component, float& low, float& high) {
-            if (!space || !space->getComponentRange(component, low, high)) {
-                low = 0;
-                high = 1;
-            }
-        };
-        WorkBuffer<float> values(inCount), results(outCount);
-        float low, high;
-        for (uint32_t c = 0; c < sourceStride; ++c) {
-            range(c < ends.inputs ? ends.source : nullptr, c, low, high);
-            for (uint32_t i = c; i < inCount; i += sourceStride)
-                values.data()[i] = low + in.data()[i] / 65535.0f * (high - low);
-        }
-        convertColors(count, hasAlpha, source, destination, intent, blackPointCompensation, values.data(),
-                      results.data());
-        for (uint32_t c = 0; c < stride; ++c) {
-            range(c < ends.outputs ? ends.destination : nullptr, c, low, high);
-            for (uint32_t i = c; i < outCount; i += stride)
-                out.data()[i] =
-                    uint16_t(std::clamp((results.data()[i] - low) / (high - low), 0.0f, 1.0f) * 65535 + 0.5f);
-        }
+        convertRangedSamples(source, destination, ends, pixels, hasAlpha, intent, blackPointCompensation, in.data(),
+                             out.data());
     } else {
         getTransform(ends, hasAlpha ? eCPT16Alpha : eCPT16, intent, blackPointCompensation)
             ->transform(in.data(), out.data(), pixels);
@@ -527,16 +535,8 @@ void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr
     if (count < 1 || !source || !sourceValues || !destinationValues)
         throwError(errBadArguments);
     auto pixels = uint32_t(count);
-    if (isGrayToBlack(source, destination)) {
-        for (uint32_t i = 0; i < pixels; ++i) {
-            std::fill_n(destinationValues, 3, 0.0f);
-            destinationValues[3] = 1 - *sourceValues++;
-            destinationValues += 4;
-            if (hasAlpha)
-                *destinationValues++ = *sourceValues++;
-        }
-        return;
-    }
+    if (isGrayToBlack(source, destination))
+        return convertGrayToBlack(sourceValues, destinationValues, pixels, hasAlpha, 1.0f);
     Ends ends = findEnds(source, destination);
     if (ends.outputs > maxComponents)
         throwError(errBadColorSpace, "Invalid number of components in output color space");

@@ -73,7 +73,7 @@ shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
 
 shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
     uint64_t hash = 0;
-    hashBytes("lcmsxyzprofile", 14, hash);
+    hashText("lcmsxyzprofile", hash);
     void* handle = cmsCreateXYZProfile();
     if (!handle)
         throwError(errBadColorSpace);

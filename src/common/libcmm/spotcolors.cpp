@@ -114,14 +114,15 @@ shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactor
                                                                  const shared_ptr<IDOMNode>& root) {
     if (!factory || !processSpace || !root || spots.empty())
         throwError(errBadArguments);
-    static constexpr const char* names[] = {"Gray", "Red", "Green", "Blue", "Cyan", "Magenta", "Yellow", "Black"};
+    static constexpr const char* namesByCount[5][4] = {
+        {}, {"Gray"}, {}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
     const uint32_t count = processSpace->getNumComponents();
     if (count != 1 && count != 3 && count != 4)
         throwError(errUnsupported);
 
     CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> colorants(count + spots.size());
     for (uint32_t i = 0; i < count; ++i) {
-        colorants[i].name = names[count == 1 ? 0 : count == 3 ? 1 + i : 4 + i];
+        colorants[i].name = namesByCount[count][i];
         colorants[i].components.resize(count);
         colorants[i].components[i] = 1;
     }

@@ -9,7 +9,7 @@ namespace DIZ::Font {
 
 class FieldReader {
 public:
-    FieldReader(const uint8_t* bytes, int32_t order) : m_next(bytes), m_order(order) {}
+    FieldReader(const uint8_t* bytes, DizByteOrder order) : m_next(bytes), m_order(order) {}
     template<class T> FieldReader& operator&(T& value) {
         if constexpr (sizeof(T) == 1)
             value = T(*m_next);
@@ -21,12 +21,12 @@ public:
 
 private:
     const uint8_t* m_next;
-    int32_t m_order;
+    DizByteOrder m_order;
 };
 
 class FieldWriter {
 public:
-    FieldWriter(uint8_t* bytes, int32_t order) : m_next(bytes), m_order(order) {}
+    FieldWriter(uint8_t* bytes, DizByteOrder order) : m_next(bytes), m_order(order) {}
     template<class T> FieldWriter& operator&(const T& value) {
         if constexpr (sizeof(T) == 1)
             *m_next = uint8_t(value);
@@ -38,7 +38,7 @@ public:
 
 private:
     uint8_t* m_next;
-    int32_t m_order;
+    DizByteOrder m_order;
 };
 
 constexpr uint32_t tagOf(const char (&text)[5]) {

@@ -135,7 +135,7 @@ TEST_F(FontTest, glyphNodes) {
     EXPECT_NEAR(run->getBounds(true, true).x, bounds.x - 100, 1e-9);
     run->setInvisible(true);
     EXPECT_EQ(run->getOpacity(), 0);
-    EXPECT_EQ(errorOf([&] { run->setStyleSimulations(4); }), 16);
+    EXPECT_EQ(errorOf([&] { run->setStyleSimulations(IDOMGlyphs::eStyleSimulation(4)); }), 16);
     EXPECT_EQ(errorOf([&] { run->setFontRenderingEmSize(-1); }), 16);
     EXPECT_TRUE(run->hasValidGlyphs());
 }
@@ -180,18 +180,18 @@ TEST_F(FontTest, cmapTables) {
         table.glyphs[0x41u + i] = uint16_t(36 + i);
     table.glyphs[0x1f600] = 99;
     table.glyphs[0x100] = 0;
-    const uint8_t* bytes = table.pack(0);
-    ASSERT_TRUE(read.unpack(0, bytes, uint32_t(table.getPackedSize())));
+    const uint8_t* bytes = table.pack(dizBigEndian);
+    ASSERT_TRUE(read.unpack(dizBigEndian, bytes, uint32_t(table.getPackedSize())));
     EXPECT_EQ(read.glyphs, table.glyphs);
 
     CEDLBuffer buffer;
     bool flag;
-    Font::TTCmapTable::buildFormat4Subtable({}, buffer, 0, flag);
+    Font::TTCmapTable::buildFormat4Subtable({}, buffer, dizBigEndian, flag);
     EXPECT_EQ(buffer.length(), 24u);
     std::map<uint32_t, uint16_t> scattered;
     for (uint16_t i = 1; i < 8200; ++i)
         scattered[i * 2u] = 5;
-    EXPECT_TRUE(Font::TTCmapTable::buildFormat4Subtable(scattered, buffer, 0, flag));
+    EXPECT_TRUE(Font::TTCmapTable::buildFormat4Subtable(scattered, buffer, dizBigEndian, flag));
     EXPECT_TRUE(flag && buffer.length() <= 0xffff);
 
     // Damaged tables are read within their bounds, and in no time.
@@ -203,7 +203,7 @@ TEST_F(FontTest, cmapTables) {
             damaged[random() % damaged.size()] = char(random());
         auto copy = std::make_unique<uint8_t[]>(damaged.size()); // for the sanitizer to watch its end
         std::memcpy(copy.get(), damaged.data(), damaged.size());
-        read.unpack(0, copy.get(), uint32_t(damaged.size()));
+        read.unpack(dizBigEndian, copy.get(), uint32_t(damaged.size()));
     }
 }
 

@@ -14,7 +14,7 @@ constexpr uint16_t useMarkFilteringSet = 0x10;
 
 class Reader {
 public:
-    Reader(const uint8_t* data, uint32_t length, int32_t order) : m_data(data), m_length(length), m_order(order) {}
+    Reader(const uint8_t* data, uint32_t length, DizByteOrder order) : m_data(data), m_length(length), m_order(order) {}
     uint16_t get(size_t at) {
         // Tables may share their parts, and a bad one could share them without end.
         if (at + 2 > m_length || ++m_reads > 4'000'000)
@@ -44,7 +44,7 @@ public:
 private:
     const uint8_t* m_data;
     size_t m_length;
-    int32_t m_order;
+    DizByteOrder m_order;
     uint32_t m_reads = 0;
 };
 
@@ -85,13 +85,13 @@ TTGSUBTable::CLangSys readLangSys(Reader& in, size_t at) { return {in.get(at + 2
 // All fields but tags are 16-bit words.
 class Writer {
 public:
-    explicit Writer(int32_t order) : m_order(order) {}
+    explicit Writer(DizByteOrder order) : m_order(order) {}
     void put(size_t word) {
         m_fits &= word <= 0xffff;
         m_words.push_back(uint16_t(word));
     }
     void putTag(uint32_t tag) {
-        bool swapped = m_order == 1;
+        bool swapped = m_order == dizLittleEndian;
         put(swapped ? tag & 0xffff : tag >> 16);
         put(swapped ? tag >> 16 : tag & 0xffff);
     }
@@ -111,7 +111,7 @@ public:
 
 private:
     std::vector<uint16_t> m_words;
-    int32_t m_order;
+    DizByteOrder m_order;
     bool m_fits = true;
 };
 
@@ -187,7 +187,7 @@ template<class T, class F> void writeList(Writer& out, size_t offset, const std:
 
 } // namespace
 
-const uint8_t* TTGSUBTable::pack(int32_t order) {
+const uint8_t* TTGSUBTable::pack(DizByteOrder order) {
     Writer out(order);
     out.putTag(0x10000);
     for (int i = 0; i < 3; ++i)
@@ -206,7 +206,7 @@ const uint8_t* TTGSUBTable::pack(int32_t order) {
     return m_bytes.data();
 }
 
-bool TTGSUBTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTGSUBTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, 10)) {
         dizDebugMessage("DIZ::Font::TTGSUBTable::unpack", "Nothing to unpack!");
         return false;

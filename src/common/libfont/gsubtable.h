@@ -33,8 +33,8 @@ public:
         uint16_t markFilteringSet = 0;
     };
 
-    const uint8_t* pack(int32_t order) override; // null when an offset needs more than 16 bits
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override; // null when an offset needs more than 16 bits
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     std::vector<CScript> scripts;

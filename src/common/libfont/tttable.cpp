@@ -9,20 +9,20 @@
 namespace DIZ::Font {
 
 uint32_t TTTable::calcChecksum() {
-    const uint8_t* bytes = pack(0);
+    const uint8_t* bytes = pack(dizBigEndian);
     int32_t size = getPackedSize();
     if (size < 0 || !bytes)
         return 0;
     uint32_t sum = 0;
     for (; size >= 4; size -= 4, bytes += 4)
-        sum += dizReadUInt32(bytes, 0);
+        sum += dizReadUInt32(bytes, dizBigEndian);
     uint8_t rest[4] = {};
     std::memcpy(rest, bytes, size_t(size));
-    return sum + dizReadUInt32(rest, 0);
+    return sum + dizReadUInt32(rest, dizBigEndian);
 }
 
 bool TTTable::write(const shared_ptr<IOutputStream>& output) {
-    const uint8_t* bytes = pack(0);
+    const uint8_t* bytes = pack(dizBigEndian);
     int32_t size = getPackedSize();
     if (size < 0 || (size > 0 && !bytes)) {
         dizDebugMessage("DIZ::Font::TTTable::write", size < 0 ? "Could not get size for table" : "Pack failed!");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "controller/edlobject.h"
+#include "controller/values/byteorder.h"
 
 #include <memory>
 
@@ -11,15 +12,15 @@ class IOutputStream;
 
 namespace Font {
 
-// Not counted: whoever holds it owns it. Orders are 1 for little-endian and anything else for big-endian, as in fonts.
+// Not counted: whoever holds it owns it. Font files use the order dizBigEndian.
 class TTTable {
 public:
     virtual ~TTTable() = default;
 
     // The packed bytes, good until the next change; null on failure.
-    virtual const uint8_t* pack(int32_t order) = 0;
+    virtual const uint8_t* pack(DizByteOrder order) = 0;
     // Reads no further than length. Null data: the bytes put into getStorage before.
-    virtual bool unpack(int32_t order, const uint8_t* data, uint32_t length) = 0;
+    virtual bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) = 0;
     virtual bool isValid() const = 0;
     virtual uint8_t* getStorage() = 0;
     virtual int32_t getPackedSize() const = 0; // -1 when unknown

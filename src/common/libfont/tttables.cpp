@@ -20,11 +20,11 @@ template<class Stream, class Table> static void visitHeader(Stream&& stream, Tab
 }
 static constexpr uint32_t headerSize = 36;
 
-template<bool vertical> const uint8_t* TTHeaderTable<vertical>::pack(int32_t order) {
+template<bool vertical> const uint8_t* TTHeaderTable<vertical>::pack(DizByteOrder order) {
     visitHeader(FieldWriter(this->store(headerSize), order), *this);
     return this->m_bytes.data();
 }
-template<bool vertical> bool TTHeaderTable<vertical>::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+template<bool vertical> bool TTHeaderTable<vertical>::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!this->choose(data, length, headerSize))
         return false;
     visitHeader(FieldReader(data, order), *this);
@@ -37,7 +37,7 @@ template<bool vertical> bool TTHeaderTable<vertical>::getTag(uint32_t& tag) cons
 template class TTHeaderTable<false>;
 template class TTHeaderTable<true>;
 
-template<bool vertical> const uint8_t* TTMetricsTable<vertical>::pack(int32_t order) {
+template<bool vertical> const uint8_t* TTMetricsTable<vertical>::pack(DizByteOrder order) {
     FieldWriter writer(this->store(uint32_t(4 * metrics.size() + 2 * extraSideBearings.size())), order);
     for (const TTMetric& metric : metrics)
         writer& metric.advance& metric.sideBearing;
@@ -45,7 +45,8 @@ template<bool vertical> const uint8_t* TTMetricsTable<vertical>::pack(int32_t or
         writer& bearing;
     return this->m_bytes.data();
 }
-template<bool vertical> bool TTMetricsTable<vertical>::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+template<bool vertical>
+bool TTMetricsTable<vertical>::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!this->choose(data, length, uint32_t(4 * metrics.size() + 2 * extraSideBearings.size())))
         return false;
     FieldReader reader(data, order);
@@ -64,7 +65,7 @@ template class TTMetricsTable<true>;
 
 // ---- Names
 
-const uint8_t* TTNameTable::pack(int32_t order) {
+const uint8_t* TTNameTable::pack(DizByteOrder order) {
     std::stable_sort(records.begin(), records.end(), [](const NameRecord& a, const NameRecord& b) {
         return std::tie(a.platformID, a.encodingID, a.languageID, a.nameID) <
                std::tie(b.platformID, b.encodingID, b.languageID, b.nameID);
@@ -87,7 +88,7 @@ const uint8_t* TTNameTable::pack(int32_t order) {
     }
     return bytes;
 }
-bool TTNameTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTNameTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, 6)) {
         dizDebugMessage("DIZ::Font::TTNameTable::unpack", "Nothing to unpack!");
         return false;
@@ -137,13 +138,13 @@ template<class Stream, class Table> static void visitOS2(Stream&& stream, Table&
 }
 static uint32_t sizeOfOS2(uint16_t version) { return version == 0 ? 78 : version == 1 ? 86 : version < 5 ? 96 : 100; }
 
-const uint8_t* TTOS2Table::pack(int32_t order) {
+const uint8_t* TTOS2Table::pack(DizByteOrder order) {
     FieldWriter writer(store(sizeOfOS2(version)), order);
     writer& std::min<uint16_t>(version, 5);
     visitOS2(writer, *this);
     return m_bytes.data();
 }
-bool TTOS2Table::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTOS2Table::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, sizeOfOS2(0)))
         return false;
     FieldReader reader(data, order);
@@ -189,7 +190,7 @@ constexpr uint32_t postSize = 32, withNames = 0x20000, withoutNames = 0x30000;
 
 } // namespace
 
-const uint8_t* TTPostTable::pack(int32_t order) {
+const uint8_t* TTPostTable::pack(DizByteOrder order) {
     if (version != withNames && version != withoutNames) {
         dizDebugMessage("DIZ::Font::TTPostTable::pack", "Only versions 2 and 3 of the post table is supported...");
         return nullptr;
@@ -217,7 +218,7 @@ const uint8_t* TTPostTable::pack(int32_t order) {
     }
     return bytes;
 }
-bool TTPostTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTPostTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, postSize)) {
         dizDebugMessage("DIZ::Font::TTPostTable::unpack", "Nothing to unpack!");
         return false;
@@ -257,7 +258,7 @@ bool TTPostTable::getTag(uint32_t& tag) const {
 
 // ---- Places of glyphs
 
-const uint8_t* TTLocaTable::pack(int32_t order) {
+const uint8_t* TTLocaTable::pack(DizByteOrder order) {
     FieldWriter writer(store(uint32_t(offsets.size()) * (longFormat ? 4 : 2)), order);
     for (uint32_t offset : offsets) {
         if (longFormat)
@@ -267,7 +268,7 @@ const uint8_t* TTLocaTable::pack(int32_t order) {
     }
     return m_bytes.data();
 }
-bool TTLocaTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTLocaTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, uint32_t(offsets.size()) * (longFormat ? 4 : 2)))
         return false;
     FieldReader reader(data, order);
@@ -287,7 +288,7 @@ bool TTLocaTable::getTag(uint32_t& tag) const {
     return true;
 }
 
-const uint8_t* TTVORGTable::pack(int32_t order) {
+const uint8_t* TTVORGTable::pack(DizByteOrder order) {
     if (version != 0x10000 || vertOriginY.size() > 0xffff)
         return nullptr;
     FieldWriter writer(store(uint32_t(8 + 4 * vertOriginY.size())), order);
@@ -296,7 +297,7 @@ const uint8_t* TTVORGTable::pack(int32_t order) {
         writer& glyph& y;
     return m_bytes.data();
 }
-bool TTVORGTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTVORGTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(data, length, 8)) {
         dizDebugMessage("DIZ::Font::TTVORGTable::unpack", "Bad size for packed VORG data!");
         return false;

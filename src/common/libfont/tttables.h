@@ -50,8 +50,8 @@ struct TTHeaderFields {
 };
 template<bool vertical> class TTHeaderTable : public TTStoredTable<TTHeaderTable<vertical>>, public TTHeaderFields {
 public:
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 };
 using TTHheaTable = TTHeaderTable<false>;
@@ -66,8 +66,8 @@ template<bool vertical> class TTMetricsTable : public TTStoredTable<TTMetricsTab
 public:
     TTMetricsTable(uint32_t longMetrics, uint32_t furtherBearings)
         : metrics(longMetrics), extraSideBearings(furtherBearings) {}
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     std::vector<TTMetric> metrics;
@@ -82,8 +82,8 @@ struct NameRecord {
 };
 class TTNameTable : public TTStoredTable<TTNameTable> {
 public:
-    const uint8_t* pack(int32_t order) override; // sorts the records
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override; // sorts the records
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     std::vector<NameRecord> records;
@@ -91,8 +91,8 @@ public:
 
 class TTOS2Table : public TTStoredTable<TTOS2Table> {
 public:
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     uint16_t version = 0;
@@ -115,8 +115,8 @@ public:
 
 class TTPostTable : public TTStoredTable<TTPostTable> {
 public:
-    const uint8_t* pack(int32_t order) override; // null for other versions than 2.0 and 3.0
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override; // null for other versions than 2.0 and 3.0
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     uint32_t version = 0x30000;
@@ -129,8 +129,8 @@ public:
 class TTLocaTable : public TTStoredTable<TTLocaTable> {
 public:
     TTLocaTable(uint16_t glyphs, bool isLong) : longFormat(isLong), offsets(glyphs + 1u) {}
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     bool longFormat;               // else offsets are even
@@ -139,8 +139,8 @@ public:
 
 class TTVORGTable : public TTStoredTable<TTVORGTable> {
 public:
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
     uint32_t version = 0x10000;

@@ -38,7 +38,8 @@ private:
         const double old = resolution, oldSize = size;
         if (target != 0 && target != old)
             resolution = std::min(std::ceil(target), old);
-        size = uint32_t(std::ceil(oldSize * resolution / old));
+        // Rounding must not make the image larger when the resolution stays.
+        size = uint32_t(std::min(std::ceil(oldSize * resolution / old), oldSize));
         scale = oldSize / size;
     }
 };

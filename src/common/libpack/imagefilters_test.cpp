@@ -173,8 +173,9 @@ TEST_F(ImageFilters, colorKey) {
     auto source = image(rgb, 8, {{10, 20, 30, 11, 20, 30}});
     EXPECT_EQ(through(source, IDOMImageColorKeyFilter::create(factory, {0, 10, 20, 20, 0, 255})),
               (Rows{{10, 20, 30, 0, 11, 20, 30, 255}}));
-    EXPECT_EQ(through(image(gray, 1, {{1, 0}}), IDOMImageColorKeyFilter::create(factory, {1, 1})),
-              (Rows{{1, 0, 0, 1}}));
+    EXPECT_EQ(through(image(gray, 1, {{1, 0}}), IDOMImageColorKeyFilter::create(factory, {1, 1, 0, 0})),
+              (Rows{{1, 0, 0, 1}}))
+        << "ranges beyond the components are ignored";
 }
 
 TEST_F(ImageFilters, dePremultiplier) {
@@ -248,7 +249,7 @@ TEST_F(ImageFilters, maskDilator) {
 
 TEST_F(ImageFilters, downsamplers) {
     using Filter = IDOMImageDownsamplerFilter;
-    auto sampled = [&](const Rows& rows, double resolution, int method, int bits = 8) {
+    auto sampled = [&](const Rows& rows, double resolution, Filter::eMethod method, int bits = 8) {
         return through(image(gray, bits, rows), Filter::create(factory, resolution, 0, method));
     };
     const Rows nine{{0, 100, 200}, {0, 100, 200}, {0, 100, 200}};
@@ -258,10 +259,10 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(sampled({{10, 20}, {30, 41}}, 48, Filter::eAverage), (Rows{{25}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eAverage, 1), (Rows{{127}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eSubsample, 1), (Rows{{1}}));
-    EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, 0)), errImageDecode);
+    EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
     // What is white stays white, in every size.
-    for (int method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
+    for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})
             for (double resolution : {95, 71, 40, 23, 5, 1}) {
                 const Rows white(31, Row(53, (1 << bits) - 1));
@@ -378,7 +379,8 @@ TEST_F(ImageFilters, cachedImagesAndHashes) {
 }
 
 TEST_F(ImageFilters, pcl) {
-    auto image = [&](std::string_view data, int32_t height, uint32_t compression) -> shared_ptr<IDOMImage> {
+    auto image = [&](std::string_view data, int32_t height,
+                     IDOMPCLImage::eCompression compression) -> shared_ptr<IDOMImage> {
         auto stream = IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false);
         return IDOMPCLImage::create(factory, stream, gray, 8, 3, height, 2, compression);
     };
@@ -391,6 +393,8 @@ TEST_F(ImageFilters, pcl) {
     frame->skipScanLines(1);
     EXPECT_EQ(row(frame), "efgh");
     EXPECT_EQ(errorOf([&] { row(frame); }), errImageDecode);
+
+    EXPECT_EQ(errorOf([&] { image("abcd", 1, IDOMPCLImage::eCompression(2)); }), errBadArguments);
 
     // A run goes on in the next row.
     frame = image({"\xfb"
@@ -409,6 +413,14 @@ TEST_F(ImageFilters, pcl) {
               }),
               0);
 
+    // Changes beyond the end of the row are dropped.
+    EXPECT_EQ(row(image({"\x06\0\x80"
+                         "vwxyz",
+                         8},
+                        1, IDOMPCLImage::eDeltaRow)
+                      ->getImageFrame(factory)),
+              "vwxy");
+
     // Each row changes the one above, also across the parts of a composite image.
     const std::string_view all("\x05\0\x60"
                                "abcd",
@@ -422,7 +434,7 @@ TEST_F(ImageFilters, pcl) {
     EXPECT_EQ(row(frame), "abcd");
     EXPECT_EQ(row(frame), "abxd");
     EXPECT_EQ(row(frame), "abxd");
-    const std::string_view beyond("\x03\0\x23"
+    const std::string_view beyond("\x03\0\x24"
                                   "xy",
                                   5);
     EXPECT_EQ(errorOf([&] { row(image(beyond, 1, IDOMPCLImage::eDeltaRow)->getImageFrame(factory)); }), errImageDecode);

@@ -51,4 +51,26 @@ CEDLBuffer profileOfSpace(const shared_ptr<IDOMColorSpace>& space) {
     }
 }
 
+void CImageFrameWriter::setProcessColorSpace(const shared_ptr<IDOMColorSpace>& space, const char* badProfile,
+                                             const char* badSpace) {
+    if (!space)
+        throwError(errBadArguments);
+    const int components = space->getNumComponents();
+    switch (space->getColorSpaceType()) {
+    case eColorSpaceDeviceRGB:
+    case eColorSpaceDeviceGray:
+    case eColorSpaceDeviceCMYK:
+    case eColorSpacesRGB:
+    case eColorSpacesGray:
+        break;
+    case eColorSpaceICCBased:
+        if (components != 1 && components != 3 && components != 4)
+            throwError(errEncoderRange, badProfile);
+        break;
+    default:
+        throwError(errEncoderRange, badSpace);
+    }
+    m_info.space = space;
+}
+
 } // namespace DIZ

@@ -100,6 +100,8 @@ protected:
             throwError(errBadArguments);
         setting = value;
     }
+    // Sets a gray, RGB or CMYK space. The error texts are for a profile with other components and for other spaces.
+    void setProcessColorSpace(const shared_ptr<IDOMColorSpace>& space, const char* badProfile, const char* badSpace);
     // Once, with all that every format needs.
     void checkBegin() {
         if (m_begun)
@@ -141,10 +143,10 @@ public:
             throwError(errBadArguments);
         if (m_first)
             return std::move(m_first);
-        shared_ptr<IEDLObject> copy;
-        if (!m_stream->clone(copy, m_factory))
+        const auto copy = cloneInputStream(m_stream, m_factory);
+        if (!copy)
             throwError(errImageDecode, "The image can be read only once");
-        return openFrom(dynamicCast<IInputStream>(copy));
+        return openFrom(copy);
     }
 
 private:

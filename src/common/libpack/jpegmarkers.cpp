@@ -19,7 +19,7 @@ constexpr uint16_t shortType = 3, rationalType = 5;
 // Reads within the marker; a read beyond it gives 0 and leaves ok false.
 struct MarkerReader {
     std::span<const uint8_t> data;
-    int32_t order = dizBigEndian;
+    DizByteOrder order = dizBigEndian;
     bool ok = true;
 
     bool has(uint64_t offset, uint64_t count) {
@@ -72,7 +72,9 @@ bool parseExifResolution(std::span<const uint8_t> marker, double& x, double& y) 
         if (denominator == 0)
             tiff.ok = false;
         double value = numerator / std::max(denominator, 1.0);
-        return value < 1 ? 96 : unit == 3 ? value * 2.54 : value;
+        if (value < 1)
+            return 96;
+        return unit == 3 ? value * 2.54 : value;
     };
     double newX = resolution(xOffset), newY = resolution(yOffset);
     if (!tiff.ok)

@@ -226,24 +226,8 @@ public:
             throwError(errEncoderParameter, "No extra channels allowed for JPEG");
     }
     void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override {
-        if (!space)
-            throwError(errBadArguments);
-        int components = space->getNumComponents();
-        switch (space->getColorSpaceType()) {
-        case eColorSpaceDeviceRGB:
-        case eColorSpaceDeviceGray:
-        case eColorSpaceDeviceCMYK:
-        case eColorSpacesRGB:
-        case eColorSpacesGray:
-            break;
-        case eColorSpaceICCBased:
-            if (components != 1 && components != 3 && components != 4)
-                throwError(errEncoderRange, "Unsupported number of components for a JPEG image!");
-            break;
-        default:
-            throwError(errEncoderRange, "Unsupported colour space for JPEG");
-        }
-        m_info.space = space;
+        setProcessColorSpace(space, "Unsupported number of components for a JPEG image!",
+                             "Unsupported colour space for JPEG");
     }
 
     void begin() override {
@@ -254,9 +238,10 @@ public:
         m_jpeg.image_width = m_info.width;
         m_jpeg.image_height = m_info.height;
         m_jpeg.input_components = m_info.space->getNumComponents();
-        m_jpeg.in_color_space = m_jpeg.input_components == 1   ? JCS_GRAYSCALE
-                                : m_jpeg.input_components == 3 ? JCS_RGB
-                                                               : JCS_CMYK;
+        if (m_jpeg.input_components == 1)
+            m_jpeg.in_color_space = JCS_GRAYSCALE;
+        else
+            m_jpeg.in_color_space = m_jpeg.input_components == 3 ? JCS_RGB : JCS_CMYK;
         jpeg_set_defaults(&m_jpeg);
         auto density = [](double resolution) { return UINT16(std::min(resolution + 0.5, 65535.0)); };
         m_jpeg.density_unit = 1;

@@ -68,8 +68,6 @@ VEXA_VECTOR_CLONES bool isSmooth(const uint8_t* row, size_t length, size_t pixel
 
 class CDeflater {
 public:
-    CDeflater() { restart(); }
-
     void restart() {
         isal_deflate_init(&m_stream);
         m_stream.level = 2;
@@ -124,13 +122,10 @@ private:
 
 class CPNGPacker {
 public:
-    explicit CPNGPacker(const CPlanarRows& rows)
-        : m_rows(rows), m_length(rows.getRowBytes()), m_stride(rows.planes + m_length),
-          m_pixels(m_stride * (groupRows + 1)), m_filtered((m_length + 1) * groupRows) {}
-
     // Shaded drawings are smooth and yet shrink as no photograph does. The quick deflater leaves them a quarter too
     // large.
-    CPackedRows pack() {
+    CPackedRows pack(const CPlanarRows& rows) {
+        begin(rows);
         uint32_t filteredRows = 0;
         CPackedRows quick = packWith(m_deflater, [&](uint32_t count) {
             const eFilter filter = chooseFilter(count);
@@ -145,6 +140,15 @@ public:
     }
 
 private:
+    void begin(const CPlanarRows& rows) {
+        m_rows = rows;
+        m_length = rows.getRowBytes();
+        m_stride = rows.planes + m_length;
+        m_pixels.assign(m_stride * (groupRows + 1), 0);
+        m_filtered.resize((m_length + 1) * groupRows);
+        m_deflater.restart();
+    }
+
     template<class Deflater, class F> CPackedRows packWith(Deflater& deflater, F&& filterOfGroup) {
         CPackedRows packed;
         packed.rows = m_rows.rows;
@@ -196,15 +200,19 @@ private:
         return best;
     }
 
-    const CPlanarRows& m_rows;
-    const size_t m_length, m_stride; // of a row in m_pixels: without and with the zeros in front of it
+    CPlanarRows m_rows;
+    size_t m_length = 0, m_stride = 0; // of a row in m_pixels: without and with the zeros in front of it
     std::vector<uint8_t> m_pixels, m_filtered, m_trialOutput;
     CDeflater m_deflater, m_trial;
 };
 
 } // namespace
 
-CPackedRows packRowsForPNG(const CPlanarRows& rows) { return std::make_unique<CPNGPacker>(rows)->pack(); }
+CPackedRows packRowsForPNG(const CPlanarRows& rows) {
+    // Tables of this size that come and go with each band would leave the thread's heap full of holes.
+    thread_local const auto packer = std::make_unique<CPNGPacker>();
+    return packer->pack(rows);
+}
 
 void CZlibJoiner::add(const CPackedRows& piece) {
     m_checksum = uint32_t(adler32_combine(m_checksum, piece.checksum, z_off_t(piece.plainLength)));

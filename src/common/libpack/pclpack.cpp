@@ -124,9 +124,10 @@ private:
                 more = *next == 255;
             }
             place += offset;
-            if (place + count > m_rowBytes || end - next < count)
+            if (place >= m_rowBytes || end - next < count)
                 return false;
-            std::copy_n(next, count, m_seed.data() + place);
+            // Bytes beyond the end of the row are dropped.
+            std::copy_n(next, std::min(count, m_rowBytes - place), m_seed.data() + place);
             next += count;
             place += count;
         }
@@ -140,10 +141,9 @@ private:
 } // namespace
 
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPCLImage::Data& image) {
-    shared_ptr<IEDLObject> copy;
-    if (!image.stream || !image.stream->clone(copy, factory))
+    const auto stream = cloneInputStream(image.stream, factory);
+    if (!stream)
         throwError(errImageDecode, "The image can't be read");
-    const auto stream = dynamicCast<IInputStream>(copy);
     switch (image.compression) {
     case IDOMPCLImage::eUncompressed:
         return new CRCObjectSingle<CPCLPlainFrame>(stream, image);

@@ -316,6 +316,7 @@ public:
         m_output->open();
         png_set_write_fn(png, m_output.get(), pngWrite, pngFlush);
         png_set_compression_level(png, 6);
+        png_set_user_limits(png, PNG_UINT_31_MAX, PNG_UINT_31_MAX); // The default is a million pixels each way.
         png_set_IHDR(png, info, m_info.width, m_info.height, m_info.bits, colorType, PNG_INTERLACE_NONE,
                      PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
         if (m_info.xResolution != 96 || m_info.yResolution != 96) {
@@ -421,7 +422,8 @@ private:
         for (int i = 0; i <= int(high); ++i) {
             float index = float(i), color[3];
             lookup->evaluate(&index, color);
-            auto byte = [](float value) { return png_byte(std::clamp(value * 255, 0.0f, 255.0f)); };
+            // Values are rounded down, but one that was a byte before stays that byte.
+            auto byte = [](float value) { return png_byte(std::clamp(value * 255 + 0.001f, 0.0f, 255.0f)); };
             palette[size_t(i)] = {byte(color[0]), byte(color[1]), byte(color[2])};
         }
         return palette;

@@ -398,8 +398,10 @@ Plane loadLayerChannel(DIZ::IRAInputStream& file, const DocumentInfo& document, 
     const uint64_t size = width * height * sampleBytes;
     if (!size || !fitsFile(file, size))
         return {};
-    if (channel.length < 2 || !channel.offset)
-        return channel.id < 0 ? Plane(width * height, isMask ? mask->defaultColor : 0) : Plane();
+    if (channel.length < 2 || !channel.offset) {
+        const uint8_t fill = isMask ? mask->defaultColor : 0;
+        return channel.id < 0 ? Plane(width * height, fill) : Plane();
+    }
 
     SectionReader reader(file, channel.offset);
     const auto compression = reader.get<uint16_t>();

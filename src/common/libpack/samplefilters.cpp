@@ -172,13 +172,13 @@ class CColorKeyFrame : public CSampleFilterFrame<CColorKeyFrame> {
 public:
     CColorKeyFrame(const shared_ptr<IImageFrame>& source, const CEDLVector<uint16_t>& ranges)
         : CSampleFilterFrame(source), m_ranges(ranges) {
-        if (hasExtra() || ranges.size() != 2u * m_info.space->getNumComponents())
+        if (hasExtra() || ranges.size() % 2 || ranges.size() < 2u * m_info.space->getNumComponents())
             throwError(errBadArguments);
         m_info.extraChannel = eECMask;
     }
 
     template<class T> void convert(const T* in, T* out) const {
-        const uint32_t colorants = m_ranges.size() / 2;
+        const uint32_t colorants = m_info.space->getNumComponents();
         for (uint32_t x = 0; x < m_info.width; ++x, in += colorants) {
             const uint16_t* range = m_ranges.data();
             bool keyed = true;

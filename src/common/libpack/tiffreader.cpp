@@ -47,10 +47,9 @@ public:
             m_fileRow.resize(uint32_t(fileRow));
         // Each plane is decoded from its own start to its own end.
         for (uint16_t plane = 1; m_planar && plane < m_samples; ++plane) {
-            shared_ptr<IEDLObject> copy;
-            if (!stream->clone(copy, factory))
+            const auto input = cloneInputStream(stream, factory);
+            if (!input)
                 throwError(errImageDecode, "The planes of the image can't be read side by side");
-            auto input = dynamicCast<IInputStream>(copy);
             input->open();
             openFile(input, directory);
         }
@@ -197,7 +196,7 @@ private:
             {{"Red", "Green", "Blue"}, {{1, 0.42f, 0.1f}, {0, 1, 0}, {0.16f, 0.09f, 0.99f}}},
             {{"Cyan", "Magenta", "Yellow", "Black"}, {{0, 0.58f, 0.9f, 0}, {1, 0, 1, 0}, {0.84f, 0.91f, 0.01f, 0}}},
         };
-        const auto& look = looks[m_baseColors == 1 ? 0 : m_baseColors == 3 ? 1 : 2];
+        const auto& look = looks[m_baseColors / 2]; // There are 1, 3 or 4 base colours.
         if (m_colors > IDOMColorSpaceDeviceN::maxColorants)
             throwError(errImageDecode, "Too many channels in a TIFF image");
         CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> colorants(m_colors);
@@ -229,7 +228,8 @@ private:
             if (m_planar)
                 throwError(errImageDecode, "Internal Error: Unexpected bit depth for planar image");
             // Alpha isn't inverted.
-            auto mask = uint8_t(!m_invert ? 0 : hasExtra() ? 0xAA : 0xFF);
+            const uint8_t colorBits = hasExtra() ? 0xAA : 0xFF;
+            const uint8_t mask = m_invert ? colorBits : 0;
             for (uint32_t i = 0; i < m_rowBytes; ++i)
                 out[i] = in[i] ^ mask;
         } else {
@@ -246,7 +246,7 @@ private:
                     std::memcpy(&value, in + 2 * size_t(i), 2);
                     dizWriteUInt16(out + 2 * size_t(to), uint16_t(value ^ flip), dizBigEndian);
                 } else {
-                    uint32_t value = m_fileBits == 8 ? in[i] : (in[i / 2] >> (i % 2 ? 0 : 4) & 15) * 17;
+                    uint32_t value = m_fileBits == 8 ? in[i] : (in[i / 2] >> (4 - i % 2 * 4) & 15) * 17;
                     out[to] = uint8_t(value ^ flip);
                 }
             }

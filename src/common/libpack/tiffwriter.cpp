@@ -87,24 +87,8 @@ public:
 
     void setBitsPerComponent(uint8_t bits) override { set(m_info.bits, bits, bits == 1 || bits == 8 || bits == 16); }
     void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override {
-        if (!space)
-            throwError(errBadArguments);
-        int components = space->getNumComponents();
-        switch (space->getColorSpaceType()) {
-        case eColorSpaceDeviceRGB:
-        case eColorSpaceDeviceGray:
-        case eColorSpaceDeviceCMYK:
-        case eColorSpacesRGB:
-        case eColorSpacesGray:
-            break;
-        case eColorSpaceICCBased:
-            if (components != 1 && components != 3 && components != 4)
-                throwError(errEncoderRange, "Unsuported number of components in ICC based space for TIFF image");
-            break;
-        default:
-            throwError(errEncoderRange, "Unsupported colour space for TIFF image output");
-        }
-        m_info.space = space;
+        setProcessColorSpace(space, "Unsuported number of components in ICC based space for TIFF image",
+                             "Unsupported colour space for TIFF image output");
     }
 
     void begin() override {
@@ -144,10 +128,9 @@ public:
             set(basic, TIFFTAG_EXTRASAMPLES, 1, &kind);
         }
         set(basic, TIFFTAG_BITSPERSAMPLE, m_info.bits);
-        int photometric = components == 3   ? PHOTOMETRIC_RGB
-                          : components == 4 ? PHOTOMETRIC_SEPARATED
-                          : m_invert        ? PHOTOMETRIC_MINISWHITE
-                                            : PHOTOMETRIC_MINISBLACK;
+        int photometric = m_invert ? PHOTOMETRIC_MINISWHITE : PHOTOMETRIC_MINISBLACK;
+        if (components > 1)
+            photometric = components == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_SEPARATED;
         set("Failed to write TIFF photometric interpretation tag", TIFFTAG_PHOTOMETRIC, photometric);
         set("Failed to write TIFF compression tag", TIFFTAG_COMPRESSION, m_options.compression);
         if (m_options.predicts())

@@ -212,7 +212,9 @@ private:
     }
 
     uint32_t sampleBytes() const {
-        return m_depth == BD_8 ? 1 : m_depth == BD_32 || m_depth == BD_32S || m_depth == BD_32F ? 4 : 2;
+        if (m_depth == BD_8)
+            return 1;
+        return m_depth == BD_32 || m_depth == BD_32S || m_depth == BD_32F ? 4 : 2;
     }
     bool unitHolds(uint32_t samples) const {
         if (m_info.bits == 1)

@@ -53,7 +53,8 @@ public:
             switch (elements.kind(i)) {
             case eMoveTo:
                 finishSubpath(false);
-                m_line.assign(1, {start = point, false, false});
+                start = point;
+                m_line.assign(1, {start, false, false});
                 drawn = false;
                 break;
             case eLineTo:
@@ -152,7 +153,7 @@ private:
     }
 
     void strokeLine(bool closed) {
-        int32_t startCap = m_style.startLineCap, endCap = m_style.endLineCap;
+        eLineCap startCap = m_style.startLineCap, endCap = m_style.endLineCap;
         if (m_line.size() == 1) {
             m_piece = m_line;
             return closed ? outlinePoint({1, 0}, eCapRound, eCapRound) : outlinePoint({1, 0}, startCap, endCap);
@@ -175,12 +176,14 @@ private:
             }
             return outlinePiece(startCap, endCap);
         }
+        strokeInPieces(closed, dashed);
+    }
 
-        if (closed)
-            startCap = endCap = m_style.dashCap;
+    // Cuts the line at its gaps and dashes.
+    void strokeInPieces(bool closed, bool dashed) {
         m_first.clear();
         m_closes = closed && !m_line[1].gap;
-        m_cap = startCap;
+        m_cap = closed ? m_style.dashCap : m_style.startLineCap;
         beginRun(dashed);
         Point way;
         for (size_t i = 1; i < m_line.size(); ++i) {
@@ -214,8 +217,12 @@ private:
             if (!dashed || m_entry % 2 == 0)
                 extend(to);
         }
-        // The last piece goes on in the first one.
+        endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
+    }
+
+    void endLastPiece(eLineCap endCap, const Point& way) {
         if (m_closes && !m_piece.empty() && !m_first.empty()) {
+            // The last piece goes on in the first one.
             m_piece.back().smooth = false;
             for (size_t i = 1; i < m_first.size(); ++i)
                 extend(m_first[i]);
@@ -263,7 +270,7 @@ private:
             m_piece.back().smooth &= to.smooth;
     }
     // The first piece of a closed line waits: the last one may lead into it.
-    void endPiece(int32_t cap, const Point& way) {
+    void endPiece(eLineCap cap, const Point& way) {
         bool first = m_closes && m_first.empty();
         if (m_piece.size() == 1) {
             outlinePoint(way, m_cap, cap);
@@ -279,7 +286,7 @@ private:
 
     // ---- Outlines of m_piece
 
-    void outlinePiece(int32_t startCap, int32_t endCap) {
+    void outlinePiece(eLineCap startCap, eLineCap endCap) {
         measure(m_piece.size() - 1);
         walkSide(false, false);
         addCap(m_piece.back().point, m_ways.back(), endCap);
@@ -295,7 +302,7 @@ private:
         close();
     }
     // All of a piece that has no length.
-    void outlinePoint(const Point& way, int32_t startCap, int32_t endCap) {
+    void outlinePoint(const Point& way, eLineCap startCap, eLineCap endCap) {
         if (startCap == eCapFlat && endCap == eCapFlat)
             return;
         Point centre = m_piece.front().point, side = sideOf(way);
@@ -381,7 +388,7 @@ private:
     }
 
     // Around the end of a line, from the side that was walked to the other.
-    void addCap(const Point& end, const Point& way, int32_t cap) {
+    void addCap(const Point& end, const Point& way, eLineCap cap) {
         Point side = sideOf(way), ahead = way * m_half;
         if (cap == eCapSquare) {
             add(end + side + ahead);
@@ -428,8 +435,8 @@ private:
     bool m_drawn = false; // something of the line is stroked
 
     std::vector<Vertex> m_piece, m_first;
-    bool m_closes = false; // the line's first piece begins at its start, to which it returns
-    int32_t m_cap = 0;     // at the start of m_piece
+    bool m_closes = false;     // the line's first piece begins at its start, to which it returns
+    eLineCap m_cap = eCapFlat; // at the start of m_piece
     size_t m_entry = 0;
     double m_remaining = 0; // of that entry
 

@@ -10,11 +10,11 @@ struct CStrokeStyle {
     double miterLimit = 10;
     double dashOffset = 0;     // like the dashes: in thicknesses
     CEDLVector<double> dashes; // solid unless one of them is longer than 0
-    int32_t lineJoin = eJoinMiter;
-    uint32_t miterStyle = eMiterClipped;
-    int32_t startLineCap = eCapFlat;
-    int32_t endLineCap = eCapFlat;
-    int32_t dashCap = eCapFlat;
+    eLineJoin lineJoin = eJoinMiter;
+    eMiterStyle miterStyle = eMiterClipped;
+    eLineCap startLineCap = eCapFlat;
+    eLineCap endLineCap = eCapFlat;
+    eLineCap dashCap = eCapFlat;
 };
 CStrokeStyle getStrokeStyle(const IDOMPathNode& path);
 

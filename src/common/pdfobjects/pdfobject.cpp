@@ -17,7 +17,6 @@ namespace DrunVexa {
 
 namespace {
 
-void hashText(std::string_view text, uint64_t& state) { hashBytes(text.data(), uint32_t(text.size()), state); }
 void hashFlag(bool flag, uint64_t& state) { hashBytes(&flag, 1, state); }
 
 template<class Interface, ePDFObjectType type> class CPDFValue : public Interface {

@@ -16,7 +16,9 @@ int symbolValue(char c) {
         return c - 'a' + 26;
     if (c >= '0' && c <= '9')
         return c - '0' + 52;
-    return c == '+' ? 62 : c == '/' ? 63 : -1;
+    if (c == '+')
+        return 62;
+    return c == '/' ? 63 : -1;
 }
 
 } // namespace
@@ -63,17 +65,14 @@ uint32_t dizBase64Decode(const char* text, uint32_t length, uint8_t* out, uint32
     uint32_t group = 0;
     int symbols = 0, padding = 0;
     for (const char* end = text + length; text != end; ++text) {
-        int value = symbolValue(*text);
-        if (value >= 0)
-            padding = 0;
-        else if (*text == '=')
-            ++padding, value = 0;
-        else
+        const int value = *text == '=' ? 0 : symbolValue(*text);
+        if (value < 0)
             continue;
+        padding = *text == '=' ? padding + 1 : 0;
         group = group << 6 | uint32_t(value);
         if (++symbols < 4)
             continue;
-        const int count = padding == 1 ? 2 : padding == 2 ? 1 : 3;
+        const int count = padding <= 2 ? 3 - padding : 3;
         for (int i = 0; i < count; ++i)
             *out++ = uint8_t(group >> (16 - 8 * i));
         if (padding)

@@ -57,8 +57,13 @@ template<class F> void flattenBezier(const Point curve[4], double tolerance, F&&
         Point* first = stack[++depth];
         Point ab = middle(p[0], p[1]), bc = middle(p[1], p[2]), cd = middle(p[2], p[3]);
         Point abc = middle(ab, bc), bcd = middle(bc, cd), centre = middle(abc, bcd);
-        first[0] = p[0], first[1] = ab, first[2] = abc, first[3] = centre;
-        p[0] = centre, p[1] = bcd, p[2] = cd;
+        first[0] = p[0];
+        first[1] = ab;
+        first[2] = abc;
+        first[3] = centre;
+        p[0] = centre;
+        p[1] = bcd;
+        p[2] = cd;
     }
 }
 

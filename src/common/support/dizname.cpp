@@ -1,7 +1,6 @@
 #include "common/support/dizname.h"
 
 #include "controller/values/hashtable.h"
-#include "platform/lock.h"
 
 #include <mutex>
 #include <shared_mutex>
@@ -12,7 +11,7 @@ namespace {
 
 // Names are used until the very end, so the table is never destroyed. Its keys point into the names.
 struct NameTable {
-    platform::reader_writer_lock lock;
+    std::shared_mutex lock;
     CHashTable<std::string_view, DizName> names;
 };
 

@@ -25,7 +25,7 @@ void combineSpans(std::span<const int32_t> a, std::span<const int32_t> b, F insi
     size_t i = 0, j = 0;
     bool was = false;
     while (i < a.size() || j < b.size()) {
-        int32_t x = i == a.size() ? b[j] : j == b.size() ? a[i] : std::min(a[i], b[j]);
+        const int32_t x = std::min(i < a.size() ? a[i] : INT32_MAX, j < b.size() ? b[j] : INT32_MAX);
         while (i < a.size() && a[i] == x)
             ++i;
         while (j < b.size() && b[j] == x)
@@ -43,9 +43,7 @@ template<class F> int32_t forEachBand(const DrunShape& a, const DrunShape& b, F&
     std::span<const int32_t> inA, inB;
     int32_t y = INT32_MIN;
     while (i < a.bands.size() || j < b.bands.size()) {
-        y = i == a.bands.size()   ? b.bands[j].y
-            : j == b.bands.size() ? a.bands[i].y
-                                  : std::min(a.bands[i].y, b.bands[j].y);
+        y = std::min(i < a.bands.size() ? a.bands[i].y : INT32_MAX, j < b.bands.size() ? b.bands[j].y : INT32_MAX);
         if (i < a.bands.size() && a.bands[i].y == y)
             inA = ++i < a.bands.size() ? a.spans(i - 1) : std::span<const int32_t>();
         if (j < b.bands.size() && b.bands[j].y == y)
@@ -67,11 +65,114 @@ template<class F> DrunShapePtr combine(const DrunShape& a, const DrunShape& b, F
     return builder.finish(end);
 }
 
+// Tells whether combine would give any pixel, and stops at the first.
+template<class F> bool hasPixel(const DrunShape& a, const DrunShape& b, F inside) {
+    std::vector<int32_t> spans;
+    forEachBand(a, b, [&](int32_t, auto inA, auto inB) {
+        combineSpans(inA, inB, inside, spans);
+        return spans.empty();
+    });
+    return !spans.empty();
+}
+
 bool areApart(const DrunShape& a, const DrunShape& b) {
     return a.isEmpty() || b.isEmpty() || a.x1 <= b.x0 || b.x1 <= a.x0 || a.y1 <= b.y0 || b.y1 <= a.y0;
 }
 
 int32_t toPixel(double value) { return int32_t(std::clamp(value, double(-farthest), double(farthest))); }
+
+// However thin the rectangle is, it covers a pixel in each direction.
+DrunShapePtr shapeTouchedBy(const Rect& rect) {
+    const int32_t left = toPixel(std::floor(rect.x)), top = toPixel(std::floor(rect.y));
+    const int32_t right = toPixel(std::ceil(rect.x + rect.width)), bottom = toPixel(std::ceil(rect.y + rect.height));
+    if (left == farthest || top == farthest || right == -farthest || bottom == -farthest)
+        return dizShapeEmpty();
+    return dizShapeFromRect(left, top, std::max(right, left + 1), std::max(bottom, top + 1));
+}
+
+// Finds the covered pixels of one row from the lines that reach into it: those that are inside the path at the row's
+// middle and, for eTouchedPixels, those that a line passes through.
+class ShapeRowScanner {
+public:
+    ShapeRowScanner(bool evenOdd, ePixelCoverage coverage) : m_evenOdd(evenOdd), m_coverage(coverage) {}
+
+    void addLine(int32_t row, const Point& top, const Point& bottom, int32_t winding) {
+        const double slope = winding ? (bottom.x - top.x) / (bottom.y - top.y) : 0;
+        auto xAt = [&](double y) {
+            if (y <= top.y)
+                return top.x;
+            return y >= bottom.y ? bottom.x : top.x + (y - top.y) * slope;
+        };
+        if (m_coverage == eTouchedPixels) {
+            const double from = winding ? xAt(row) : top.x, to = winding ? xAt(row + 1) : bottom.x;
+            addSpan(toPixel(std::floor(std::min(from, to))), toPixel(std::ceil(std::max(from, to))));
+        }
+        const double middle = row + 0.5;
+        if (top.y <= middle && middle < bottom.y)
+            m_crossings.push_back({xAt(middle), winding});
+    }
+
+    // Returns the begin and end of each span, from left to right, and starts a new row.
+    std::span<const int32_t> finishRow() {
+        addInside();
+        std::ranges::sort(m_spans, {}, &Span::begin);
+        m_xs.clear();
+        for (const Span& span : m_spans) {
+            if (!m_xs.empty() && span.begin <= m_xs.back()) {
+                m_xs.back() = std::max(m_xs.back(), span.end);
+            } else {
+                m_xs.push_back(span.begin);
+                m_xs.push_back(span.end);
+            }
+        }
+        m_spans.clear();
+        m_crossings.clear();
+        return m_xs;
+    }
+
+private:
+    struct Span {
+        int32_t begin, end;
+    };
+    struct Crossing {
+        double x;
+        int32_t winding;
+    };
+
+    void addSpan(int32_t begin, int32_t end) {
+        if (begin < end)
+            m_spans.push_back({begin, end});
+    }
+    void addInside() {
+        std::ranges::sort(m_crossings, {}, &Crossing::x);
+        int32_t winding = 0;
+        for (size_t i = 0; i + 1 < m_crossings.size(); ++i) {
+            winding += m_crossings[i].winding;
+            if (!(m_evenOdd ? winding & 1 : winding))
+                continue;
+            const double left = m_crossings[i].x, right = m_crossings[i + 1].x;
+            if (m_coverage == eTouchedPixels) {
+                const int32_t begin = toPixel(std::floor(left));
+                addSpan(begin, std::max(begin + 1, toPixel(std::ceil(right))));
+            } else {
+                addSpan(toPixel(std::ceil(left - 0.5)), toPixel(std::ceil(right - 0.5)));
+            }
+        }
+    }
+
+    const bool m_evenOdd;
+    const ePixelCoverage m_coverage;
+    std::vector<Span> m_spans;
+    std::vector<Crossing> m_crossings;
+    std::vector<int32_t> m_xs;
+};
+
+// Returns the last row in which the line covers the same pixels as in this one. Only vertical lines get further.
+int32_t lastEqualRow(int32_t row, const Point& top, const Point& bottom) {
+    if (top.x != bottom.x || top.y > row || bottom.y < row + 1)
+        return row;
+    return int32_t(std::min(std::floor(bottom.y), double(farthest))) - 1;
+}
 
 } // namespace
 
@@ -153,34 +254,21 @@ DrunShapePtr dizShapeOffset(const DrunShapePtr& shape, int32_t dx, int32_t dy) {
         band.y += dy;
     for (int32_t& x : moved->xs)
         x += dx;
-    moved->x0 += dx, moved->x1 += dx, moved->y0 += dy, moved->y1 += dy;
+    moved->x0 += dx;
+    moved->x1 += dx;
+    moved->y0 += dy;
+    moved->y1 += dy;
     return moved;
 }
 
 bool dizShapeEquals(const DrunShape& a, const DrunShape& b) { return a.bands == b.bands && a.xs == b.xs; }
 
 bool dizShapeContains(const DrunShape& a, const DrunShape& b) {
-    bool outside = false;
-    std::vector<int32_t> spans;
-    forEachBand(a, b, [&](int32_t, auto inA, auto inB) {
-        combineSpans(
-            inA, inB, [](bool a, bool b) { return b && !a; }, spans);
-        return !(outside = !spans.empty());
-    });
-    return !outside;
+    return !hasPixel(a, b, [](bool inA, bool inB) { return inB && !inA; });
 }
 
 bool dizShapeIntersects(const DrunShape& a, const DrunShape& b) {
-    if (areApart(a, b))
-        return false;
-    bool found = false;
-    std::vector<int32_t> spans;
-    forEachBand(a, b, [&](int32_t, auto inA, auto inB) {
-        combineSpans(
-            inA, inB, [](bool a, bool b) { return a && b; }, spans);
-        return !(found = !spans.empty());
-    });
-    return found;
+    return !areApart(a, b) && hasPixel(a, b, [](bool inA, bool inB) { return inA && inB; });
 }
 
 // ---- Scan conversion
@@ -224,7 +312,7 @@ void DrunScanConverter::addLine(const Point& from, const Point& to) {
         return;
     }
     bool down = from.y < to.y;
-    Line line{down ? from : to, down ? to : from, from.y == to.y ? 0 : down ? 1 : -1, 0, 0};
+    Line line{down ? from : to, down ? to : from, int32_t(down) - int32_t(from.y > to.y), 0, 0};
     // A line that ends where a row begins doesn't reach into that row.
     line.firstRow = std::max(toPixel(std::floor(line.top.y)), m_firstRow);
     line.lastRow = std::min(toPixel(std::ceil(line.bottom.y)) - 1, m_lastRow);
@@ -249,25 +337,10 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd, ePixelCoverage coverage)
     if (!m_finite)
         return dizShapeEmpty();
     Rect rect;
-    if (coverage == eTouchedPixels && isRectangle(rect)) {
-        // However thin, it covers a pixel in each direction.
-        int32_t left = toPixel(std::floor(rect.x)), top = toPixel(std::floor(rect.y));
-        int32_t right = toPixel(std::ceil(rect.x + rect.width)), bottom = toPixel(std::ceil(rect.y + rect.height));
-        if (left == farthest || top == farthest || right == -farthest || bottom == -farthest)
-            return dizShapeEmpty();
-        return dizShapeFromRect(left, top, std::max(right, left + 1), std::max(bottom, top + 1));
-    }
+    if (coverage == eTouchedPixels && isRectangle(rect))
+        return shapeTouchedBy(rect);
 
-    struct Span {
-        int32_t begin, end;
-    };
-    struct Crossing {
-        double x;
-        int32_t winding;
-    };
-    std::vector<Span> spans;
-    std::vector<Crossing> crossings;
-    std::vector<int32_t> xs;
+    ShapeRowScanner scanner(evenOdd, coverage);
     std::vector<const Line*> active;
     std::sort(m_lines.begin(), m_lines.end(), [](const Line& a, const Line& b) { return a.firstRow < b.firstRow; });
     DrunShapeBuilder builder;
@@ -281,57 +354,14 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd, ePixelCoverage coverage)
         while (next < m_lines.size() && m_lines[next].firstRow == row)
             active.push_back(&m_lines[next++]);
 
-        spans.clear();
-        crossings.clear();
-        int32_t unchanged = next < m_lines.size() ? m_lines[next].firstRow - 1 : farthest; // last row that is the same
+        // Rows that equal this one are skipped.
+        int32_t lastEqual = next < m_lines.size() ? m_lines[next].firstRow - 1 : farthest;
         for (const Line* line : active) {
-            const Point &a = line->top, &b = line->bottom;
-            double slope = line->winding ? (b.x - a.x) / (b.y - a.y) : 0;
-            auto at = [&](double y) { return y <= a.y ? a.x : y >= b.y ? b.x : a.x + (y - a.y) * slope; };
-            // Where the line itself runs in this row.
-            double from = line->winding ? at(row) : a.x, to = line->winding ? at(row + 1) : b.x;
-            int32_t begin = toPixel(std::floor(std::min(from, to))), end = toPixel(std::ceil(std::max(from, to)));
-            if (begin < end && coverage == eTouchedPixels)
-                spans.push_back({begin, end});
-            double middle = row + 0.5;
-            if (a.y <= middle && middle < b.y)
-                crossings.push_back({at(middle), line->winding});
-            bool upright = a.x == b.x && line->winding;
-            bool whole = a.y <= row && b.y >= row + 1;
-            if (!upright || !whole)
-                unchanged = row;
-            else
-                unchanged = std::min(unchanged, int32_t(std::min(std::floor(b.y), double(farthest))) - 1);
+            scanner.addLine(row, line->top, line->bottom, line->winding);
+            lastEqual = std::min(lastEqual, lastEqualRow(row, line->top, line->bottom));
         }
-        // What is inside at the row's middle.
-        std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) { return a.x < b.x; });
-        int32_t winding = 0;
-        for (size_t i = 0; i + 1 < crossings.size(); ++i) {
-            winding += crossings[i].winding;
-            if (!(evenOdd ? winding & 1 : winding))
-                continue;
-            double left = crossings[i].x, right = crossings[i + 1].x;
-            if (coverage == eTouchedPixels) {
-                int32_t begin = toPixel(std::floor(left));
-                spans.push_back({begin, std::max(begin + 1, toPixel(std::ceil(right)))});
-            } else if (Span span{toPixel(std::ceil(left - 0.5)), toPixel(std::ceil(right - 0.5))};
-                       span.begin < span.end) {
-                spans.push_back(span);
-            }
-        }
-
-        std::sort(spans.begin(), spans.end(), [](const Span& a, const Span& b) { return a.begin < b.begin; });
-        xs.clear();
-        for (const Span& span : spans) {
-            if (!xs.empty() && span.begin <= xs.back()) {
-                xs.back() = std::max(xs.back(), span.end);
-            } else {
-                xs.push_back(span.begin);
-                xs.push_back(span.end);
-            }
-        }
-        builder.addBand(row, xs);
-        row = std::max(unchanged, row) + 1;
+        builder.addBand(row, scanner.finishRow());
+        row = std::max(lastEqual, row) + 1;
         std::erase_if(active, [row](const Line* line) { return line->lastRow < row; });
     }
     return builder.finish(row);

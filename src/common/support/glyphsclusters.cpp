@@ -51,8 +51,13 @@ bool readSpec(const char*& next, long& units, long& glyphs) {
 CIndicesGlyph readGlyph(const char*& next) {
     CIndicesGlyph glyph;
     const char* at = next;
-    // Whether there is another field.
-    auto endField = [&] { return *at == ',' ? ++at, true : false; };
+    // Steps over the comma and tells whether another field follows.
+    auto endField = [&] {
+        if (*at != ',')
+            return false;
+        ++at;
+        return true;
+    };
     auto readLength = [&](std::optional<float>& length) {
         char* end;
         double value = dizStrtod(at, &end);

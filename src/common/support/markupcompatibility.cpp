@@ -56,10 +56,12 @@ void DizMarkupCompatibility::readControlAttribute(DizName localName, const char*
         for (DizName name : readPrefixes(value))
             if (!isUnderstood(name))
                 throwError(errNamespace, name->text);
+    } else if (localName == names.processContent) {
+        readQualifiedNames(value, context.processContent);
+    } else if (localName == names.preserveElements) {
+        readQualifiedNames(value, context.preserveElements);
     } else {
-        readQualifiedNames(value, localName == names.processContent     ? context.processContent
-                                  : localName == names.preserveElements ? context.preserveElements
-                                                                        : context.preserveAttributes);
+        readQualifiedNames(value, context.preserveAttributes);
     }
 }
 

@@ -1,5 +1,7 @@
 #include "common/support/xmlparser.h"
 
+#include "common/support/xmlattributes.h"
+
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
@@ -18,9 +20,8 @@ constexpr char separator = '|'; // between namespace and local name; a local nam
 constexpr int32_t firstBlockSize = 32768, largestBlockSize = 1 << 28;
 
 bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
-    static const DizName xml = dizInternName("http://www.w3.org/XML/1998/namespace"), space = dizInternName("space"),
-                         lang = dizInternName("lang");
-    return attribute.namespaceUri == xml && (attribute.localName == space || attribute.localName == lang);
+    static const DizName space = dizInternName("space"), lang = dizInternName("lang");
+    return attribute.namespaceUri == xmlNamespace() && (attribute.localName == space || attribute.localName == lang);
 }
 
 // Less than a whole block only at the end of the stream.

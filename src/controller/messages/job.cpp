@@ -18,7 +18,7 @@ void CJob::addContext(const CClassID& filterID, const shared_ptr<IFilterContext>
 }
 
 int32_t CJob::run(uint32_t maxPasses) {
-    int32_t result = -1;
+    int32_t result = IRunnable::stepFailed;
     std::vector<Entry> finished;
     Next next = Next::goOn;
     for (uint32_t pass = 0; next == Next::goOn && !m_active.empty() && !(maxPasses && pass > maxPasses); ++pass)
@@ -27,16 +27,16 @@ int32_t CJob::run(uint32_t maxPasses) {
 
     for (const Entry& entry : finished)
         entry.context->finish(result);
-    if (result == -1)
+    if (result == IRunnable::stepFailed)
         for (const Entry& entry : m_active)
-            entry.context->finish(-1);
+            entry.context->finish(result);
     return result;
 }
 
 // Moves the index on, or the entry to those that have finished.
 CJob::Next CJob::step(size_t& index, int32_t& result, std::vector<Entry>& finished) {
     Entry entry = m_active[index];
-    result = -1;
+    result = IRunnable::stepFailed;
     shared_ptr<IRunnable> runnable = entry.context->getRunnable();
     if (!runnable)
         return Next::end;
@@ -54,31 +54,31 @@ CJob::Next CJob::step(size_t& index, int32_t& result, std::vector<Entry>& finish
     } catch (const CEDLError& error) {
         m_hasError = true;
         m_error = error;
-        endedBy(entry);
+        m_last = entry;
         return Next::end;
     } catch (const std::bad_alloc&) {
         m_status = errOutOfMemory;
         m_hasError = true;
         m_error = CEDLError(errOutOfMemory, "controller/job", __LINE__);
-        endedBy(entry);
+        m_last = entry;
         return Next::end;
     } catch (...) {
         m_status = errUndefined;
-        endedBy(entry);
+        m_last = entry;
         return Next::end;
     }
 
     result = stepResult;
     if (stopAfterwards) {
-        endedBy(entry);
+        m_last = entry;
         return Next::end;
     }
-    if (result == -1) {
-        endedBy(entry);
+    if (result == IRunnable::stepFailed) {
+        m_last = entry;
         m_status = entry.context->getErrorCode();
         return Next::end;
     }
-    if (result == 0) {
+    if (result == IRunnable::stepFinished) {
         finished.push_back(entry);
         m_active.erase(m_active.begin() + ptrdiff_t(index));
     } else {
@@ -86,8 +86,6 @@ CJob::Next CJob::step(size_t& index, int32_t& result, std::vector<Entry>& finish
     }
     return Next::goOn;
 }
-
-void CJob::endedBy(const Entry& entry) { m_last = entry; }
 
 int32_t CJob::getStatus(CClassID* filterID) const {
     if (filterID)

@@ -14,7 +14,9 @@ class ISession;
 
 class IRunnable : public virtual IEDLObject {
 public:
-    // One step: 0 finished, -1 failed, anything else when there is more to do.
+    static constexpr int32_t stepFinished = 0, stepFailed = -1;
+
+    // Takes one step. Any other result than these two means that there is more to do.
     virtual int32_t run() = 0;
 };
 
@@ -43,7 +45,7 @@ public:
     void addContext(const CClassID& filterID, const shared_ptr<IFilterContext>& context);
 
     // To the end; false when it fails.
-    bool execute() { return run(0) != -1; }
+    bool execute() { return run(0) != IRunnable::stepFailed; }
     // One pass more than maxPasses, or until all is done with 0. The result of the last step, -1 for a failure.
     int32_t run(uint32_t maxPasses);
     void abort() { m_abortRequested = true; }
@@ -60,7 +62,6 @@ private:
     };
     enum class Next { goOn, end };
     Next step(size_t& index, int32_t& result, std::vector<Entry>& finished);
-    void endedBy(const Entry& entry);
 
     const shared_ptr<ISession> m_session;
     platform::named_signal m_abortSignal;

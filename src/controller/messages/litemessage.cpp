@@ -10,13 +10,7 @@ namespace DIZ {
 
 namespace {
 
-template<class T> shared_ptr<IEDLObject> createLiteMessage(CClassParams* params, IEDLClassFactory*) {
-    shared_ptr<IEDLObject> message = new CRCObjectSingle<T>;
-    if (params)
-        message->init(params);
-    return message;
-}
-template<class T> constexpr CClassRow row{T::classID, createLiteMessage<T>};
+template<class T> constexpr CClassRow row{T::classID, createInitializedClass<T>};
 
 constexpr CClassRow messageClasses[] = {
     row<CEDLConsumerEventJobTkProcess>,
@@ -69,7 +63,7 @@ void CLiteMessageHandler::postMessage(const shared_ptr<CLiteMessage>& message) {
         dizDebugMessage(function, "clitemessagehandler: NULL message given");
         return;
     }
-    if (message->getState() == 0) {
+    if (message->getState() == CLiteMessage::uninitialised) {
         dizDebugMessage(function, "clitemessagehandler: message not initialised");
         return;
     }
@@ -78,8 +72,8 @@ void CLiteMessageHandler::postMessage(const shared_ptr<CLiteMessage>& message) {
         message->setUserData(each.context);
         try {
             int32_t answer = each.callback(*message);
-            message->setState(3);
-            if (answer == 1)
+            message->setState(CLiteMessage::delivered);
+            if (answer == messageHandled)
                 break;
         } catch (...) {
             dizDebugMessage(function, "clitemessagehandler: exception occured in client callback");

@@ -14,22 +14,23 @@ class ISession;
 
 class CLiteMessage : public IEDLObject {
 public:
+    enum State { uninitialised = 0, initialised = 1, delivered = 3 };
+
     int32_t getType() const { return int32_t(getClassID().words[3]); }
     // The context of the subscriber who is being called.
     void* getUserData() const { return m_userData; }
     void setUserData(void* userData) { m_userData = userData; }
-    // 0 not initialised, 1 initialised, 3 delivered.
-    int32_t getState() const { return m_state; }
-    void setState(int32_t state) { m_state = state; }
+    State getState() const { return m_state; }
+    void setState(State state) { m_state = state; }
 
     // Messages without fields of their own take any record.
     bool init(CClassParams*) override {
-        m_state = 1;
+        m_state = initialised;
         return true;
     }
 
 private:
-    int32_t m_state = 0;
+    State m_state = uninitialised;
     void* m_userData = nullptr;
 };
 
@@ -45,7 +46,7 @@ public:
     bool init(CClassParams* params) override {
         auto* given = dynamic_cast<Params*>(params);
         static_cast<Params&>(*this) = given ? *given : Params();
-        this->setState(given ? 1 : 0);
+        this->setState(given ? CLiteMessage::initialised : CLiteMessage::uninitialised);
         return given;
     }
 };

@@ -52,8 +52,7 @@ shared_ptr<CMessageResponse> CMessage::getResponse() const {
 // Parameters whose value holds a '<' stay as they are, so nothing is substituted twice.
 CEDLWString CParametricTextMessage::getText() const {
     CEDLWString text = m_text;
-    size_t start = 0;
-    while ((start = text.find(u'<', start)) != text.npos) {
+    for (size_t start = text.find(u'<'); start != text.npos; start = text.find(u'<', start)) {
         size_t end = text.find(u'>', start);
         if (end == text.npos)
             break;

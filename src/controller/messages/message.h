@@ -17,6 +17,9 @@ class CMessageResponse;
 // The ID of the class behind a message type.
 constexpr CClassID messageClassID(uint32_t type) { return {0x75f3370a, 0xb3e14251, 0xaa7efe94, type}; }
 
+// What a subscriber's callback returns when nobody else need see the message.
+constexpr int32_t messageHandled = 1;
+
 struct CMessageClassParams : CClassParams {
     CMessageClassParams();
     ~CMessageClassParams() override;
@@ -51,8 +54,8 @@ public:
     const CClassID& getSourceID() const { return m_sourceID; }
     int32_t getMessageID() const { return m_messageID; } // counts from 1 in a process
     bool requiresResponse() const { return m_requiresResponse; }
-    int32_t getState() const { return m_state; }
-    void setState(int32_t state) { m_state = state; }
+    State getState() const { return m_state; }
+    void setState(State state) { m_state = state; }
 
     // Responses form a chain. Another thread may add them while the poster waits.
     void addResponse(const shared_ptr<CMessageResponse>& response);
@@ -63,7 +66,7 @@ private:
     int32_t m_severity = 0;
     CClassID m_sourceID;
     bool m_requiresResponse = false;
-    std::atomic<int32_t> m_state{uninitialised};
+    std::atomic<State> m_state{uninitialised};
     const int32_t m_messageID;
     mutable std::mutex m_responseLock;
     shared_ptr<CMessageResponse> m_response;

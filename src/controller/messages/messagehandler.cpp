@@ -8,27 +8,15 @@
 
 namespace DIZ {
 
-namespace {
-
-// A message whose record is refused stays uninitialised, and so can't be posted.
-template<class T> shared_ptr<IEDLObject> createMessageClass(CClassParams* params, IEDLClassFactory*) {
-    shared_ptr<IEDLObject> message = new CRCObjectSingle<T>;
-    if (params)
-        message->init(params);
-    return message;
-}
-
-} // namespace
-
 bool CMessageHandler::attachSession(ISession* session) {
     m_session = session;
     bool registered = true;
-    registered &= registerMessageType(1, createMessageClass<CMessage>);
-    registered &= registerMessageType(2, createMessageClass<CTextMessage>);
-    registered &= registerMessageType(3, createMessageClass<CParametricTextMessage>);
-    registered &= registerMessageType(4, createMessageClass<CTimestampedMessage>);
-    registered &= registerMessageType(5, createMessageClass<CDiagnosticMessage>);
-    registered &= registerMessageType(6, createMessageClass<CMessageResponse>);
+    registered &= registerMessageType(1, createInitializedClass<CMessage>);
+    registered &= registerMessageType(2, createInitializedClass<CTextMessage>);
+    registered &= registerMessageType(3, createInitializedClass<CParametricTextMessage>);
+    registered &= registerMessageType(4, createInitializedClass<CTimestampedMessage>);
+    registered &= registerMessageType(5, createInitializedClass<CDiagnosticMessage>);
+    registered &= registerMessageType(6, createInitializedClass<CMessageResponse>);
     return registered;
 }
 
@@ -113,7 +101,7 @@ void CMessageHandler::dispatch(CMessage& message) {
             (each->severity && each->severity != message.getSeverity()))
             continue;
         delivered = true;
-        bool handled = each->callback(each->subscriberID, message) == 1;
+        bool handled = each->callback(each->subscriberID, message) == messageHandled;
         if (handled || message.getState() == CMessage::finished) {
             if (!message.requiresResponse())
                 message.setState(CMessage::finished);

@@ -1,13 +1,14 @@
 #include "controller/messages/threadpool.h"
 
 #include "controller/edlerror.h"
-#include "platform/event.h"
 #include "platform/thread.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <latch>
 #include <stdlib.h>
+#include <thread>
 
 using namespace DIZ;
 
@@ -49,17 +50,17 @@ TEST(ThreadPool, runsAllThatIsQueuedBeforeItEnds) {
 
 TEST(ThreadPool, takesUrgentItemsFirst) {
     std::string order;
-    platform::event start(true);
+    std::latch start(1);
     {
         auto pool = CThreadPool::create(1);
         pool->addWorkItem(item([&] { start.wait(); }), false);
         while (pool->getThreadCount() == 0)
-            platform::yield_thread();
+            std::this_thread::yield();
         for (char name : {'a', 'b', 'c'})
             pool->addWorkItem(item([&order, name] { order += name; }), false);
         // Behind the waiting item, or before it when the worker is slow to take that.
         pool->addWorkItem(item([&order] { order += '!'; }), true);
-        start.set();
+        start.count_down();
     }
     EXPECT_EQ(order, "!abc");
 }

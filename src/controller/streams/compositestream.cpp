@@ -52,11 +52,6 @@ void CCompositeStream::close() {
         m_streams[m_current]->close();
 }
 
-uint8_t CCompositeStream::getByte() {
-    uint8_t byte = 0;
-    return read(&byte, 1) == 1 ? byte : 0;
-}
-
 int32_t CCompositeStream::read(void* buffer, int32_t count) {
     if (!m_open || count < 0)
         return -1;

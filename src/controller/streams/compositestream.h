@@ -24,7 +24,6 @@ public:
     void close() override;
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override;
     int32_t read(void* buffer, int32_t count) override;
     bool isAtEnd() override;
 

@@ -32,6 +32,11 @@ void IRAStream::seekOrThrow(int64_t position) {
 
 // IInputStream
 
+uint8_t IInputStream::getByte() {
+    uint8_t byte = 0;
+    return read(&byte, 1) == 1 ? byte : 0;
+}
+
 int64_t IInputStream::skip(int64_t count) {
     char buffer[1024];
     int64_t skipped = 0;
@@ -93,7 +98,7 @@ bool IInputStream::hash(uint64_t& state) {
     if (!tryOpen())
         return false;
     state = 0;
-    hashBytes("edlstream", 9, state);
+    hashText("edlstream", state);
     uint8_t buffer[4096];
     while (int64_t count = fill(*this, buffer, sizeof buffer)) {
         if (count < 0)
@@ -133,8 +138,10 @@ template<class Container> bool readAll(const shared_ptr<IInputStream>& stream, C
         do {
             if (size > INT32_MAX - growth)
                 return false;
-            if (capacity - size < growth)
-                setSize(out, capacity = size + std::max(growth, size / 2));
+            if (capacity - size < growth) {
+                capacity = size + std::max(growth, size / 2);
+                setSize(out, capacity);
+            }
             got = fill(*stream, out.data() + size, growth);
             size += uint32_t(std::max<int64_t>(got, 0));
         } while (got > 0);
@@ -224,7 +231,8 @@ int32_t writeFormattedList(IOutputStream& stream, const char* format, va_list ar
     char* text = buffer;
     int32_t length = dizVsnprintf(buffer, sizeof buffer, format, arguments);
     if (length >= int32_t(sizeof buffer)) {
-        heap.reset(text = new char[size_t(length) + 1]);
+        heap = std::make_unique_for_overwrite<char[]>(size_t(length) + 1);
+        text = heap.get();
         dizVsnprintf(text, size_t(length) + 1, format, again);
     }
     va_end(again);
@@ -262,11 +270,22 @@ shared_ptr<IRAInputStream> IInputStream::createRandomAccess(IEDLClassFactory* fa
     return session->getTempStore()->createReaderFromStream(source);
 }
 
-shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory) {
+shared_ptr<IInputStream> cloneInputStream(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory) {
     shared_ptr<IEDLObject> copy;
-    if (!source || !factory || !source->clone(copy, factory) || !copy)
+    if (!source || !factory || !source->clone(copy, factory))
+        return nullptr;
+    return dynamicCast<IInputStream>(copy);
+}
+
+shared_ptr<IInputStream> cloneInputStreamOrThrow(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory) {
+    auto stream = cloneInputStream(source, factory);
+    if (!stream)
         throwError(errUndefined);
-    auto stream = dynamicCast<IRAInputStream>(copy);
+    return stream;
+}
+
+shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory) {
+    auto stream = dynamicCast<IRAInputStream>(cloneInputStream(source, factory));
     if (!stream)
         throwError(errUndefined);
     return stream;

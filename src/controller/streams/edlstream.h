@@ -51,8 +51,8 @@ public:
 
 class IInputStream : public virtual IEDLStream, public virtual IDOMHashable {
 public:
-    // What it gives when no byte is left depends on the class.
-    virtual uint8_t getByte() = 0;
+    // Reads one byte. When none is left the result is 0, though some classes give 255 and others throw errIO.
+    virtual uint8_t getByte();
     // Up to count bytes: 0 at the end, -1 for a failure.
     virtual int32_t read(void* buffer, int32_t count) = 0;
     virtual bool isAtEnd() = 0;
@@ -156,7 +156,10 @@ class IRAInputOutputStream : public virtual IRAInputStream, public virtual IRAOu
 class IInputPushbackStream : public virtual IInputStream, public virtual IPushbackStream {};
 class IRAInputPushbackStream : public virtual IRAInputStream, public virtual IInputPushbackStream {};
 
-// An independent reader of the same data; throws errUndefined where there can be none.
+// These make an independent, closed reader of the same data. Where there can be none, the first returns null and the
+// others throw errUndefined.
+shared_ptr<IInputStream> cloneInputStream(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory);
+shared_ptr<IInputStream> cloneInputStreamOrThrow(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory);
 shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory);
 
 } // namespace DIZ

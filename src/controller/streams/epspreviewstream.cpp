@@ -12,25 +12,15 @@ namespace {
 constexpr uint8_t magic[4] = {0xC5, 0xD0, 0xD3, 0xC6};
 constexpr int64_t unknownLength = INT64_MAX;
 
-class CEpsPreviewInputStream : public CSourceInputStream {
+class CEpsPreviewInputStream : public CSourceFilterStream {
 public:
-    explicit CEpsPreviewInputStream(const CEpsPreviewInputStreamParams& params) : m_openSource(params.openSource) {
-        if (!params.source)
-            throwError(errBadArguments);
-        m_source = params.source;
-    }
-    ~CEpsPreviewInputStream() override {
-        if (m_open)
-            closeQuietly(*this);
-    }
+    explicit CEpsPreviewInputStream(const CEpsPreviewInputStreamParams& params)
+        : CSourceFilterStream(params.source, params.openSource) {}
 
     const CClassID& getClassID() const override { return CEpsPreviewInputStreamParams::classID; }
 
     void open() override {
-        if (m_open)
-            throwError(errOpenForRead, "Stream is already open");
-        if (m_openSource)
-            m_source->open();
+        openSource();
         try {
             findPostScript();
         } catch (...) {
@@ -40,21 +30,9 @@ public:
         }
         m_open = true;
     }
-    void close() override {
-        if (!m_open)
-            throwError(errIO, "Attempting to close EPS input stream that hasn't been opened");
-        m_open = false;
-        if (m_openSource)
-            m_source->close();
-    }
+    void close() override { closeSource("Attempting to close EPS input stream that hasn't been opened"); }
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte;
-        if (read(&byte, 1) != 1)
-            throwError(errIO);
-        return byte;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_open || count < 0)
             return -1;
@@ -128,8 +106,6 @@ protected:
     // Without a header.
     virtual int64_t remainingLength() { return unknownLength; }
 
-    bool m_openSource;
-    bool m_open = false;
     int64_t m_position = 0; // in the PostScript
     int64_t m_length = 0;   // of the PostScript; unknownLength until the source ends
     int64_t m_offset = 0;   // of the PostScript from the base
@@ -177,8 +153,6 @@ shared_ptr<IEDLObject> CEpsPreviewInputStreamParams::create(CClassParams* params
 
 shared_ptr<IInputStream> IInputStream::createEpsPreviewStream(IEDLClassFactory* factory,
                                                               const shared_ptr<IInputStream>& source, bool openSource) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CEpsPreviewInputStreamParams params;
     params.source = source;
     params.openSource = openSource;

@@ -265,8 +265,6 @@ shared_ptr<IEDLObject> COutputFileStreamParams::create(CClassParams* params, IED
 }
 
 shared_ptr<IRAInputStream> IInputStream::createFromFile(IEDLClassFactory* factory, const CEDLString& path) {
-    if (!factory)
-        throwError(errBadArguments);
     CFileStreamParams params;
     params.path = path;
     return makeStreamOrThrow<IRAInputStream>(factory, params, "Failed to allocate input stream");
@@ -278,8 +276,6 @@ shared_ptr<IRAInputStream> IInputStream::createFromFile(IEDLClassFactory* factor
 
 shared_ptr<IRAOutputStream> IOutputStream::createToFile(IEDLClassFactory* factory, const CEDLString& path,
                                                         bool append) {
-    if (!factory)
-        throwError(errBadArguments);
     COutputFileStreamParams params;
     params.path = path;
     params.append = append;

@@ -23,8 +23,7 @@ public:
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CFlateInputStreamParams params = m_params;
         params.source = m_source;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     shared_ptr<IInputStream> getZlibSource(IEDLClassFactory* factory) const {
@@ -147,8 +146,6 @@ shared_ptr<IEDLObject> CFlateInputStreamParams::create(CClassParams* params, IED
 
 shared_ptr<IInputStream> IInputStream::createFlateDecoder(IEDLClassFactory* factory,
                                                           const shared_ptr<IInputStream>& source, bool raw) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CFlateInputStreamParams params;
     params.source = source;
     params.raw = raw;

@@ -22,9 +22,7 @@ public:
         if (!factory)
             return false;
         CLz4InputStreamParams params;
-        params.source = cloneInputStream(m_source, factory);
-        if (!params.source)
-            throwError(errUndefined);
+        params.source = cloneInputStreamOrThrow(m_source, factory);
         copy = makeStream<IEDLObject>(factory, params);
         return bool(copy);
     }
@@ -50,10 +48,6 @@ public:
     }
     int64_t tell() override { return m_position; }
 
-    uint8_t getByte() override {
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!isOpen() || count < 0)
             return -1;
@@ -100,7 +94,7 @@ private:
                 return got ? -1 : 0;
             got += n;
         }
-        uint32_t length = dizReadUInt32(word, 0);
+        uint32_t length = dizReadUInt32(word, dizBigEndian);
         if (length > uint32_t(compressedLimit) || !m_source->completeRead(m_compressed.data(), int32_t(length)))
             return -1;
         int n = LZ4_decompress_safe(reinterpret_cast<const char*>(m_compressed.data()), reinterpret_cast<char*>(block),
@@ -189,7 +183,7 @@ private:
                                           size, compressedLimit);
         if (length <= 0)
             return false;
-        dizWriteUInt32(output, uint32_t(length), 0);
+        dizWriteUInt32(output, uint32_t(length), dizBigEndian);
         return m_target->completeWrite(output, 4 + length);
     }
 
@@ -212,8 +206,6 @@ shared_ptr<IEDLObject> CLz4OutputStreamParams::create(CClassParams* params, IEDL
 
 shared_ptr<IInputStream> IInputStream::createLz4Decoder(IEDLClassFactory* factory,
                                                         const shared_ptr<IInputStream>& source) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CLz4InputStreamParams params;
     params.source = source;
     return makeStreamOrThrow<IInputStream>(factory, params, "Failed to allocate input stream");

@@ -113,8 +113,7 @@ public:
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CIORAMemoryStreamClassParams params;
         params.data = m_data;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     bool isOpen() override { return true; }

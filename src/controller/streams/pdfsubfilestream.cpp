@@ -47,8 +47,7 @@ public:
         params.start = m_start;
         params.length = m_length;
         params.lengthTrusted = true;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     bool isOpen() override { return m_open; }

@@ -106,8 +106,7 @@ public:
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CPredictInputStreamParams params = m_params;
         params.source = m_source;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     void open() override {
@@ -140,8 +139,7 @@ public:
             ++m_delivered;
             return m_row.get()[m_next++];
         }
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
+        return IInputStream::getByte();
     }
     int32_t read(void* buffer, int32_t count) override {
         if (!buffer)
@@ -225,8 +223,6 @@ shared_ptr<IEDLObject> CPredictInputStreamParams::create(CClassParams* params, I
 shared_ptr<IInputStream> IInputStream::createPredictor(IEDLClassFactory* factory,
                                                        const shared_ptr<IInputStream>& source, uint8_t predictor,
                                                        uint8_t colors, uint8_t bitsPerComponent, int32_t columns) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CPredictInputStreamParams params;
     params.source = source;
     params.predictor = predictor;

@@ -8,7 +8,7 @@ namespace DIZ {
 namespace {
 
 // Opening and closing go to the source and leave pushed-back bytes alone.
-class CPushbackInputStream : public CSourceInputStream, public virtual IInputPushbackStream {
+class CPushbackInputStream : public CStrictSourceInputStream, public virtual IInputPushbackStream {
 public:
     CPushbackInputStream(const CPushbackInputStreamParams& params, IEDLClassFactory* factory) {
         if (!params.source)
@@ -24,20 +24,13 @@ public:
         CPushbackInputStreamParams params;
         params.source = m_source;
         params.cloneSource = true;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     void open() override { m_source->open(); }
     void close() override { m_source->close(); }
     int64_t tell() override { return std::max<int64_t>(m_source->tell() - int64_t(m_pushedBack.size()), -1); }
 
-    uint8_t getByte() override {
-        uint8_t byte;
-        if (read(&byte, 1) != 1)
-            throwError(errIO);
-        return byte;
-    }
     // Gives the whole count unless the source ends or fails.
     int32_t read(void* buffer, int32_t count) override {
         if (count < 0 || !buffer)
@@ -113,8 +106,6 @@ shared_ptr<IEDLObject> CPushbackInputStreamParams::create(CClassParams* params, 
 
 shared_ptr<IInputPushbackStream>
 IInputStream::createPushback(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source, bool cloneSource) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CPushbackInputStreamParams params;
     params.source = source;
     params.cloneSource = cloneSource;

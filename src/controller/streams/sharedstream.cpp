@@ -95,10 +95,6 @@ public:
     }
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_open || count < 0 || !buffer)
             return -1;

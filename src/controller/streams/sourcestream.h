@@ -12,21 +12,26 @@ template<class Params> const Params& paramsAs(CClassParams* params) {
     return given ? *given : none;
 }
 
-// What the factory makes from the record; a class it doesn't know is errOutOfMemory with the text.
+// Has the factory make a stream from the record. A missing factory or source is errBadArguments, and a class that the
+// factory doesn't know is errOutOfMemory with the given text.
 template<class T, class Params>
 shared_ptr<T> makeStreamOrThrow(IEDLClassFactory* factory, Params& params, const char* text) {
+    if (!factory)
+        throwError(errBadArguments);
+    if constexpr (requires { params.source; }) {
+        if (!params.source)
+            throwError(errBadArguments);
+    }
     shared_ptr<T> stream = makeStream<T>(factory, params);
     if (!stream)
         throwError(errOutOfMemory, text);
     return stream;
 }
 
-// Null where there can be no copy.
-inline shared_ptr<IInputStream> cloneInputStream(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!source || !factory || !source->clone(copy, factory))
-        return nullptr;
-    return dynamicCast<IInputStream>(copy);
+// Completes a stream's clone operation: the copy is what the factory makes from the record.
+template<class Params> bool cloneFromRecord(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory, Params& params) {
+    copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
+    return bool(copy);
 }
 
 // For destructors.
@@ -47,6 +52,49 @@ public:
 
 protected:
     shared_ptr<IInputStream> m_source;
+};
+
+// The base of the streams that parsers read byte by byte, for whom a missing byte is errIO.
+class CStrictSourceInputStream : public CSourceInputStream {
+public:
+    uint8_t getByte() override {
+        uint8_t byte;
+        if (read(&byte, 1) != 1)
+            throwError(errIO);
+        return byte;
+    }
+};
+
+// The base of the filters that either open and close their source with themselves, or read on in one that is open.
+class CSourceFilterStream : public CStrictSourceInputStream {
+public:
+    CSourceFilterStream(const shared_ptr<IInputStream>& source, bool openSource) : m_openSource(openSource) {
+        if (!source)
+            throwError(errBadArguments);
+        m_source = source;
+    }
+    ~CSourceFilterStream() override {
+        if (m_open && m_openSource)
+            closeQuietly(*m_source);
+    }
+
+protected:
+    void openSource() {
+        if (m_open)
+            throwError(errOpenForRead, "Stream is already open");
+        if (m_openSource)
+            m_source->open();
+    }
+    void closeSource(const char* textIfClosed) {
+        if (!m_open)
+            throwError(errIO, textIfClosed);
+        m_open = false;
+        if (m_openSource)
+            m_source->close();
+    }
+
+    const bool m_openSource;
+    bool m_open = false;
 };
 
 } // namespace DIZ

@@ -5,15 +5,13 @@ namespace DIZ {
 
 namespace {
 
-class CSubfileInputStream : public CSourceInputStream {
+class CSubfileInputStream : public CStrictSourceInputStream {
 public:
     CSubfileInputStream(const CSubfileInputStreamParams& params, IEDLClassFactory* factory)
         : m_start(params.offset), m_length(std::min(params.length, INT64_MAX - std::max<int64_t>(params.offset, 0))) {
         if (!params.source || params.offset < 0 || params.length < 0)
             throwError(errBadArguments);
-        m_source = cloneInputStream(params.source, factory);
-        if (!m_source)
-            throwError(errUndefined);
+        m_source = cloneInputStreamOrThrow(params.source, factory);
     }
     ~CSubfileInputStream() override { closeQuietly(*m_source); }
 
@@ -23,8 +21,7 @@ public:
         params.source = m_source;
         params.offset = m_start;
         params.length = m_length;
-        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, params);
     }
 
     void open() override {
@@ -42,12 +39,6 @@ public:
     }
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte;
-        if (read(&byte, 1) != 1)
-            throwError(errIO);
-        return byte;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_open || count < 0)
             return -1;

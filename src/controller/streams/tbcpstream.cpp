@@ -10,45 +10,22 @@ namespace {
 constexpr uint8_t escape = 0x01;
 constexpr uint8_t quoting = 0x40;
 
-class CTbcpInputStream : public CSourceInputStream {
+class CTbcpInputStream : public CSourceFilterStream {
 public:
-    explicit CTbcpInputStream(const CTbcpInputStreamParams& params) : m_openSource(params.openSource) {
-        if (!params.source)
-            throwError(errBadArguments);
-        m_source = params.source;
-    }
-    ~CTbcpInputStream() override {
-        if (m_open)
-            closeQuietly(*this);
-    }
+    explicit CTbcpInputStream(const CTbcpInputStreamParams& params)
+        : CSourceFilterStream(params.source, params.openSource) {}
 
     const CClassID& getClassID() const override { return CTbcpInputStreamParams::classID; }
 
     void open() override {
-        if (m_open)
-            throwError(errOpenForRead, "Stream is already open");
-        if (m_openSource)
-            m_source->open();
+        openSource();
         m_open = true;
         m_atEnd = m_escaped = false;
         m_position = 0;
     }
-    void close() override {
-        if (!m_open)
-            throwError(errIO, "Attempting to close TBCP input stream that hasn't been opened");
-        m_open = false;
-        m_position = -1;
-        if (m_openSource)
-            m_source->close();
-    }
+    void close() override { closeSource("Attempting to close TBCP input stream that hasn't been opened"); }
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte;
-        if (read(&byte, 1) != 1)
-            throwError(errIO);
-        return byte;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_open || count < 0 || !buffer)
             return -1;
@@ -87,8 +64,6 @@ private:
         return int32_t(out - bytes);
     }
 
-    bool m_openSource;
-    bool m_open = false;
     bool m_atEnd = false;
     bool m_escaped = false; // the last byte read was the escape
     int64_t m_position = -1;
@@ -102,8 +77,6 @@ shared_ptr<IEDLObject> CTbcpInputStreamParams::create(CClassParams* params, IEDL
 
 shared_ptr<IInputStream> IInputStream::createTbcpDecoder(IEDLClassFactory* factory,
                                                          const shared_ptr<IInputStream>& source, bool openSource) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CTbcpInputStreamParams params;
     params.source = source;
     params.openSource = openSource;

@@ -18,8 +18,12 @@ TempBlocks::Block* TempBlocks::allocate() {
     auto block = std::make_unique<Block>();
     // Others may give memory back, or take the last block that could go, at any time.
     Block* victim = nullptr;
-    while (!reserveMemory() && !(victim = takeVictim()))
+    while (!reserveMemory()) {
+        victim = takeVictim();
+        if (victim)
+            break;
         std::this_thread::yield();
+    }
     if (!victim) {
         block->bytes.reset(new (std::nothrow) uint8_t[m_blockSize]);
         if (!block->bytes) {

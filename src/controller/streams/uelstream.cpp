@@ -11,7 +11,7 @@ namespace {
 constexpr char sequence[] = "\x1b%-12345X";
 constexpr int sequenceLength = sizeof sequence - 1;
 
-class CUelInputStream : public CSourceInputStream {
+class CUelInputStream : public CStrictSourceInputStream {
 public:
     explicit CUelInputStream(const CUelInputStreamParams& params) {
         if (!params.source)
@@ -27,12 +27,6 @@ public:
     void close() override { m_open = false; }
     int64_t tell() override { return m_open ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte;
-        if (read(&byte, 1) != 1)
-            throwError(errIO);
-        return byte;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_open || count < 0 || !buffer)
             return -1;
@@ -139,8 +133,6 @@ shared_ptr<IEDLObject> CUelInputStreamParams::create(CClassParams* params, IEDLC
 
 shared_ptr<IInputStream> IInputStream::createUelFilter(IEDLClassFactory* factory,
                                                        const shared_ptr<IInputStream>& source) {
-    if (!factory || !source)
-        throwError(errBadArguments);
     CUelInputStreamParams params;
     params.source = source;
     return makeStreamOrThrow<IInputStream>(factory, params, "Failed to allocate UEL stream");

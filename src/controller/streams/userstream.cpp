@@ -25,10 +25,6 @@ public:
     void close() override {}
     int64_t tell() override { return m_delivered; }
 
-    uint8_t getByte() override {
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (m_atEnd)
             return 0;
@@ -57,8 +53,7 @@ public:
 
     const CClassID& getClassID() const override { return CRAUserStreamReadParams::classID; }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? makeStream<IEDLObject>(factory, m_params) : nullptr;
-        return bool(copy);
+        return cloneFromRecord(copy, factory, m_params);
     }
 
     bool isOpen() override { return m_params.callback && m_params.length >= 0; }
@@ -70,10 +65,6 @@ public:
     void close() override {}
     int64_t tell() override { return isOpen() ? m_position : -1; }
 
-    uint8_t getByte() override {
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
-    }
     int32_t read(void* buffer, int32_t count) override {
         if (!isOpen() || count < 0)
             return -1;

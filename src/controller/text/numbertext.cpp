@@ -92,8 +92,8 @@ bool dizParseHexColor(const char* text, float& red, float& green, float& blue, f
         return false;
     uint32_t value = 0;
     int digits = 0;
-    for (int digit; digits < 8 && (digit = hexDigit(text[digits])) >= 0; ++digits)
-        value = value << 4 | uint32_t(digit);
+    for (; digits < 8 && hexDigit(text[digits]) >= 0; ++digits)
+        value = value << 4 | uint32_t(hexDigit(text[digits]));
     if (digits != 6 && digits != 8)
         return false;
     red = float(value >> 16 & 0xff) / 255;

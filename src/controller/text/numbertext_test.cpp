@@ -13,8 +13,8 @@ TEST(ByteOrder, bothWaysAtAnyAddress) {
     const uint8_t bytes[] = {0, 0x12, 0x34, 0x56, 0x78, 0x9a, 0xbc, 0xde, 0xf0};
     EXPECT_EQ(dizReadUInt16(bytes + 1, dizLittleEndian), 0x3412);
     EXPECT_EQ(dizReadUInt32(bytes + 1, dizBigEndian), 0x12345678u);
-    EXPECT_EQ(dizReadUInt64(bytes + 1, 7), 0x123456789abcdef0u);
-    for (int32_t order : {dizBigEndian, dizLittleEndian}) {
+    EXPECT_EQ(dizReadUInt64(bytes + 1, dizBigEndian), 0x123456789abcdef0u);
+    for (DizByteOrder order : {dizBigEndian, dizLittleEndian}) {
         uint8_t copy[9] = {};
         dizWriteUInt64(copy + 1, dizReadUInt64(bytes + 1, order), order);
         EXPECT_EQ(std::memcmp(bytes, copy, 9), 0);

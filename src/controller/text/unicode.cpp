@@ -1,5 +1,7 @@
 #include "controller/text/unicode.h"
 
+#include <bit>
+
 namespace {
 
 constexpr char32_t smallestOfLength[5] = {0, 0, 0x80, 0x800, 0x10000};
@@ -10,7 +12,28 @@ int sequenceLength(uint8_t lead) {
         return 1;
     if (lead < 0xc2 || lead > 0xf4)
         return 0;
-    return lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+    return std::countl_one(lead);
+}
+
+uint32_t utf8Length(char32_t c) { return 1u + (c >= 0x80) + (c >= 0x800) + (c >= 0x10000); }
+uint32_t utf16Length(char32_t c) { return c < 0x10000 ? 1 : 2; }
+
+// Without an end, the zero stops every sequence, a cut one too: it is neither a continuation byte nor a surrogate.
+template<auto next, auto otherLength, class Unit> DizUtfMeasure measureText(const Unit* start, const Unit* end) {
+    DizUtfMeasure measure;
+    const Unit* cursor = start;
+    while (cursor != end) {
+        const char32_t c = next(cursor, end);
+        measure.invalid += c == dizNoCodePoint;
+        if (!end && cursor[-1] == 0)
+            break;
+        if (c != dizNoCodePoint) {
+            ++measure.codePoints;
+            measure.otherUnits += otherLength(c);
+        }
+    }
+    measure.consumed = uint64_t(cursor - start);
+    return measure;
 }
 
 // An overlong form or a value that is no character still gives its code point.
@@ -59,7 +82,7 @@ char32_t dizNextUtf16(const char16_t*& cursor, const char16_t* end) {
 DizUtfResult dizPutUtf8(char32_t c, DizUtfOutput<char>& output) {
     if (!dizIsScalarValue(c))
         return DizUtfResult::invalidSequence;
-    const uint32_t length = c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
+    const uint32_t length = utf8Length(c);
     if (output.room < length)
         return DizUtfResult::noRoom;
     constexpr uint8_t marks[5] = {0, 0, 0xc0, 0xe0, 0xf0};
@@ -74,7 +97,7 @@ DizUtfResult dizPutUtf8(char32_t c, DizUtfOutput<char>& output) {
 DizUtfResult dizPutUtf16(char32_t c, DizUtfOutput<char16_t>& output) {
     if (!dizIsScalarValue(c))
         return DizUtfResult::invalidSequence;
-    const uint32_t length = c < 0x10000 ? 1 : 2;
+    const uint32_t length = utf16Length(c);
     if (output.room < length)
         return DizUtfResult::noRoom;
     if (length == 1) {
@@ -89,44 +112,11 @@ DizUtfResult dizPutUtf16(char32_t c, DizUtfOutput<char16_t>& output) {
 }
 
 DizUtfMeasure dizMeasureUtf8(const char* start, const char* end) {
-    DizUtfMeasure measure;
-    const char* cursor = start;
-    while (cursor != end) {
-        // Without an end the zero stops every sequence, a cut one too: it is no continuation byte.
-        const char32_t c = dizNextUtf8(cursor, end);
-        if (c == dizNoCodePoint) {
-            ++measure.invalid;
-            if (!end && cursor[-1] == 0)
-                break;
-            continue;
-        }
-        if (!end && c == 0)
-            break;
-        ++measure.codePoints;
-        measure.otherUnits += c < 0x10000 ? 1 : 2;
-    }
-    measure.consumed = uint64_t(cursor - start);
-    return measure;
+    return measureText<dizNextUtf8, utf16Length>(start, end);
 }
 
 DizUtfMeasure dizMeasureUtf16(const char16_t* start, const char16_t* end) {
-    DizUtfMeasure measure;
-    const char16_t* cursor = start;
-    while (cursor != end) {
-        const char32_t c = dizNextUtf16(cursor, end);
-        if (c == dizNoCodePoint) {
-            ++measure.invalid;
-            if (!end && cursor[-1] == 0)
-                break;
-            continue;
-        }
-        if (!end && c == 0)
-            break;
-        ++measure.codePoints;
-        measure.otherUnits += c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
-    }
-    measure.consumed = uint64_t(cursor - start);
-    return measure;
+    return measureText<dizNextUtf16, utf8Length>(start, end);
 }
 
 DizUtfResult dizUtf8ToUtf16(const char*& cursor, const char* end, DizUtfOutput<char16_t>& output) {

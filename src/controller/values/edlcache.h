@@ -43,10 +43,10 @@ public:
     void insert(uint64_t key, V value, uint64_t cost = 1) {
         Graveyard dead;
         CEDLLock lock(m_lock);
-        if (m_costLimit && cost > m_costLimit)
-            return;
         if (*place(key))
             bury(*place(key), dead);
+        if (m_costLimit && cost > m_costLimit)
+            return;
         take(cost, dead);
         if (m_count > m_buckets.size() && m_buckets.size() < maxBuckets)
             rebuild(m_buckets.size() * 4);
@@ -82,13 +82,6 @@ public:
         Graveyard dead;
         CEDLLock lock(m_lock);
         m_costLimit = costLimit;
-        while (m_oldest && isOver(0, 0))
-            bury(m_oldest, dead);
-    }
-    void setCountLimit(uint64_t countLimit) {
-        Graveyard dead;
-        CEDLLock lock(m_lock);
-        m_countLimit = countLimit;
         while (m_oldest && isOver(0, 0))
             bury(m_oldest, dead);
     }

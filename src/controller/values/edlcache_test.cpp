@@ -38,9 +38,8 @@ TEST(EDLCache, keepsWhatWasUsedLast) {
     cache.insert(5, 51, 1);
     EXPECT_EQ(cache.cost(), 2u);
     EXPECT_EQ(cache.get(5), 51);
-    cache.setCountLimit(1);
-    EXPECT_EQ(keysIn(cache), "5");
-    cache.setCountLimit(0);
+    cache.insert(5, 52, 4); // The old value must not outlive a replacement that is too large.
+    EXPECT_EQ(keysIn(cache), "2");
     cache.prune(0);
     for (uint64_t key = 0; key < 5000; ++key)
         cache.insert(key << 3, int(key), 100);

@@ -7,33 +7,49 @@ namespace DIZ {
 
 static_assert(std::endian::native == std::endian::little, "keys are read as little-endian words");
 
+namespace {
+
+// One of the six steps that stir the three words between blocks of the key.
+inline void mixStep(uint32_t& x, uint32_t& y, uint32_t z, int rotation) {
+    x = (x - y) ^ std::rotl(y, rotation);
+    y += z;
+}
+
+// One of the seven steps that follow the last block.
+inline void finalStep(uint32_t& x, uint32_t y, int rotation) { x = (x ^ y) - std::rotl(y, rotation); }
+
+} // namespace
+
 void hashlittle2(const void* key, size_t length, uint32_t& primary, uint32_t& secondary) {
-    using std::rotl;
+    constexpr size_t blockSize = 12;
     const auto* bytes = static_cast<const unsigned char*>(key);
     uint32_t a = 0xdeadbeef + uint32_t(length) + primary;
     uint32_t b = a, c = a + secondary;
-    uint32_t words[3];
-    for (; length > 12; length -= 12, bytes += 12) {
-        std::memcpy(words, bytes, 12);
-        a += words[0], b += words[1], c += words[2];
-        a -= c, a ^= rotl(c, 4), c += b;
-        b -= a, b ^= rotl(a, 6), a += c;
-        c -= b, c ^= rotl(b, 8), b += a;
-        a -= c, a ^= rotl(c, 16), c += b;
-        b -= a, b ^= rotl(a, 19), a += c;
-        c -= b, c ^= rotl(b, 4), b += a;
+    const auto addBlock = [&](size_t size) {
+        uint32_t words[3] = {};
+        std::memcpy(words, bytes, size);
+        a += words[0];
+        b += words[1];
+        c += words[2];
+    };
+    for (; length > blockSize; length -= blockSize, bytes += blockSize) {
+        addBlock(blockSize);
+        mixStep(a, c, b, 4);
+        mixStep(b, a, c, 6);
+        mixStep(c, b, a, 8);
+        mixStep(a, c, b, 16);
+        mixStep(b, a, c, 19);
+        mixStep(c, b, a, 4);
     }
     if (length) {
-        std::memset(words, 0, 12);
-        std::memcpy(words, bytes, length);
-        a += words[0], b += words[1], c += words[2];
-        c ^= b, c -= rotl(b, 14);
-        a ^= c, a -= rotl(c, 11);
-        b ^= a, b -= rotl(a, 25);
-        c ^= b, c -= rotl(b, 16);
-        a ^= c, a -= rotl(c, 4);
-        b ^= a, b -= rotl(a, 14);
-        c ^= b, c -= rotl(b, 24);
+        addBlock(length);
+        finalStep(c, b, 14);
+        finalStep(a, c, 11);
+        finalStep(b, a, 25);
+        finalStep(c, b, 16);
+        finalStep(a, c, 4);
+        finalStep(b, a, 14);
+        finalStep(c, b, 24);
     }
     primary = c;
     secondary = b;

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace DIZ {
 
@@ -11,6 +12,10 @@ void hashlittle2(const void* key, size_t length, uint32_t& primary, uint32_t& se
 
 // Folds the bytes into the state and returns its low half. Two calls give another state than one over both texts.
 uint32_t hashBytes(const void* bytes, uint32_t length, uint64_t& state);
+
+inline uint32_t hashText(std::string_view text, uint64_t& state) {
+    return hashBytes(text.data(), uint32_t(text.size()), state);
+}
 
 // Folds a number or a plain record without padding into the state.
 template<class T> uint32_t hashValue(const T& value, uint64_t& state) {

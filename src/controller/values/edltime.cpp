@@ -253,7 +253,9 @@ int32_t IEDLTime::compare(const IEDLTime& other) const {
     const auto fields = [](const Data& t) {
         return std::tie(t.year, t.month, t.day, t.hour, t.minute, t.second, t.millisecond);
     };
-    return fields(a) < fields(b) ? -1 : fields(b) < fields(a) ? 1 : 0;
+    if (fields(a) == fields(b))
+        return 0;
+    return fields(a) < fields(b) ? -1 : 1;
 }
 
 void IEDLTime::setToNow() {

@@ -114,7 +114,11 @@ public:
         }
         return growBack(std::forward<A>(arguments)...);
     }
-    void pop_back() { resize(m_count ? m_count - 1 : (throwVectorAccessError(), 0)); }
+    void pop_back() {
+        if (empty())
+            throwVectorAccessError();
+        resize(m_count - 1);
+    }
 
     void insert(uint32_t index, T value) {
         if (index > m_count)

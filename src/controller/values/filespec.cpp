@@ -53,10 +53,10 @@ bool IFileSpecAsEmbeddedData::clone(shared_ptr<IEDLObject>& copy, IEDLClassFacto
     return bool(copy);
 }
 
-void IFileSpecAsEmbeddedData::setRelationship(int32_t relationship) {
+void IFileSpecAsEmbeddedData::setRelationship(Relationship relationship) {
     if (relationship < 0 || relationship >= int32_t(std::size(relationshipNames)))
         throwError(errBadArguments);
-    m_data.relationship = Relationship(relationship);
+    m_data.relationship = relationship;
 }
 
 } // namespace DIZ

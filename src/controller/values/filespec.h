@@ -109,7 +109,7 @@ public:
     void setStream(const shared_ptr<IEDLObject>& stream) { m_data.stream = stream; }
     Relationship getRelationship() const { return m_data.relationship; }
     // Throws errBadArguments for a number that isn't one.
-    void setRelationship(int32_t relationship);
+    void setRelationship(Relationship relationship);
 
 private:
     Data m_data;

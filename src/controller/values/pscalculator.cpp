@@ -46,12 +46,11 @@ double readNumber(const CPSValue& value) {
 
 CPSValue calculate(PSOperator op, const CPSValue& a, const CPSValue& b) {
     const double x = readNumber(a), y = readNumber(b);
-    const double result = op == PSOperator::add ? x + y : op == PSOperator::sub ? x - y : x * y;
-    if (a.kind != CPSValue::integer || b.kind != CPSValue::integer)
-        return toReal(float(result));
-    if (op != PSOperator::mul)
-        return toInteger(int64_t(result));
-    return toInteger(int64_t(x) * int64_t(y));
+    const bool integers = a.kind == CPSValue::integer && b.kind == CPSValue::integer;
+    if (op == PSOperator::mul)
+        return integers ? toInteger(int64_t(x) * int64_t(y)) : toReal(float(x * y));
+    const double sum = op == PSOperator::add ? x + y : x - y;
+    return integers ? toInteger(int64_t(sum)) : toReal(float(sum));
 }
 
 // For operators that leave integers alone.
@@ -101,7 +100,11 @@ CPSValue combine(PSOperator op, const CPSValue& a, const CPSValue& b) {
     if (a.kind != b.kind || (a.kind != CPSValue::integer && a.kind != CPSValue::boolean))
         throwOperatorError(op);
     const auto x = int32_t(a.number), y = int32_t(b.number);
-    const int32_t result = op == PSOperator::and_ ? x & y : op == PSOperator::or_ ? x | y : x ^ y;
+    int32_t result = x ^ y;
+    if (op == PSOperator::and_)
+        result = x & y;
+    else if (op == PSOperator::or_)
+        result = x | y;
     return a.kind == CPSValue::boolean ? CPSValue(result != 0) : CPSValue(result);
 }
 
@@ -258,7 +261,19 @@ bool CPSObjectExec::popBoolean() {
     return value.number != 0;
 }
 
+// The operators are numbered by their groups.
 void CPSObjectExec::execOperator(PSOperator op) {
+    if (op < PSOperator::sqrt)
+        execArithmetic(op);
+    else if (op < PSOperator::eq)
+        execRealFunction(op);
+    else if (op < PSOperator::pop)
+        execLogic(op);
+    else
+        execStackOperator(op);
+}
+
+void CPSObjectExec::execArithmetic(PSOperator op) {
     switch (op) {
     case PSOperator::add:
     case PSOperator::sub:
@@ -306,6 +321,13 @@ void CPSObjectExec::execOperator(PSOperator op) {
     case PSOperator::truncate:
         m_stack.top() = roundReal(m_stack.top(), [](float x) { return std::trunc(x); });
         return;
+    default:
+        throwError(errGeneral, "Unsupported operator");
+    }
+}
+
+void CPSObjectExec::execRealFunction(PSOperator op) {
+    switch (op) {
     case PSOperator::sqrt:
         return m_stack.push(toReal(std::sqrt(float(popNumber()))));
     case PSOperator::sin:
@@ -331,6 +353,13 @@ void CPSObjectExec::execOperator(PSOperator op) {
         return m_stack.push(clampToInteger(numberOf(m_stack.pop(), "Operand is not a number or string")));
     case PSOperator::cvr:
         return m_stack.push(toReal(float(numberOf(m_stack.pop(), "Operand is neither a number or string"))));
+    default:
+        throwError(errGeneral, "Unsupported operator");
+    }
+}
+
+void CPSObjectExec::execLogic(PSOperator op) {
+    switch (op) {
     case PSOperator::eq:
     case PSOperator::ne: {
         const CPSValue b = m_stack.pop(), a = m_stack.pop();
@@ -375,6 +404,13 @@ void CPSObjectExec::execOperator(PSOperator op) {
         const CPSValue otherwise = m_stack.pop(), procedure = m_stack.pop();
         return callProcedure(popBoolean() ? procedure : otherwise);
     }
+    default:
+        throwError(errGeneral, "Unsupported operator");
+    }
+}
+
+void CPSObjectExec::execStackOperator(PSOperator op) {
+    switch (op) {
     case PSOperator::pop:
         m_stack.pop();
         return;
@@ -399,8 +435,9 @@ void CPSObjectExec::execOperator(PSOperator op) {
         const int32_t places = popInteger(), count = popInteger();
         return m_stack.roll(count, places);
     }
+    default:
+        throwError(errGeneral, "Unsupported operator");
     }
-    throwError(errGeneral, "Unsupported operator");
 }
 
 } // namespace DIZ

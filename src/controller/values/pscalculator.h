@@ -102,6 +102,10 @@ private:
     };
 
     void execOperator(PSOperator op);
+    void execArithmetic(PSOperator op);
+    void execRealFunction(PSOperator op);
+    void execLogic(PSOperator op);
+    void execStackOperator(PSOperator op);
     void callProcedure(const CPSValue& procedure);
     double popNumber();
     int32_t popInteger();

@@ -7,18 +7,11 @@ namespace DIZ {
 
 namespace {
 
-template<class T> shared_ptr<IEDLObject> createValue(CClassParams* params, IEDLClassFactory*) {
-    shared_ptr<IEDLObject> value = new CRCObjectSingle<T>;
-    if (params)
-        value->init(params);
-    return value;
-}
-
 constexpr CClassRow rows[] = {
-    {IEDLTime::classID, createValue<IEDLTime>},
-    {IFileSpecAsFileReference::classID, createValue<IFileSpecAsFileReference>},
-    {IFileSpecAsEmbeddedData::classID, createValue<IFileSpecAsEmbeddedData>},
-    {IFileSpecAsUrl::classID, createValue<IFileSpecAsUrl>},
+    {IEDLTime::classID, createInitializedClass<IEDLTime>},
+    {IFileSpecAsFileReference::classID, createInitializedClass<IFileSpecAsFileReference>},
+    {IFileSpecAsEmbeddedData::classID, createInitializedClass<IFileSpecAsEmbeddedData>},
+    {IFileSpecAsUrl::classID, createInitializedClass<IFileSpecAsUrl>},
 };
 
 } // namespace

@@ -98,10 +98,11 @@ shared_ptr<IDOMAnnotationPopup> IDOMAnnotationMarkup::getPopup() {
     return vault.popup;
 }
 
-int32_t IDOMAnnotationMarkup::getReplyType() { return getVault().replyType; }
+CDOMAnnotationVault::eReplyType IDOMAnnotationMarkup::getReplyType() { return getVault().replyType; }
 shared_ptr<IDOMAnnotationMarkup> IDOMAnnotationMarkup::getInReplyTo() { return getVault().inReplyTo; }
 
-bool IDOMAnnotationMarkup::setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other, int32_t replyType) {
+bool IDOMAnnotationMarkup::setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other,
+                                        CDOMAnnotationVault::eReplyType replyType) {
     if (replyType != CDOMAnnotationVault::eReply && replyType != CDOMAnnotationVault::eGroup)
         throwError(errBadArguments);
     for (IDOMAnnotationMarkup* above = other.get(); above; above = above->getVault().inReplyTo.get()) {

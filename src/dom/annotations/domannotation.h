@@ -59,7 +59,7 @@ class IDOMAnnotationBorder : public IEDLObject {
 public:
     enum eStyle : int32_t { eSolid = 0, eDashed, eBeveled, eInset, eUnderline };
     struct Data : CClassParams {
-        int32_t style = eSolid;
+        eStyle style = eSolid;
         double horizontalCornerRadius = 0;
         double verticalCornerRadius = 0;
         double width = 1;
@@ -67,8 +67,8 @@ public:
     };
     virtual const Data& getData() const = 0;
 
-    int32_t getStyle() const { return getData().style; }
-    void setStyle(int32_t style);
+    eStyle getStyle() const { return getData().style; }
+    void setStyle(eStyle style);
     double getHorizontalCornerRadius() const { return getData().horizontalCornerRadius; }
     void setHorizontalCornerRadius(double horizontalCornerRadius);
     double getVerticalCornerRadius() const { return getData().verticalCornerRadius; }
@@ -158,7 +158,7 @@ public:
     IDOMPageAnnotationManager* pageAnnotationManager = nullptr; // which holds the annotation, and clears this
     shared_ptr<IDOMAnnotationMarkup> inReplyTo;                 // never in a ring: they would keep each other alive
     shared_ptr<IDOMAnnotationPopup> popup;
-    int32_t replyType = eReply;
+    eReplyType replyType = eReply;
     shared_ptr<IRCObject> associate;
 };
 
@@ -204,11 +204,11 @@ public:
     // Made on the first call; null unless it has a popup.
     shared_ptr<IDOMAnnotationPopup> getPopup();
 
-    int32_t getReplyType();
+    CDOMAnnotationVault::eReplyType getReplyType();
     shared_ptr<IDOMAnnotationMarkup> getInReplyTo();
     // False when the annotation is on no page or the PDF document couldn't follow, though the link is made; and for a
     // link that would close a ring, which isn't made.
-    bool setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other, int32_t replyType);
+    bool setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other, CDOMAnnotationVault::eReplyType replyType);
 };
 
 class IDOMAnnotationText : public IDOMAnnotationMarkup {
@@ -316,7 +316,7 @@ public:
         double leaderLineExtension = 0; // this and the next not negative
         double leaderLineOffset = 0;
         bool caption = false; // the contents stand on the line
-        uint32_t captionPositioning = eInline;
+        eCaptionPositioning captionPositioning = eInline;
         Point captionOffset;
         CEDLString lineEndingStart;
         CEDLString lineEndingEnd;
@@ -328,7 +328,7 @@ public:
     double getLeaderLineExtension() const { return getData().leaderLineExtension; }
     double getLeaderLineOffset() const { return getData().leaderLineOffset; }
     bool getCaption() const { return getData().caption; }
-    uint32_t getCaptionPositioning() const { return getData().captionPositioning; }
+    eCaptionPositioning getCaptionPositioning() const { return getData().captionPositioning; }
     const Point& getCaptionOffset() const { return getData().captionOffset; }
     const CEDLString& getLineEndingStart() const { return getData().lineEndingStart; }
     const CEDLString& getLineEndingEnd() const { return getData().lineEndingEnd; }
@@ -433,14 +433,14 @@ private:
 };
 
 // Looks of an area while it is pressed.
-enum eAnnotationHighlight : uint32_t { eHighlightNone = 0, eHighlightInvert, eHighlightOutline, eHighlightPush };
+enum eHighlightMode : uint32_t { eHighlightNone = 0, eHighlightInvert, eHighlightOutline, eHighlightPush };
 
 class IDOMAnnotationLink : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
         DOM_RECORD(Data);
         shared_ptr<IDOMTarget> target;
-        uint32_t highlightMode = eHighlightInvert;
+        eHighlightMode highlightMode = eHighlightInvert;
         CEDLVector<CAnnotationQuad> quads; // what is active of the rectangle; none: all
         shared_ptr<IRCObject> associatedObject;
     };
@@ -448,8 +448,8 @@ public:
 
     const shared_ptr<IDOMTarget>& getTarget() const { return getData().target; }
     void setTarget(const shared_ptr<IDOMTarget>& target);
-    uint32_t getHighlightMode() const { return getData().highlightMode; }
-    void setHighlightMode(uint32_t highlightMode);
+    eHighlightMode getHighlightMode() const { return getData().highlightMode; }
+    void setHighlightMode(eHighlightMode highlightMode);
     const CEDLVector<CAnnotationQuad>& getQuads() const { return getData().quads; }
     void setQuads(const CEDLVector<CAnnotationQuad>& quads);
     const shared_ptr<IRCObject>& getAssociatedObject() const { return getData().associatedObject; }
@@ -459,7 +459,7 @@ public:
 // How a form field's widget looks. Its setters tell nobody: give it to its widget again.
 class IDOMAnnotationWidgetAppearanceCharacteristics : public IEDLObject {
 public:
-    enum eState { eNormal = 0, eRollover, eDown, eStateCount };
+    enum eState : uint32_t { eNormal = 0, eRollover, eDown, eStateCount };
     struct IconFit {
         int32_t scaleWhen = 0;            // always, for a larger icon, for a smaller one, never
         int32_t scaleType = 1;            // 0: to the box, 1: keeps its proportions
@@ -486,10 +486,10 @@ public:
     void setBackgroundColor(const shared_ptr<IDOMColor>& backgroundColor);
     const IconFit& getIconFit() const { return getData().iconFit; }
     void setIconFit(const IconFit& iconFit);
-    const CEDLWString& getCaption(uint32_t state) const;
-    void setCaption(uint32_t state, const CEDLWString& caption);
-    const shared_ptr<IRCObject>& getIcon(uint32_t state) const;
-    void setIcon(uint32_t state, const shared_ptr<IRCObject>& icon);
+    const CEDLWString& getCaption(eState state) const;
+    void setCaption(eState state, const CEDLWString& caption);
+    const shared_ptr<IRCObject>& getIcon(eState state) const;
+    void setIcon(eState state, const shared_ptr<IRCObject>& icon);
 
 protected:
     virtual Data& getRecord() = 0;
@@ -497,7 +497,7 @@ protected:
 
 class IDOMAnnotationWidget : public IDOMAnnotation {
 public:
-    enum eTrigger {
+    enum eTrigger : uint32_t {
         ePointerEnters = 0,
         ePointerExits,
         eButtonPressed,
@@ -513,7 +513,7 @@ public:
     struct Data : IDOMAnnotation::Data {
         DOM_RECORD(Data);
         shared_ptr<IDOMTarget> target;
-        uint32_t highlightMode = eHighlightInvert;
+        eHighlightMode highlightMode = eHighlightInvert;
         std::array<shared_ptr<IDOMTarget>, eTriggerCount> triggerTargets;
         shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics> appearanceCharacteristics;
     };
@@ -521,15 +521,15 @@ public:
 
     const shared_ptr<IDOMTarget>& getTarget() const { return getData().target; }
     void setTarget(const shared_ptr<IDOMTarget>& target);
-    uint32_t getHighlightMode() const { return getData().highlightMode; }
-    void setHighlightMode(uint32_t highlightMode);
+    eHighlightMode getHighlightMode() const { return getData().highlightMode; }
+    void setHighlightMode(eHighlightMode highlightMode);
     const shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics>& getAppearanceCharacteristics() const {
         return getData().appearanceCharacteristics;
     }
     void setAppearanceCharacteristics(
         const shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics>& appearanceCharacteristics);
-    const shared_ptr<IDOMTarget>& getTriggerTarget(uint32_t trigger) const;
-    void setTriggerTarget(uint32_t trigger, const shared_ptr<IDOMTarget>& target);
+    const shared_ptr<IDOMTarget>& getTriggerTarget(eTrigger trigger) const;
+    void setTriggerTarget(eTrigger trigger, const shared_ptr<IDOMTarget>& target);
 };
 
 class IDOMAnnotationFileAttachment : public IDOMAnnotation {
@@ -553,7 +553,7 @@ public:
     struct Data : IDOMAnnotation::Data {
         DOM_RECORD(Data);
         CEDLWString iconName;
-        uint32_t encoding = eRaw;
+        eEncoding encoding = eRaw;
         uint32_t samplingRate = 0;
         uint32_t channels = 1;
         uint32_t bitsPerSample = 8;
@@ -563,8 +563,8 @@ public:
 
     const CEDLWString& getIconName() const { return getData().iconName; }
     void setIconName(const CEDLWString& iconName);
-    uint32_t getEncoding() const { return getData().encoding; }
-    void setEncoding(uint32_t encoding);
+    eEncoding getEncoding() const { return getData().encoding; }
+    void setEncoding(eEncoding encoding);
     uint32_t getSamplingRate() const { return getData().samplingRate; }
     void setSamplingRate(uint32_t samplingRate);
     uint32_t getChannels() const { return getData().channels; }
@@ -689,7 +689,8 @@ public:
 
     // The annotations call these themselves. True also when there is no PDF document.
     virtual bool annotationChanged(const Annotation& annotation) = 0;
-    virtual bool addInReplyTo(const Annotation& annotation, const Markup& other, int32_t replyType) = 0;
+    virtual bool addInReplyTo(const Annotation& annotation, const Markup& other,
+                              CDOMAnnotationVault::eReplyType replyType) = 0;
     virtual bool removeInReplyTo(const Markup& annotation) = 0;
 
     // The PDF document; null without one. It isn't kept alive, and clears this.

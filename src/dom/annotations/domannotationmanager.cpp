@@ -149,7 +149,8 @@ public:
             return false;
         return !m_storage || m_storage->updatePageAnnotation(m_page, annotation, annotation->getVault().pdfReference);
     }
-    bool addInReplyTo(const Annotation& annotation, const Markup& other, int32_t replyType) override {
+    bool addInReplyTo(const Annotation& annotation, const Markup& other,
+                      CDOMAnnotationVault::eReplyType replyType) override {
         if (!annotation || !other)
             return false;
         return !m_storage ||

@@ -5,23 +5,15 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domresources.h"
 #include "dom/documents/domtarget.h"
+#include "dom/domrecord.h"
 
 #include "controller/edlerror.h"
 #include "controller/values/filespec.h"
 
 namespace DIZ {
 
-namespace {
-
-void require(bool isInRange) {
-    if (!isInRange)
-        throwError(errBadArguments);
-}
-
-} // namespace
-
-void IDOMAnnotationBorder::setStyle(int32_t style) {
-    require(style >= eSolid && style <= eUnderline);
+void IDOMAnnotationBorder::setStyle(eStyle style) {
+    requireArgument(style >= eSolid && style <= eUnderline);
     getRecord().style = style;
 }
 void IDOMAnnotationBorder::setHorizontalCornerRadius(double horizontalCornerRadius) {
@@ -49,7 +41,7 @@ void IDOMAnnotation::setBorder(const shared_ptr<IDOMAnnotationBorder>& border) {
 
 void IDOMAnnotationMarkup::setTitle(const CEDLWString& title) { change(&Data::title, title); }
 void IDOMAnnotationMarkup::setOpacity(double opacity) {
-    require(opacity >= 0 && opacity <= 1);
+    requireArgument(opacity >= 0 && opacity <= 1);
     change(&Data::opacity, opacity);
 }
 void IDOMAnnotationMarkup::setRichContents(const CEDLWString& richContents) {
@@ -70,7 +62,7 @@ void IDOMAnnotationText::setStateModel(const CEDLString& stateModel) { change(&D
 void IDOMAnnotationStamp::setIconName(const CEDLString& iconName) { change(&Data::iconName, iconName); }
 
 void IDOMAnnotationShape::setRectDifferences(const CInsets& rectDifferences) {
-    require(rectDifferences.fitInto(getRect()));
+    requireArgument(rectDifferences.fitInto(getRect()));
     change(&Data::rectDifferences, rectDifferences);
 }
 void IDOMAnnotationShape::setInteriorColor(const shared_ptr<IDOMColor>& interiorColor) {
@@ -98,8 +90,8 @@ void IDOMAnnotationFreeText::setBorderEffect(const BorderEffect& borderEffect) {
 void IDOMAnnotationPopup::setOpen(bool open) { change(&Data::open, open); }
 
 void IDOMAnnotationLink::setTarget(const shared_ptr<IDOMTarget>& target) { change(&Data::target, target); }
-void IDOMAnnotationLink::setHighlightMode(uint32_t highlightMode) {
-    require(highlightMode <= eHighlightPush);
+void IDOMAnnotationLink::setHighlightMode(eHighlightMode highlightMode) {
+    requireArgument(highlightMode <= eHighlightPush);
     change(&Data::highlightMode, highlightMode);
 }
 void IDOMAnnotationLink::setQuads(const CEDLVector<CAnnotationQuad>& quads) { change(&Data::quads, quads); }
@@ -117,38 +109,38 @@ void IDOMAnnotationWidgetAppearanceCharacteristics::setBackgroundColor(const sha
 void IDOMAnnotationWidgetAppearanceCharacteristics::setIconFit(const IconFit& iconFit) {
     getRecord().iconFit = iconFit;
 }
-const CEDLWString& IDOMAnnotationWidgetAppearanceCharacteristics::getCaption(uint32_t state) const {
-    require(state < eStateCount);
+const CEDLWString& IDOMAnnotationWidgetAppearanceCharacteristics::getCaption(eState state) const {
+    requireArgument(state < eStateCount);
     return getData().captions[state];
 }
-void IDOMAnnotationWidgetAppearanceCharacteristics::setCaption(uint32_t state, const CEDLWString& caption) {
-    require(state < eStateCount);
+void IDOMAnnotationWidgetAppearanceCharacteristics::setCaption(eState state, const CEDLWString& caption) {
+    requireArgument(state < eStateCount);
     getRecord().captions[state] = caption;
 }
-const shared_ptr<IRCObject>& IDOMAnnotationWidgetAppearanceCharacteristics::getIcon(uint32_t state) const {
-    require(state < eStateCount);
+const shared_ptr<IRCObject>& IDOMAnnotationWidgetAppearanceCharacteristics::getIcon(eState state) const {
+    requireArgument(state < eStateCount);
     return getData().icons[state];
 }
-void IDOMAnnotationWidgetAppearanceCharacteristics::setIcon(uint32_t state, const shared_ptr<IRCObject>& icon) {
-    require(state < eStateCount);
+void IDOMAnnotationWidgetAppearanceCharacteristics::setIcon(eState state, const shared_ptr<IRCObject>& icon) {
+    requireArgument(state < eStateCount);
     getRecord().icons[state] = icon;
 }
 
 void IDOMAnnotationWidget::setTarget(const shared_ptr<IDOMTarget>& target) { change(&Data::target, target); }
-void IDOMAnnotationWidget::setHighlightMode(uint32_t highlightMode) {
-    require(highlightMode <= eHighlightPush);
+void IDOMAnnotationWidget::setHighlightMode(eHighlightMode highlightMode) {
+    requireArgument(highlightMode <= eHighlightPush);
     change(&Data::highlightMode, highlightMode);
 }
 void IDOMAnnotationWidget::setAppearanceCharacteristics(
     const shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics>& appearanceCharacteristics) {
     change(&Data::appearanceCharacteristics, appearanceCharacteristics);
 }
-const shared_ptr<IDOMTarget>& IDOMAnnotationWidget::getTriggerTarget(uint32_t trigger) const {
-    require(trigger < eTriggerCount);
+const shared_ptr<IDOMTarget>& IDOMAnnotationWidget::getTriggerTarget(eTrigger trigger) const {
+    requireArgument(trigger < eTriggerCount);
     return getData().triggerTargets[trigger];
 }
-void IDOMAnnotationWidget::setTriggerTarget(uint32_t trigger, const shared_ptr<IDOMTarget>& target) {
-    require(trigger < eTriggerCount);
+void IDOMAnnotationWidget::setTriggerTarget(eTrigger trigger, const shared_ptr<IDOMTarget>& target) {
+    requireArgument(trigger < eTriggerCount);
     static_cast<Data&>(getRecord()).triggerTargets[trigger] = target;
     notifyChanged();
 }
@@ -159,8 +151,8 @@ void IDOMAnnotationFileAttachment::setFileSpec(const shared_ptr<IFileSpec>& file
 }
 
 void IDOMAnnotationSound::setIconName(const CEDLWString& iconName) { change(&Data::iconName, iconName); }
-void IDOMAnnotationSound::setEncoding(uint32_t encoding) {
-    require(encoding <= eALaw);
+void IDOMAnnotationSound::setEncoding(eEncoding encoding) {
+    requireArgument(encoding <= eALaw);
     change(&Data::encoding, encoding);
 }
 void IDOMAnnotationSound::setSamplingRate(uint32_t samplingRate) { change(&Data::samplingRate, samplingRate); }

@@ -4,6 +4,7 @@
 #include "dom/annotations/domannotation.h"
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domform.h"
@@ -76,10 +77,8 @@ shared_ptr<IDOMNode> drawHighlight(const IDOMAnnotationTextMarkup& markup) {
     for (const CAnnotationQuad& quad : getOwnQuads(markup))
         outlines.push_back({quad[0], quad[1], quad[3], quad[2]});
 
-    shared_ptr<IEDLObject> copy;
-    if (markup.getColor())
-        markup.getColor()->clone(copy, factory);
-    const shared_ptr<IDOMColor> color = copy ? dynamicCast<IDOMColor>(copy) : createRGBColor(factory, 1, 1, 0, 1);
+    const shared_ptr<IDOMColor> color =
+        markup.getColor() ? cloneObject(*markup.getColor(), factory) : createRGBColor(factory, 1, 1, 0, 1);
     const float opacity = color->getAlpha();
     color->setAlpha(1);
 

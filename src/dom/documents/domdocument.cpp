@@ -105,11 +105,7 @@ public:
     shared_ptr<IDOMTarget> getOpenAction() const override { return m_data.openAction; }
     bool setOpenAction(const shared_ptr<IDOMTarget>& target) override {
         storeOpenAction(target);
-        PValue value;
-        if (!getProperty(nodekey::pdfMetadata, value))
-            return true;
-        auto storage = value.kind() == PValue::object ? dynamicCast<CPDFMetadataStorage>(value.getObject())
-                                                      : dynamicCast<CPDFMetadataStorage>(value.getCounted());
+        const shared_ptr<CPDFMetadataStorage> storage = findPDFMetadataStorage(*this);
         return !storage || storage->setOpenAction(target);
     }
     bool storeOpenAction(const shared_ptr<IDOMTarget>& target) override {
@@ -145,6 +141,14 @@ private:
     shared_ptr<IDOMContentRoot> m_contentRoot;
     shared_ptr<IDOMCatalog> m_catalog;
 };
+
+shared_ptr<CPDFMetadataStorage> findPDFMetadataStorage(const IDOMFixedDocument& document) {
+    PValue value;
+    if (!document.getProperty(nodekey::pdfMetadata, value))
+        return nullptr;
+    return value.kind() == PValue::object ? dynamicCast<CPDFMetadataStorage>(value.getObject())
+                                          : dynamicCast<CPDFMetadataStorage>(value.getCounted());
+}
 
 CDOMClasses documentClasses() {
     static constexpr CClassRow rows[] = {

@@ -55,6 +55,9 @@ public:
     virtual IEDLClassFactory* getClassFactory() const = 0;
 };
 
+// Returns the PDF document that the node's "PDFMETADATA" property names, or null.
+shared_ptr<CPDFMetadataStorage> findPDFMetadataStorage(const IDOMFixedDocument& document);
+
 class IDOMDocument : public IDOMNode {};
 
 } // namespace DIZ

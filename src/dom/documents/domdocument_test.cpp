@@ -90,7 +90,7 @@ TEST_F(DocumentTest, treesPassAsEvents) {
     writer->setRoot(copy);
     reader->setRoot(root);
     std::vector<int32_t> events;
-    int32_t event;
+    eSeqEvent event;
     while (reader->readNext(node, event) == eSeqDone) {
         events.push_back(event);
         EXPECT_EQ(writer->writeNode(node, event, true), eSeqDone);

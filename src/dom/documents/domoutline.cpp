@@ -71,12 +71,7 @@ public:
     void setFactory(IEDLClassFactory* factory) {
         m_tree = createInstance<IDOMOutlineTree>(factory, classid::CDOMOutlineTree);
     }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override;
 
     CEDLWString getLanguage() const override { return m_data.language; }

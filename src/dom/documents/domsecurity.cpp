@@ -38,7 +38,10 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMPublicKeyPDFSecurityInfo; }
     CEDLString getHandlerName() const override { return m_data.handlerName; }
     CEDLString getPassword() const override { return {}; }
-    bool hasOwnerAccess() const override { return m_data.permissions & 2; }
+    bool hasOwnerAccess() const override {
+        constexpr uint32_t mayChangeEncryption = 2;
+        return m_data.permissions & mayChangeEncryption;
+    }
 };
 
 CDOMClasses securityClasses() {

@@ -62,8 +62,8 @@ public:
 
     DOMid getPageID() const override { return m_pageID; }
     void setPageID(DOMid id) override { m_pageID = id; }
-    uint32_t getFitType() const override { return m_fitType; }
-    void setFitType(uint32_t type) override { m_fitType = type; }
+    eFitType getFitType() const override { return m_fitType; }
+    void setFitType(eFitType type) override { m_fitType = type; }
     double getZoom() const override { return m_zoom; }
     void setZoom(double zoom) override { m_zoom = zoom; }
     std::optional<double> getLeft() const override { return m_left; }
@@ -77,7 +77,7 @@ public:
 
 private:
     DOMid m_pageID = 0;
-    uint32_t m_fitType = eFitNone;
+    eFitType m_fitType = eFitNone;
     double m_zoom = 0;
     std::optional<double> m_left, m_top, m_right, m_bottom;
 };

@@ -49,8 +49,8 @@ public:
     };
     virtual DOMid getPageID() const = 0;
     virtual void setPageID(DOMid id) = 0;
-    virtual uint32_t getFitType() const = 0;
-    virtual void setFitType(uint32_t type) = 0;
+    virtual eFitType getFitType() const = 0;
+    virtual void setFitType(eFitType type) = 0;
     virtual double getZoom() const = 0; // 0: as it is
     virtual void setZoom(double zoom) = 0;
     // In the page's units. Nothing: as it is.

@@ -1,5 +1,6 @@
 #include "dom/geometry/domcompactgeometry.h"
 
+#include "dom/domclone.h"
 #include "dom/geometry/domgeometryimpl.h"
 #include "dom/domhashing.h"
 #include "dom/domregister.h"
@@ -169,11 +170,8 @@ public:
         if (!factory)
             throwError(errBadArguments);
         Figures figures = getFigures();
-        for (shared_ptr<IDOMPathFigure>& figure : figures) {
-            shared_ptr<IEDLObject> copy;
-            if (!figure->clone(copy, factory) || !(figure = dynamicCast<IDOMPathFigure>(copy)))
-                throwError(errUndefined);
-        }
+        for (shared_ptr<IDOMPathFigure>& figure : figures)
+            figure = cloneObject(*figure, factory);
         return create(factory, figures, getTransform(), getFillRule());
     }
 };
@@ -367,8 +365,11 @@ public:
         return true;
     }
 
-    int32_t getFillRule() const override { return copyData().fillRule; }
-    void setFillRule(int32_t rule) override {
+    eFillRule getFillRule() const override {
+        std::lock_guard lock(m_lock);
+        return m_data.fillRule;
+    }
+    void setFillRule(eFillRule rule) override {
         std::lock_guard lock(m_lock);
         m_data.fillRule = rule;
     }
@@ -447,12 +448,9 @@ public:
         CDOMPointsListPathGeometryData data = copyData();
         data.elements = simplifyPointsList(data.elements, true, true);
         if (data.elements.contains(eCurveTo)) {
-            double scale = resolution / 96.0;
-            Matrix toDevice = concat(transform, Matrix{scale, 0, 0, scale, 0, 0}), back;
-            if (!invertMatrix(toDevice, back))
-                back = toDevice;
-            data.elements = flattened(data.elements, concat(data.transform, toDevice));
-            data.transform = back;
+            const CDOMFlatteningSpace space(transform, resolution);
+            data.elements = flattened(data.elements, concat(data.transform, space.toDevice));
+            data.transform = space.fromDevice;
         }
         return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
     }
@@ -524,8 +522,8 @@ public:
         return true;
     }
 
-    int32_t getFillRule() const override { return m_data.fillRule; }
-    void setFillRule(int32_t rule) override { m_data.fillRule = uint8_t(rule); }
+    eFillRule getFillRule() const override { return m_data.fillRule; }
+    void setFillRule(eFillRule rule) override { m_data.fillRule = rule; }
     Matrix getTransform() const override { return m_data.transform; }
     void setTransform(const Matrix& transform) override { m_data.transform = transform; }
 

@@ -60,7 +60,10 @@ public:
         prepare(size());
         m_block->points()[index] = copy;
     }
-    void clear() { drop(), m_block = nullptr; }
+    void clear() {
+        drop();
+        m_block = nullptr;
+    }
     bool contains(eElementKind kind) const;
     // Room for exactly this many elements in all.
     void reserve(uint32_t capacity);
@@ -90,7 +93,7 @@ struct CDOMPointsListPathGeometryData : CClassParams {
     Matrix transform;
     IEDLClassFactory* factory = nullptr; // required; makes the figures
     CDOMPointsList elements;
-    int32_t fillRule = eFillEvenOdd;
+    eFillRule fillRule = eFillEvenOdd;
     bool dropEmptyFigures = false; // subpaths without segments make no figure
 
     // Fills an arc from the three elements at the index; false when they don't make one.
@@ -102,7 +105,7 @@ struct CDOMRectPathGeometryData : CClassParams {
     Matrix transform;
     Point corner;
     Point opposite;
-    uint8_t fillRule = eFillNonZero;
+    eFillRule fillRule = eFillNonZero;
     bool firstEdgeHorizontal = false;
     bool closed = false;
 };

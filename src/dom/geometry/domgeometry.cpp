@@ -1,7 +1,9 @@
 #include "dom/geometry/domgeometry.h"
 
+#include "dom/domclone.h"
 #include "dom/geometry/domgeometryimpl.h"
 #include "dom/domhashing.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "common/support/curves.h"
@@ -14,8 +16,6 @@ DOM_RECORD_BODY(IDOMPathFigure::Data, Data);
 
 namespace {
 
-void hashText(const char* text, uint64_t& state) { hashBytes(text, uint32_t(std::strlen(text)), state); }
-
 template<class T> bool hashAll(const CEDLVector<shared_ptr<T>>& parts, uint64_t& state) {
     hashValue(parts.size(), state);
     return std::all_of(parts.begin(), parts.end(), [&](const auto& part) { return hashHashable(*part, state); });
@@ -23,16 +23,6 @@ template<class T> bool hashAll(const CEDLVector<shared_ptr<T>>& parts, uint64_t&
 
 template<class T> bool haveNull(const CEDLVector<shared_ptr<T>>& parts) {
     return std::any_of(parts.begin(), parts.end(), [](const shared_ptr<T>& part) { return !part; });
-}
-
-template<class T> shared_ptr<T> cloneOf(T& object, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!object.clone(copy, factory))
-        throwError(errUndefined);
-    shared_ptr<T> result = dynamicCast<T>(copy);
-    if (!result)
-        throwError(errUndefined);
-    return result;
 }
 
 } // namespace
@@ -73,17 +63,11 @@ public:
     using Data = typename Interface::Data;
 
     const CClassID& getClassID() const override { return Kind::classID(); }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = m_data;
         data.immutable = false;
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(getClassID(), data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         hashText(Kind::tag, state);
@@ -173,17 +157,11 @@ shared_ptr<IDOMPolyQuadraticBezierSegment> IDOMPolyQuadraticBezierSegment::creat
 class CDOMArcSegment : public IDOMArcSegment {
 public:
     const CClassID& getClassID() const override { return classid::CDOMArcSegment; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = m_data;
         data.immutable = false;
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(getClassID(), data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         hashText("ArcSeg", state);
@@ -228,8 +206,8 @@ public:
     void setRotationAngle(double degrees) override { edit().rotationAngle = degrees; }
     bool isLargeArc() const override { return m_data.largeArc; }
     void setLargeArc(bool large) override { edit().largeArc = large; }
-    int32_t getSweepDirection() const override { return m_data.sweepDirection; }
-    void setSweepDirection(int32_t direction) override { edit().sweepDirection = direction; }
+    eSweepDirection getSweepDirection() const override { return m_data.sweepDirection; }
+    void setSweepDirection(eSweepDirection direction) override { edit().sweepDirection = direction; }
 
     shared_ptr<IDOMPathSegment> convertToSimpleSegment(IEDLClassFactory* factory, const Point& startPoint) override {
         CEDLVector<Point> points;
@@ -258,7 +236,7 @@ private:
 
 shared_ptr<IDOMArcSegment> IDOMArcSegment::create(IEDLClassFactory* factory, bool stroked, const Point& point,
                                                   double xRadius, double yRadius, double rotationAngle, bool largeArc,
-                                                  int32_t sweepDirection) {
+                                                  eSweepDirection sweepDirection) {
     if (!factory)
         throwError(errBadArguments);
     Data data;
@@ -291,7 +269,7 @@ public:
         Data data = m_data;
         data.immutable = false;
         for (shared_ptr<IDOMPathSegment>& segment : data.segments)
-            segment = cloneOf(*segment, factory);
+            segment = cloneObject(*segment, factory);
         return copy->init(&data);
     }
     bool hash(uint64_t& state) override {
@@ -366,7 +344,7 @@ public:
             return false;
         Data data = m_data;
         for (shared_ptr<IDOMPathFigure>& figure : data.figures)
-            figure = cloneOf(*figure, factory);
+            figure = cloneObject(*figure, factory);
         return copy->init(&data);
     }
     bool hash(uint64_t& state) override {
@@ -376,8 +354,8 @@ public:
         return hashAll(m_data.figures, state);
     }
 
-    int32_t getFillRule() const override { return m_data.fillRule; }
-    void setFillRule(int32_t rule) override { m_data.fillRule = rule; }
+    eFillRule getFillRule() const override { return m_data.fillRule; }
+    void setFillRule(eFillRule rule) override { m_data.fillRule = rule; }
     Matrix getTransform() const override { return m_data.transform; }
     void setTransform(const Matrix& transform) override { m_data.transform = transform; }
     Figures getFigures() const override { return m_data.figures; }
@@ -431,13 +409,10 @@ public:
             throwError(errBadArguments);
         if (!factory)
             throwError(errUndefined);
-        double scale = resolution / 96.0;
-        Matrix toDevice = concat(transform, Matrix{scale, 0, 0, scale, 0, 0}), back;
-        if (!invertMatrix(toDevice, back))
-            back = toDevice;
-        Matrix m = concat(m_data.transform, toDevice);
+        const CDOMFlatteningSpace space(transform, resolution);
+        const Matrix m = concat(m_data.transform, space.toDevice);
         bool flattened = false;
-        auto result = convert(factory, m, back, [&](IDOMPathSegment& segment, const Point& start) {
+        auto result = convert(factory, m, space.fromDevice, [&](IDOMPathSegment& segment, const Point& start) {
             shared_ptr<IDOMPathSegment> simple = simplify(factory, segment, start, true, true);
             CEDLVector<Point> points;
             if (simple->getSegmentType() == eSegmentPolyBezier) {
@@ -491,7 +466,7 @@ private:
 };
 
 shared_ptr<IDOMPathGeometry> IDOMPathGeometry::create(IEDLClassFactory* factory, const Figures& figures,
-                                                      const Matrix& transform, int32_t fillRule) {
+                                                      const Matrix& transform, eFillRule fillRule) {
     if (!factory)
         throwError(errBadArguments);
     Data data;

@@ -12,13 +12,13 @@ public:
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        int32_t fillRule = eFillEvenOdd;
+        eFillRule fillRule = eFillEvenOdd;
         Matrix transform;
         Figures figures; // none null
     };
 
     static shared_ptr<IDOMPathGeometry> create(IEDLClassFactory* factory, const Figures& figures,
-                                               const Matrix& transform = Matrix(), int32_t fillRule = eFillEvenOdd);
+                                               const Matrix& transform = Matrix(), eFillRule fillRule = eFillEvenOdd);
     // A compact one, filled non-zero.
     static shared_ptr<IDOMPathGeometry> createFromRect(IEDLClassFactory* factory, const Rect& rect, bool closed = true,
                                                        const Matrix& transform = Matrix());
@@ -29,8 +29,8 @@ public:
     static shared_ptr<IDOMPathGeometry> createFromAbbreviatedString(IEDLClassFactory* factory, const CEDLString& text,
                                                                     const Matrix& transform = Matrix());
 
-    virtual int32_t getFillRule() const = 0;
-    virtual void setFillRule(int32_t rule) = 0;
+    virtual eFillRule getFillRule() const = 0;
+    virtual void setFillRule(eFillRule rule) = 0;
     virtual Matrix getTransform() const = 0;
     virtual void setTransform(const Matrix& transform) = 0;
 
@@ -161,11 +161,11 @@ public:
         double rotationAngle = 0; // degrees
         bool largeArc = false;
         bool stroked = true;
-        int32_t sweepDirection = eSweepClockwise;
+        eSweepDirection sweepDirection = eSweepClockwise;
     };
     static shared_ptr<IDOMArcSegment> create(IEDLClassFactory* factory, bool stroked, const Point& point,
                                              double xRadius, double yRadius, double rotationAngle, bool largeArc,
-                                             int32_t sweepDirection);
+                                             eSweepDirection sweepDirection);
     virtual Point getPoint() const = 0;
     virtual void setPoint(const Point& point) = 0;
     virtual double getXRadius() const = 0;
@@ -176,8 +176,8 @@ public:
     virtual void setRotationAngle(double degrees) = 0;
     virtual bool isLargeArc() const = 0;
     virtual void setLargeArc(bool large) = 0;
-    virtual int32_t getSweepDirection() const = 0;
-    virtual void setSweepDirection(int32_t direction) = 0;
+    virtual eSweepDirection getSweepDirection() const = 0;
+    virtual void setSweepDirection(eSweepDirection direction) = 0;
     // Lines or cubic curves.
     virtual shared_ptr<IDOMPathSegment> convertToSimpleSegment(IEDLClassFactory* factory, const Point& startPoint) = 0;
 };

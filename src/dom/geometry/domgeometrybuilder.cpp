@@ -44,8 +44,8 @@ public:
     void quadTo(const Point& control, const Point& end, bool absolute, bool stroked) override {
         draw(eQuadTo, stroked, {resolve(control, absolute), resolve(end, absolute)});
     }
-    void arcTo(const Point& radii, double rotationAngle, bool largeArc, int32_t sweepDirection, const Point& end,
-               bool absolute, bool stroked) override {
+    void arcTo(const Point& radii, double rotationAngle, bool largeArc, eSweepDirection sweepDirection,
+               const Point& end, bool absolute, bool stroked) override {
         int flags = (largeArc ? arcLarge : 0) | (sweepDirection == eSweepClockwise ? arcClockwise : 0);
         draw(eArcTo, stroked, {radii, {rotationAngle, double(flags)}, resolve(end, absolute)});
     }
@@ -57,7 +57,7 @@ public:
         }
     }
 
-    shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, int32_t fillRule, bool dropEmptyFigures,
+    shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, eFillRule fillRule, bool dropEmptyFigures,
                                                 const Matrix& transform) override {
         if (!factory)
             throwError(errBadArguments);
@@ -123,7 +123,7 @@ public:
     void startAtOrigin() { m_startsAtOrigin = true; }
 
     // Answers the fill rule.
-    int32_t parse(bool allowFillRule) {
+    eFillRule parse(bool allowFillRule) {
         skipSpace();
         for (char previous = 0; *m_next; skipSpace()) {
             char command = *m_next;
@@ -227,7 +227,7 @@ private:
     Point m_control; // the second one of the last cubic curve
     bool m_lastWasCubic = false;
     bool m_startsAtOrigin = false;
-    int32_t m_fillRule = eFillEvenOdd;
+    eFillRule m_fillRule = eFillEvenOdd;
 };
 
 } // namespace
@@ -238,7 +238,7 @@ shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createFromAbbreviatedString(IEDLC
     if (!factory)
         throwError(errBadArguments);
     CRCObjectSingle<CDOMPathGeometryBuilder> builder;
-    int32_t fillRule = PathTextParser(text.c_str(), builder).parse(true);
+    eFillRule fillRule = PathTextParser(text.c_str(), builder).parse(true);
     return builder.createGeometry(factory, fillRule, false, transform);
 }
 
@@ -247,7 +247,7 @@ shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* 
     CRCObjectSingle<CDOMPathGeometryBuilder> builder;
     PathTextParser parser(text, builder);
     parser.startAtOrigin();
-    const int32_t fillRule = parser.parse(allowFillRule);
+    const eFillRule fillRule = parser.parse(allowFillRule);
     return builder.createGeometry(factory, fillRule, false, Matrix());
 } catch (const IEDLError& error) {
     if (error.getErrorCode() != errBadPath && error.getErrorCode() != errUndefined)

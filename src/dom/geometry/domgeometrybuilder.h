@@ -15,11 +15,11 @@ public:
     virtual void curveTo(const Point& control1, const Point& control2, const Point& end, bool absolute,
                          bool stroked) = 0;
     virtual void quadTo(const Point& control, const Point& end, bool absolute, bool stroked) = 0;
-    virtual void arcTo(const Point& radii, double rotationAngle, bool largeArc, int32_t sweepDirection,
+    virtual void arcTo(const Point& radii, double rotationAngle, bool largeArc, eSweepDirection sweepDirection,
                        const Point& end, bool absolute, bool stroked) = 0;
     virtual void close(bool closeFigure) = 0;
     // The recording stays: it can go on, and make further geometries.
-    virtual shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, int32_t fillRule,
+    virtual shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, eFillRule fillRule,
                                                         bool dropEmptyFigures = false,
                                                         const Matrix& transform = Matrix()) = 0;
     virtual Point getLastSubpathStart() const = 0;

@@ -50,6 +50,17 @@ inline bool isUprightRectangle(const Point* p, uint32_t count, Point& corner, Po
     return true;
 }
 
+// The space in which curves are flattened, where one unit is one pixel, and the way back from it.
+struct CDOMFlatteningSpace {
+    CDOMFlatteningSpace(const Matrix& transform, float resolution) {
+        const double scale = resolution / 96.0;
+        toDevice = concat(transform, Matrix{scale, 0, 0, scale, 0, 0});
+        if (!invertMatrix(toDevice, fromDevice))
+            fromDevice = toDevice;
+    }
+    Matrix toDevice, fromDevice;
+};
+
 class CDOMGeometryImpl : public IDOMPathGeometry {
 public:
     bool getRect(Rect& rect) const override {

@@ -1,6 +1,7 @@
 #include "dom/geometry/domshape.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometrybuilder.h"
 #include "dom/resources/domimage.h"
@@ -36,8 +37,7 @@ public:
             std::lock_guard lock(m_lock);
             data = m_data;
         }
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(getClassID(), data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         DrunShapePtr shape = getSpans();

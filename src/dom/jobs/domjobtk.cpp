@@ -1,6 +1,7 @@
 #include "dom/jobs/domjobtk.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "controller/text/textencoding.h"
@@ -58,12 +59,7 @@ namespace {
 template<class T, class Self> class JobTkNode : public T {
 public:
     using Data = typename T::Data;
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? factory->createObject(this->getClassID()) : nullptr;
         auto* node = dynamic_cast<Self*>(copy.get());
@@ -80,8 +76,8 @@ class CDOMJobTkNode : public JobTkNode<IDOMJobTkNode, CDOMJobTkNode> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMJobTkNode; }
     eDOMNodeType getNodeType() const override { return eNodeJobTkNode; }
-    int32_t getKind() const override { return m_data.kind; }
-    void setKind(int32_t kind) override {
+    eKind getKind() const override { return m_data.kind; }
+    void setKind(eKind kind) override {
         if (m_data.kind != eKindNone)
             throwError(errUndefined);
         m_data.kind = kind;
@@ -168,8 +164,8 @@ public:
     bool isValid() const override {
         return m_data.level >= eLevelDefault && m_data.level <= eLevelPage && hasChildren();
     }
-    int32_t getLevel() const override { return m_data.level; }
-    void setLevel(int32_t level) override {
+    eLevel getLevel() const override { return m_data.level; }
+    void setLevel(eLevel level) override {
         if (!isValid())
             m_data.level = level;
     }

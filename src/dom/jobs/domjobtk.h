@@ -44,10 +44,10 @@ public:
     };
     struct Data : CClassParams {
         QName name;
-        int32_t kind = eKindNone;
+        eKind kind = eKindNone;
     };
-    virtual int32_t getKind() const = 0;
-    virtual void setKind(int32_t kind) = 0; // once
+    virtual eKind getKind() const = 0;
+    virtual void setKind(eKind kind) = 0; // once
     virtual QName getName() const = 0;
     virtual void setName(const QName& name) = 0;
     // "psk:PageMediaSize"; the bare name without a namespace.
@@ -57,9 +57,8 @@ public:
     // The first child if it is a value; if it is a ParameterRef, the value of that ParameterInit. Otherwise null.
     shared_ptr<IDOMJobTkValue> getValue() const;
     // The first match at any depth, parents before their children; null when there is none.
-    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const QName& name) const;
-    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
-                                        const CEDLString& namespaceURI) const;
+    shared_ptr<IDOMJobTkNode> findChild(eKind kind, const QName& name) const;
+    shared_ptr<IDOMJobTkNode> findChild(eKind kind, const CEDLWString& localName, const CEDLString& namespaceURI) const;
 };
 
 class IDOMJobTkValue : public IDOMNode {
@@ -99,14 +98,14 @@ class IDOMJobTkContent : public IDOMNode {
 public:
     enum eLevel : int32_t { eLevelNone = 0, eLevelDefault, eLevelJob, eLevelDocument, eLevelPage };
     struct Data : CClassParams {
-        int32_t level = eLevelNone;
+        eLevel level = eLevelNone;
         double version = 0;
         bool modified = false;
     };
     // With a level and a child. From then on the level stays.
     virtual bool isValid() const = 0;
-    virtual int32_t getLevel() const = 0;
-    virtual void setLevel(int32_t level) = 0;
+    virtual eLevel getLevel() const = 0;
+    virtual void setLevel(eLevel level) = 0;
     virtual double getVersion() const = 0;
     virtual void setVersion(double version) = 0;
     virtual bool isModified() const = 0;
@@ -133,8 +132,8 @@ public:
     QName qnameFromPrefixedName(std::string_view text) const;
 
     // The first match at any depth, parents before their children; null when there is none.
-    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const QName& name) const;
-    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
+    shared_ptr<IDOMJobTkNode> findChild(IDOMJobTkNode::eKind kind, const QName& name) const;
+    shared_ptr<IDOMJobTkNode> findChild(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                         const CEDLString& namespaceURI) const;
 
     // These add the Feature or ParameterInit when the ticket has none of that name, and mark the content modified.
@@ -164,8 +163,8 @@ public:
     virtual shared_ptr<IDOMJobTkContent> getContent() const = 0;
 
     // Searches this ticket, then those of the owner's ancestors. Null when none has the node.
-    shared_ptr<IDOMJobTkNode> findNode(int32_t kind, const QName& name) const;
-    shared_ptr<IDOMJobTkNode> findNodeByName(int32_t kind, const CEDLWString& localName,
+    shared_ptr<IDOMJobTkNode> findNode(IDOMJobTkNode::eKind kind, const QName& name) const;
+    shared_ptr<IDOMJobTkNode> findNodeByName(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                              const CEDLString& namespaceURI) const;
     // Folds this level and those above it into the accumulator, whose own settings win; it may start as null. The
     // content root's ticket takes part only on request. False for a ticket without an owner.

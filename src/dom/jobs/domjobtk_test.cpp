@@ -37,7 +37,7 @@ protected:
                                "'>" + body + "</PrintTicket>";
         return IInputStream::createFromMemory(factory, xml.data(), int64_t(xml.size()), true, false);
     }
-    static constexpr int32_t parameter = IDOMJobTkNode::eKindParameterInit;
+    static constexpr auto parameter = IDOMJobTkNode::eKindParameterInit;
 };
 
 } // namespace

@@ -20,7 +20,8 @@ IDOMJobTkValue* asValue(IDOMNode* node) {
 }
 
 // Only elements of the print schema are looked into.
-template<class Test> shared_ptr<IDOMJobTkNode> findElementIf(const IDOMNode& root, int32_t kind, Test hasName) {
+template<class Test>
+shared_ptr<IDOMJobTkNode> findElementIf(const IDOMNode& root, IDOMJobTkNode::eKind kind, Test hasName) {
     IDOMNode* node = root.firstChild();
     while (node) {
         IDOMJobTkNode* element = asElement(node);
@@ -37,11 +38,11 @@ template<class Test> shared_ptr<IDOMJobTkNode> findElementIf(const IDOMNode& roo
     return nullptr;
 }
 
-shared_ptr<IDOMJobTkNode> findElement(const IDOMNode& root, int32_t kind, const QName& wanted) {
+shared_ptr<IDOMJobTkNode> findElement(const IDOMNode& root, IDOMJobTkNode::eKind kind, const QName& wanted) {
     return findElementIf(root, kind, [&](const QName& name) { return name == wanted; });
 }
 
-shared_ptr<IDOMJobTkNode> findElement(const IDOMNode& root, int32_t kind, const CEDLWString& localName,
+shared_ptr<IDOMJobTkNode> findElement(const IDOMNode& root, IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                       const CEDLString& uri) {
     return findElementIf(root, kind, [&](const QName& name) {
         return !name.isEmpty() && name.localName == localName && name.ns && name.ns->getURI() == uri;
@@ -61,13 +62,13 @@ template<class T> T* appendNew(IDOMNode& parent, IEDLClassFactory* factory, cons
     return node.get();
 }
 
-IDOMJobTkNode* appendElement(IDOMNode& parent, IEDLClassFactory* factory, int32_t kind) {
+IDOMJobTkNode* appendElement(IDOMNode& parent, IEDLClassFactory* factory, IDOMJobTkNode::eKind kind) {
     auto* element = appendNew<IDOMJobTkNode>(parent, factory, classid::CDOMJobTkNode);
     element->setKind(kind);
     return element;
 }
 
-shared_ptr<IDOMJobTkNode> findOrAddSetting(IDOMJobTkContent& content, int32_t kind, const QName& name) {
+shared_ptr<IDOMJobTkNode> findOrAddSetting(IDOMJobTkContent& content, IDOMJobTkNode::eKind kind, const QName& name) {
     shared_ptr<IDOMJobTkNode> setting = content.findChild(kind, name);
     if (!setting) {
         setting = appendElement(content, content.getClassFactory(), kind);
@@ -152,22 +153,22 @@ shared_ptr<IDOMJobTkValue> IDOMJobTkNode::getValue() const {
     return parameter ? asValue(parameter->firstChild()) : nullptr;
 }
 
-shared_ptr<IDOMJobTkNode> IDOMJobTkNode::findChild(int32_t kind, const QName& name) const {
+shared_ptr<IDOMJobTkNode> IDOMJobTkNode::findChild(IDOMJobTkNode::eKind kind, const QName& name) const {
     return findElement(*this, kind, name);
 }
 
-shared_ptr<IDOMJobTkNode> IDOMJobTkNode::findChild(int32_t kind, const CEDLWString& localName,
+shared_ptr<IDOMJobTkNode> IDOMJobTkNode::findChild(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                                    const CEDLString& namespaceURI) const {
     return findElement(*this, kind, localName, namespaceURI);
 }
 
 // ---- Contents
 
-shared_ptr<IDOMJobTkNode> IDOMJobTkContent::findChild(int32_t kind, const QName& name) const {
+shared_ptr<IDOMJobTkNode> IDOMJobTkContent::findChild(IDOMJobTkNode::eKind kind, const QName& name) const {
     return findElement(*this, kind, name);
 }
 
-shared_ptr<IDOMJobTkNode> IDOMJobTkContent::findChild(int32_t kind, const CEDLWString& localName,
+shared_ptr<IDOMJobTkNode> IDOMJobTkContent::findChild(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                                       const CEDLString& namespaceURI) const {
     return findElement(*this, kind, localName, namespaceURI);
 }
@@ -238,14 +239,14 @@ bool mergeContents(shared_ptr<IDOMJobTkContent>& merged, const shared_ptr<IDOMJo
 
 // ---- Tickets
 
-shared_ptr<IDOMJobTkNode> IDOMJobTk::findNode(int32_t kind, const QName& name) const {
+shared_ptr<IDOMJobTkNode> IDOMJobTk::findNode(IDOMJobTkNode::eKind kind, const QName& name) const {
     for (const shared_ptr<IDOMJobTkContent>& content : inheritedContents(*this, true))
         if (shared_ptr<IDOMJobTkNode> node = content->findChild(kind, name))
             return node;
     return nullptr;
 }
 
-shared_ptr<IDOMJobTkNode> IDOMJobTk::findNodeByName(int32_t kind, const CEDLWString& localName,
+shared_ptr<IDOMJobTkNode> IDOMJobTk::findNodeByName(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                                     const CEDLString& namespaceURI) const {
     for (const shared_ptr<IDOMJobTkContent>& content : inheritedContents(*this, true))
         if (shared_ptr<IDOMJobTkNode> node = content->findChild(kind, localName, namespaceURI))

@@ -18,7 +18,7 @@ namespace {
 
 struct ElementKind {
     const char* name;
-    int32_t kind;
+    IDOMJobTkNode::eKind kind;
 };
 constexpr ElementKind elementKinds[] = {
     {"Feature", IDOMJobTkNode::eKindFeature},
@@ -113,7 +113,7 @@ private:
         return &m_content;
     }
 
-    IDOMNode* startElement(IDOMNode& parent, int32_t kind, const DizXMLAttributes& attributes) {
+    IDOMNode* startElement(IDOMNode& parent, IDOMJobTkNode::eKind kind, const DizXMLAttributes& attributes) {
         IDOMJobTkNode::Data data;
         data.kind = kind;
         if (const char* name = findAttribute(attributes, printSchemaFramework, "name"))

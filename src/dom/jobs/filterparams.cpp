@@ -33,7 +33,7 @@ PValue CFilterParams::find(const CEDLString& name) const {
     CEDLWString wideName = dizUtf8ToWideString(name);
     shared_ptr<IDOMJobTkNode> parameter;
     for (const CEDLString& uri : {m_namespaceURI, CEDLString(pipelineNamespace)})
-        for (int32_t kind : {IDOMJobTkNode::eKindParameterInit, IDOMJobTkNode::eKindFeature})
+        for (IDOMJobTkNode::eKind kind : {IDOMJobTkNode::eKindParameterInit, IDOMJobTkNode::eKindFeature})
             if (!parameter)
                 parameter = m_content->findChild(kind, wideName, uri);
     if (!parameter)

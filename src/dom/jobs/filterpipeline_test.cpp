@@ -26,7 +26,7 @@ protected:
         data.value = std::move(value);
         return make<IDOMJobTkValue>(classid::CDOMJobTkValue, data);
     }
-    void add(int32_t kind, const char16_t* name, std::string_view uri, const shared_ptr<IDOMNode>& child) {
+    void add(IDOMJobTkNode::eKind kind, const char16_t* name, std::string_view uri, const shared_ptr<IDOMNode>& child) {
         CEDLString space(uri);
         if (!content->findNamespaceByUri(space))
             content->declareNamespace("p" + std::to_string(content->getNamespaceCount()), space);
@@ -42,7 +42,7 @@ protected:
 };
 
 TEST_F(FilterParams, readWhatTheTicketSays) {
-    constexpr int32_t init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
+    constexpr auto init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
     int target = 0;
     add(init, u"int", "own", value(PValue(1)));
     add(init, u"int", pipelineNamespace, value(PValue(2)));

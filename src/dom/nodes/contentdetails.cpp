@@ -15,14 +15,7 @@ public:
     explicit CStructureElementReference(const CPDFFarReference& identity) : m_identity(identity) {}
 
     const CPDFFarReference& getIdentity() const override { return m_identity; }
-    void hash(uint64_t& state) const override {
-        constexpr std::string_view kind = "ObjectReference";
-        hashBytes(kind.data(), kind.size(), state);
-        hashValue(m_identity.sourceId, state);
-        hashValue(m_identity.allocatorId, state);
-        hashValue(m_identity.reference.objectNumber, state);
-        hashValue(m_identity.reference.generation, state);
-    }
+    void hash(uint64_t& state) const override { hashObjectIdentity(m_identity, state); }
 
 private:
     const CPDFFarReference m_identity;
@@ -80,6 +73,15 @@ private:
 };
 
 } // namespace
+
+void hashObjectIdentity(const CPDFFarReference& identity, uint64_t& state) {
+    constexpr std::string_view kind = "ObjectReference";
+    hashBytes(kind.data(), kind.size(), state);
+    hashValue(identity.sourceId, state);
+    hashValue(identity.allocatorId, state);
+    hashValue(identity.reference.objectNumber, state);
+    hashValue(identity.reference.generation, state);
+}
 
 shared_ptr<IStructureElementReference> IStructureElementReference::create(const CPDFFarReference& identity) {
     return new CRCObjectSingle<CStructureElementReference>(identity);

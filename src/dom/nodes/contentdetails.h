@@ -23,6 +23,9 @@ enum eUsageState : int32_t { eUsageOn = 0, eUsageOff, eUsageUndecided };
 // Which of its layers must be how for content to be seen.
 enum eMembershipPolicy : int32_t { eMembershipAllOn = 0, eMembershipAnyOn, eMembershipAnyOff, eMembershipAllOff };
 
+// Folds the identity of a layer or of a structure element into a hash.
+void hashObjectIdentity(const CPDFFarReference& identity, uint64_t& state);
+
 // Names a layer, in whatever document it is. Never changes.
 class IOptionalContentGroupReference : public DIZ::IRCObject, public IHashable {
 public:

@@ -5,6 +5,7 @@
 #include "dom/nodes/domgroupimpl.h"
 #include "dom/domregister.h"
 #include "dom/documents/domtarget.h"
+#include "dom/domrecord.h"
 
 namespace DIZ {
 
@@ -15,25 +16,20 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMCanvas; }
     eDOMNodeType getNodeType() const override { return eNodeCanvas; }
 
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         return copyTo<CDOMCanvas>(copy, factory);
     }
 
     // What XPS can't say has one value; setting it is allowed.
-    int32_t getBlendMode() const override { return eBlendNormal; }
-    void setBlendMode(int32_t mode) override { accept(mode == eBlendNormal); }
+    eBlendMode getBlendMode() const override { return eBlendNormal; }
+    void setBlendMode(eBlendMode mode) override { requireArgument(mode == eBlendNormal); }
     shared_ptr<IDOMColorSpace> getColorSpace() const override { return nullptr; }
-    void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override { accept(!space); }
+    void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override { requireArgument(!space); }
     bool getIsolated() const override { return true; }
-    void setIsolated(bool isolated) override { accept(isolated); }
+    void setIsolated(bool isolated) override { requireArgument(isolated); }
     bool getKnockout() const override { return false; }
-    void setKnockout(bool knockout) override { accept(!knockout); }
+    void setKnockout(bool knockout) override { requireArgument(!knockout); }
 
     CEDLWString getLanguage() const override { return get(&Data::language); }
     void setLanguage(const CEDLWString& language) override { set(&Data::language, language); }
@@ -41,9 +37,9 @@ public:
     void setAutomationName(const CEDLWString& name) override { set(&Data::automationName, name); }
     CEDLWString getAutomationHelpText() const override { return get(&Data::automationHelpText); }
     void setAutomationHelpText(const CEDLWString& text) override { set(&Data::automationHelpText, text); }
-    uint32_t getEdgeMode() const override { return get(&Data::edgeMode); }
-    void setEdgeMode(uint32_t mode) override {
-        accept(mode <= eEdgeAliased);
+    eEdgeMode getEdgeMode() const override { return get(&Data::edgeMode); }
+    void setEdgeMode(eEdgeMode mode) override {
+        requireArgument(mode <= eEdgeAliased);
         set(&Data::edgeMode, mode);
     }
     shared_ptr<IDOMTarget> getTarget() const override { return get(&Data::target); }
@@ -52,10 +48,6 @@ public:
     void setAuxiliaryObject(const shared_ptr<IRCObject>& object) override { set(&Data::auxiliaryObject, object); }
 
 private:
-    static void accept(bool valid) {
-        if (!valid)
-            throwError(errBadArguments);
-    }
     template<class V> V get(V Data::*field) const {
         CEDLLock lock(m_lock);
         return m_data.*field;

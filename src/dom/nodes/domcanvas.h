@@ -11,7 +11,7 @@ public:
         DOM_RECORD(Data);
         float opacity = 1;
         CEDLWString language;
-        uint32_t edgeMode = eEdgeNormal;
+        eEdgeMode edgeMode = eEdgeNormal;
         CEDLWString automationName;
         CEDLWString automationHelpText;
         Matrix renderTransform;
@@ -27,8 +27,8 @@ public:
     virtual void setAutomationName(const CEDLWString& name) = 0;
     virtual CEDLWString getAutomationHelpText() const = 0;
     virtual void setAutomationHelpText(const CEDLWString& text) = 0;
-    virtual uint32_t getEdgeMode() const = 0;
-    virtual void setEdgeMode(uint32_t mode) = 0;
+    virtual eEdgeMode getEdgeMode() const = 0;
+    virtual void setEdgeMode(eEdgeMode mode) = 0;
     // Where a click on the canvas leads.
     virtual shared_ptr<IDOMTarget> getTarget() const = 0;
     virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;

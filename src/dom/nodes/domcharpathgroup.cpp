@@ -1,5 +1,6 @@
 #include "dom/nodes/domcharpathgroup.h"
 
+#include "dom/domrecord.h"
 #include "dom/nodes/domgroupimpl.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domregister.h"
@@ -13,18 +14,13 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMCharPathGroup; }
     eDOMNodeType getNodeType() const override { return eNodeCharPathGroup; }
 
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         return copyTo<CDOMCharPathGroup>(copy, factory);
     }
 
-    int32_t getKind() const override { return m_data.kind; }
-    void setKind(int32_t kind) override { m_data.kind = kind; }
+    eKind getKind() const override { return m_data.kind; }
+    void setKind(eKind kind) override { m_data.kind = kind; }
     shared_ptr<IDOMPathNode> getStrokePath() const override { return m_data.strokePath; }
     void setStrokePath(const shared_ptr<IDOMPathNode>& path) override { m_data.strokePath = path; }
     shared_ptr<IDOMNode> getClippedContent() const override { return m_data.clippedContent; }

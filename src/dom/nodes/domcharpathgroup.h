@@ -18,12 +18,12 @@ public:
         Matrix renderTransform;
         shared_ptr<IDOMPathGeometry> clip;
         shared_ptr<IDOMPathNode> strokePath;
-        int32_t kind = eStroked;
+        eKind kind = eStroked;
         shared_ptr<IDOMNode> clippedContent;
     };
 
-    virtual int32_t getKind() const = 0;
-    virtual void setKind(int32_t kind) = 0;
+    virtual eKind getKind() const = 0;
+    virtual void setKind(eKind kind) = 0;
     virtual shared_ptr<IDOMPathNode> getStrokePath() const = 0;
     virtual void setStrokePath(const shared_ptr<IDOMPathNode>& path) = 0;
     virtual shared_ptr<IDOMNode> getClippedContent() const = 0;

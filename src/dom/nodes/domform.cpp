@@ -2,6 +2,8 @@
 
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
+#include "dom/domdepthguard.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "controller/edllock.h"
@@ -18,12 +20,7 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMForm; }
     eDOMNodeType getNodeType() const override { return eNodeForm; }
 
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy.reset();
         if (!factory)
@@ -109,12 +106,7 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMFormInstance; }
     eDOMNodeType getNodeType() const override { return eNodeFormInstance; }
 
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy.reset();
         if (!factory)
@@ -139,8 +131,8 @@ public:
             throwError(errBadArguments, "Must have a form instance");
         m_data.form = form;
     }
-    int32_t getBlendMode() const override { return m_data.blendMode; }
-    void setBlendMode(int32_t mode) override { m_data.blendMode = mode; }
+    eBlendMode getBlendMode() const override { return m_data.blendMode; }
+    void setBlendMode(eBlendMode mode) override { m_data.blendMode = mode; }
     shared_ptr<IDOMBrush> getOpacityMask() const override { return m_data.opacityMask; }
     void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { m_data.opacityMask = mask; }
 
@@ -149,10 +141,7 @@ protected:
         // Forms without a box ask their children, which may place forms: one that places itself would never end.
         constexpr int maxFormDepth = 500;
         thread_local int depth = 0;
-        struct Guard {
-            Guard() { ++depth; }
-            ~Guard() { --depth; }
-        } guard;
+        const CDOMDepthGuard guard(depth);
         if (depth > maxFormDepth)
             throwError(errNodeBounds);
         bounds = m_data.form ? m_data.form->getBounds(true, true) : emptyRect;

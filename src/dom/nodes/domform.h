@@ -39,7 +39,7 @@ public:
         Matrix renderTransform;
         shared_ptr<IDOMForm> form;
         shared_ptr<IDOMBrush> opacityMask;
-        int32_t blendMode = eBlendNormal;
+        eBlendMode blendMode = eBlendNormal;
         float opacity = 1;
     };
 
@@ -52,8 +52,8 @@ public:
     virtual void setRenderTransform(const Matrix& transform) = 0;
     virtual shared_ptr<IDOMForm> getForm() const = 0;
     virtual void setForm(const shared_ptr<IDOMForm>& form) = 0; // not null
-    virtual int32_t getBlendMode() const = 0;
-    virtual void setBlendMode(int32_t mode) = 0;
+    virtual eBlendMode getBlendMode() const = 0;
+    virtual void setBlendMode(eBlendMode mode) = 0;
     virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
 };

@@ -1,6 +1,7 @@
 #include "dom/nodes/domglyph.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "common/libfont/glyphname.h"
@@ -13,12 +14,7 @@ class CDOMGlyph : public IDOMGlyph {
 public:
     const CClassID& getClassID() const override { return classid::CDOMGlyph; }
     eDOMNodeType getNodeType() const override { return eNodeGlyph; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? new CRCObjectSingle<CDOMNodeSingle<CDOMGlyph>> : nullptr;
         return copy && copy->init(&m_data) && static_cast<CDOMGlyph&>(*copy).copyNodeData(this);
@@ -58,6 +54,26 @@ shared_ptr<IDOMGlyph> IDOMGlyph::create(IEDLClassFactory* factory, Data& data) {
     if (!factory)
         throwError(errBadArguments);
     return createFromRecord<IDOMGlyph>(factory, classid::CDOMGlyph, data);
+}
+
+shared_ptr<IDOMGlyph> IDOMGlyph::createFromValues(IEDLClassFactory* factory, bool advanceAdjusted, double advance,
+                                                  double yAdvance, double uOffset, double vOffset,
+                                                  const CEDLU32String& characters, uint16_t glyphIndex,
+                                                  const shared_ptr<IDOMGlyphName>& glyphName, const Rect& bounds,
+                                                  bool colored, double nominalAdvance) {
+    Data data;
+    data.advanceAdjusted = advanceAdjusted;
+    data.advance = advance;
+    data.yAdvance = yAdvance;
+    data.uOffset = uOffset;
+    data.vOffset = vOffset;
+    data.characters = characters;
+    data.glyphIndex = glyphIndex;
+    data.glyphName = glyphName;
+    data.bounds = bounds;
+    data.colored = colored;
+    data.nominalAdvance = nominalAdvance;
+    return create(factory, data);
 }
 
 CDOMClasses glyphClasses() {

@@ -25,6 +25,11 @@ public:
     };
 
     static shared_ptr<IDOMGlyph> create(IEDLClassFactory* factory, Data& data);
+    static shared_ptr<IDOMGlyph> createFromValues(IEDLClassFactory* factory, bool advanceAdjusted, double advance,
+                                                  double yAdvance, double uOffset, double vOffset,
+                                                  const CEDLU32String& characters, uint16_t glyphIndex,
+                                                  const shared_ptr<IDOMGlyphName>& glyphName, const Rect& bounds,
+                                                  bool colored, double nominalAdvance);
 
     virtual bool isAdvanceAdjusted() const = 0;
     virtual void setAdvanceAdjusted(bool adjusted) = 0;

@@ -18,6 +18,8 @@
 #include "dom/domregister.h"
 #include "dom/geometry/domshape.h"
 #include "dom/documents/domtarget.h"
+#include "dom/domclone.h"
+#include "dom/domrecord.h"
 
 #include "controller/edllock.h"
 
@@ -54,7 +56,7 @@ public:
     void setDeviceFontName(const CEDLWString& name) override { set(&Data::deviceFontName, name); }
     double getFontRenderingEmSize() const override { return get(&Data::fontRenderingEmSize); }
     void setFontRenderingEmSize(double size) override {
-        accept(size >= 0);
+        requireArgument(size >= 0);
         setOutline(&Data::fontRenderingEmSize, size);
     }
     shared_ptr<IDOMFont> getFont() const override {
@@ -64,7 +66,7 @@ public:
         return font;
     }
     void setFont(const shared_ptr<IDOMFont>& font) override {
-        accept(bool(font));
+        requireArgument(bool(font));
         setOutline(&Data::font, font);
     }
     uint32_t getFontFaceIndex() const override { return get(&Data::fontFaceIndex); }
@@ -83,16 +85,16 @@ public:
         return IGlyphsClusters::create(getUnicodeString(), getIndices());
     }
     void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) override {
-        accept(bool(clusters));
+        requireArgument(bool(clusters));
         CEDLWString text;
         CEDLString indices;
         clusters->getStrings(text, indices);
         setUnicodeString(text);
         setIndices(indices);
     }
-    uint32_t getStyleSimulations() const override { return get(&Data::styleSimulations); }
-    void setStyleSimulations(uint32_t simulations) override {
-        accept(simulations <= eStyleBoldItalic);
+    eStyleSimulation getStyleSimulations() const override { return get(&Data::styleSimulations); }
+    void setStyleSimulations(eStyleSimulation simulations) override {
+        requireArgument(simulations <= eStyleBoldItalic);
         setOutline(&Data::styleSimulations, simulations);
     }
     Matrix getRenderTransform() const override { return get(&Data::renderTransform); }
@@ -102,19 +104,19 @@ public:
         return m_data.invisible ? 0 : m_data.opacity;
     }
     void setOpacity(float opacity) override {
-        accept(opacity >= 0 && opacity <= 1);
+        requireArgument(opacity >= 0 && opacity <= 1);
         set(&Data::opacity, opacity);
     }
-    int32_t getBlendMode() const override { return get(&Data::blendMode); }
-    void setBlendMode(int32_t mode) override {
-        accept(mode >= 0 && mode <= eBlendLuminosity);
+    eBlendMode getBlendMode() const override { return get(&Data::blendMode); }
+    void setBlendMode(eBlendMode mode) override {
+        requireArgument(mode >= 0 && mode <= eBlendLuminosity);
         set(&Data::blendMode, mode);
     }
     shared_ptr<IDOMTarget> getTarget() const override { return get(&Data::target); }
     void setTarget(const shared_ptr<IDOMTarget>& target) override { set(&Data::target, target); }
     CEDLWString getLanguage() const override { return get(&Data::language); }
     void setLanguage(const CEDLWString& language) override {
-        accept(!language.empty());
+        requireArgument(!language.empty());
         set(&Data::language, language);
     }
     shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&Data::opacityMask); }
@@ -142,10 +144,12 @@ public:
     void setOverprint(bool overprint) override { set(&Data::overprint, overprint); }
     bool getOverprintMode() const override { return get(&Data::overprintMode); }
     void setOverprintMode(bool mode) override { set(&Data::overprintMode, mode); }
-    int32_t getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
-    void setRenderingIntent(int32_t intent) override { DIZ::setRenderingIntent(*this, intent); }
-    int32_t getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
-    void setBlackPointCompensation(int32_t mode) override { DIZ::setBlackPointCompensation(*this, mode); }
+    eRenderingIntent getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
+    void setRenderingIntent(eRenderingIntent intent) override { DIZ::setRenderingIntent(*this, intent); }
+    eBlackPointCompensation getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
+    void setBlackPointCompensation(eBlackPointCompensation mode) override {
+        DIZ::setBlackPointCompensation(*this, mode);
+    }
 
 protected:
     bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
@@ -166,10 +170,6 @@ protected:
     }
 
 private:
-    static void accept(bool valid) {
-        if (!valid)
-            throwError(errBadArguments);
-    }
     template<class V> V get(V Data::*field) const {
         std::lock_guard lock(m_lock);
         return m_data.*field;
@@ -223,7 +223,7 @@ private:
 };
 
 Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emSize, bool sideways,
-                      uint32_t styleSimulations) {
+                      IDOMGlyphs::eStyleSimulation styleSimulations) {
     constexpr double lean = 0.34202;
     bool italic = styleSimulations & IDOMGlyphs::eStyleItalic, bold = styleSimulations & IDOMGlyphs::eStyleBold;
     double up = sideways ? emSize : -emSize;
@@ -273,7 +273,7 @@ bool CDOMGlyphs::hasValidGlyphs() {
     shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
     auto font = dynamicCast<IDOMFontOpenType>(getFont());
     // FreeType finds out by itself for the others.
-    if (!font || font->getFontTypeCode() == 2)
+    if (!font || font->getFontTypeCode() == IDOMFontOpenType::typeCodeUnchecked)
         return true;
     Data run = getData();
     uint16_t count = library->getNumGlyphs(font, run.fontFaceIndex);
@@ -353,7 +353,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitClusters(bool intoGlyphs) {
 }
 
 shared_ptr<IDOMNode> CDOMGlyphs::splitAt(const CEDLVector<uint32_t>& firstClusters) {
-    accept(!firstClusters.empty() && firstClusters[0] == 0);
+    requireArgument(!firstClusters.empty() && firstClusters[0] == 0);
     const shared_ptr<IGlyphsClusters> clusters = getClusters();
     CEDLVector<shared_ptr<IGlyphsClusters>> pieces;
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
@@ -361,7 +361,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitAt(const CEDLVector<uint32_t>& firstCluste
             pieces.push_back(IGlyphsClusters::create());
         pieces[pieces.size() - 1]->appendCluster(clusters->getCluster(i));
     }
-    accept(pieces.size() == firstClusters.size());
+    requireArgument(pieces.size() == firstClusters.size());
     return makePieces(pieces);
 }
 
@@ -381,10 +381,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsC
         shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*run.fill).getColor();
         fillOpacity = double(run.fill->getOpacity()) * color->getAlpha();
         if (color->getAlpha() != 1) {
-            shared_ptr<IEDLObject> copy;
-            if (!color->clone(copy, m_factory))
-                throwError(errUndefined);
-            color = dynamicCast<IDOMColor>(copy);
+            color = cloneObject(*color, m_factory);
             color->setAlpha(1);
         }
         part->m_data.fill = IDOMSolidColorBrush::create(m_factory, color);
@@ -414,7 +411,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsC
 shared_ptr<IDOMGlyphs> IDOMGlyphs::create(IEDLClassFactory* factory, const CEDLWString& unicodeString, double emSize,
                                           const Point& origin, const shared_ptr<IDOMBrush>& fill,
                                           const shared_ptr<IDOMFont>& font, uint32_t fontFaceIndex,
-                                          uint32_t styleSimulations, const Matrix& renderTransform,
+                                          eStyleSimulation styleSimulations, const Matrix& renderTransform,
                                           const shared_ptr<IDOMPathGeometry>& clip, float opacity) {
     if (!factory || !font)
         throwError(errBadArguments);

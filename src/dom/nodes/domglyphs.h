@@ -22,7 +22,7 @@ public:
         bool sideways = false;
         CEDLString indices; // "glyph,advance,u,v;..." with clusters
         CEDLWString unicodeString;
-        uint32_t styleSimulations = eStyleNone;
+        eStyleSimulation styleSimulations = eStyleNone;
         Matrix renderTransform;
         float opacity = 1;
         CEDLWString language;
@@ -31,7 +31,7 @@ public:
         shared_ptr<IDOMBrush> opacityMask;
         shared_ptr<IDOMPathGeometry> clip;
         shared_ptr<IDOMBrush> fill;
-        int32_t blendMode = eBlendNormal;
+        eBlendMode blendMode = eBlendNormal;
         bool charPathMode = false; // part of a path: the fill isn't painted
         bool invisible = false;
         bool overprintMode = false;
@@ -41,7 +41,7 @@ public:
     static shared_ptr<IDOMGlyphs> create(IEDLClassFactory* factory, const CEDLWString& unicodeString, double emSize,
                                          const Point& origin, const shared_ptr<IDOMBrush>& fill,
                                          const shared_ptr<IDOMFont>& font, uint32_t fontFaceIndex = 0,
-                                         uint32_t styleSimulations = eStyleNone,
+                                         eStyleSimulation styleSimulations = eStyleNone,
                                          const Matrix& renderTransform = Matrix(),
                                          const shared_ptr<IDOMPathGeometry>& clip = nullptr, float opacity = 1);
 
@@ -70,14 +70,14 @@ public:
     // The text and its indices as a map that can be edited and put back.
     virtual shared_ptr<IGlyphsClusters> getClusters() const = 0;
     virtual void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) = 0;
-    virtual uint32_t getStyleSimulations() const = 0;
-    virtual void setStyleSimulations(uint32_t simulations) = 0;
+    virtual eStyleSimulation getStyleSimulations() const = 0;
+    virtual void setStyleSimulations(eStyleSimulation simulations) = 0;
     virtual Matrix getRenderTransform() const = 0;
     virtual void setRenderTransform(const Matrix& transform) = 0;
     virtual float getOpacity() const = 0; // 0 while invisible
     virtual void setOpacity(float opacity) = 0;
-    virtual int32_t getBlendMode() const = 0;
-    virtual void setBlendMode(int32_t mode) = 0;
+    virtual eBlendMode getBlendMode() const = 0;
+    virtual void setBlendMode(eBlendMode mode) = 0;
     virtual shared_ptr<IDOMTarget> getTarget() const = 0;
     virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
     virtual CEDLWString getLanguage() const = 0;
@@ -111,10 +111,10 @@ public:
     virtual void setOverprint(bool overprint) = 0;
     virtual bool getOverprintMode() const = 0;
     virtual void setOverprintMode(bool mode) = 0;
-    virtual int32_t getRenderingIntent() const = 0; // eIntentNone when not set
-    virtual void setRenderingIntent(int32_t intent) = 0;
-    virtual int32_t getBlackPointCompensation() const = 0; // eBPCNone when not set
-    virtual void setBlackPointCompensation(int32_t mode) = 0;
+    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    virtual void setRenderingIntent(eRenderingIntent intent) = 0;
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 
 } // namespace DIZ

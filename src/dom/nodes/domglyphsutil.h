@@ -7,6 +7,6 @@ namespace DIZ {
 
 // Maps a glyph's outline, in ems with y up, into the run's space. The pen stands at the point.
 Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emSize, bool sideways,
-                      uint32_t styleSimulations);
+                      IDOMGlyphs::eStyleSimulation styleSimulations);
 
 } // namespace DIZ

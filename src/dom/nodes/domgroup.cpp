@@ -1,5 +1,6 @@
 #include "dom/nodes/domgroup.h"
 
+#include "dom/domrecord.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domgroupimpl.h"
@@ -26,12 +27,7 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMGroup; }
     eDOMNodeType getNodeType() const override { return eNodeGroup; }
 
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         if (!copyTo<CDOMGroup>(copy, factory))
             return false;
@@ -87,11 +83,11 @@ public:
         return copyTo<CDOMTransparencyGroup>(copy, factory);
     }
 
-    int32_t getBlendMode() const override {
+    eBlendMode getBlendMode() const override {
         CEDLLock lock(m_lock);
         return m_data.blendMode;
     }
-    void setBlendMode(int32_t mode) override {
+    void setBlendMode(eBlendMode mode) override {
         if (mode < 0 || mode > eBlendLuminosity)
             throwError(errBadArguments);
         CEDLLock lock(m_lock);
@@ -134,7 +130,7 @@ private:
 shared_ptr<IDOMTransparencyGroup>
 IDOMTransparencyGroup::create(IEDLClassFactory* factory, const Matrix& renderTransform,
                               const shared_ptr<IDOMPathGeometry>& clip, float opacity,
-                              const shared_ptr<IDOMBrush>& opacityMask, int32_t blendMode,
+                              const shared_ptr<IDOMBrush>& opacityMask, eBlendMode blendMode,
                               const shared_ptr<IDOMColorSpace>& colorSpace, bool isolated, bool knockout) {
     if (!factory)
         throwError(errBadArguments);

@@ -35,7 +35,7 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
-        int32_t blendMode = eBlendNormal;
+        eBlendMode blendMode = eBlendNormal;
         shared_ptr<IDOMColorSpace> colorSpace; // in which the group blends; null: its parent's
         bool isolated = false;
         bool knockout = false;
@@ -46,14 +46,14 @@ public:
 
     static shared_ptr<IDOMTransparencyGroup> create(IEDLClassFactory* factory, const Matrix& renderTransform,
                                                     const shared_ptr<IDOMPathGeometry>& clip, float opacity,
-                                                    const shared_ptr<IDOMBrush>& opacityMask, int32_t blendMode,
+                                                    const shared_ptr<IDOMBrush>& opacityMask, eBlendMode blendMode,
                                                     const shared_ptr<IDOMColorSpace>& colorSpace, bool isolated,
                                                     bool knockout);
 
     virtual float getOpacity() const = 0;
     virtual void setOpacity(float opacity) = 0; // 0 to 1
-    virtual int32_t getBlendMode() const = 0;
-    virtual void setBlendMode(int32_t mode) = 0;
+    virtual eBlendMode getBlendMode() const = 0;
+    virtual void setBlendMode(eBlendMode mode) = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0; // not Indexed, DeviceN or Lab
     virtual bool getIsolated() const = 0;
@@ -62,10 +62,10 @@ public:
     virtual void setKnockout(bool knockout) = 0;
     virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
-    virtual int32_t getRenderingIntent() const = 0; // eIntentNone when not set
-    virtual void setRenderingIntent(int32_t intent) = 0;
-    virtual int32_t getBlackPointCompensation() const = 0; // eBPCNone when not set
-    virtual void setBlackPointCompensation(int32_t mode) = 0;
+    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    virtual void setRenderingIntent(eRenderingIntent intent) = 0;
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 
 } // namespace DIZ

@@ -57,8 +57,8 @@ TEST_F(GroupTest, refusedValuesChangeNothing) {
     for (const shared_ptr<IDOMTransparencyGroup>& node : {group, shared_ptr<IDOMTransparencyGroup>(canvas)})
         for (float bad : {1.5f, -0.1f, NAN})
             EXPECT_EQ(errorOf([&] { node->setOpacity(bad); }), errBadArguments) << bad;
-    EXPECT_EQ(errorOf([&] { group->setBlendMode(17); }), errBadArguments);
-    EXPECT_EQ(errorOf([&] { group->setBlendMode(-1); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { group->setBlendMode(eBlendMode(17)); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { group->setBlendMode(eBlendMode(-1)); }), errBadArguments);
 
     shared_ptr<IDOMTransparencyGroup> copy = copyOf(group, factory);
     EXPECT_EQ(copy->getOpacity(), 0.5f);
@@ -74,7 +74,8 @@ TEST_F(GroupTest, refusedValuesChangeNothing) {
     IDOMGroup::Data foreign;
     EXPECT_FALSE(copy->init(&foreign));
     EXPECT_EQ(errorOf([&] {
-                  IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 2, nullptr, 1, nullptr, false, false);
+                  IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 2, nullptr, eBlendNormal, nullptr, false,
+                                                false);
               }),
               errCreateDOMObject);
     EXPECT_EQ(errorOf([&] { IDOMGroup::create(nullptr); }), errBadArguments);
@@ -89,7 +90,7 @@ TEST_F(GroupTest, aCanvasAcceptsWhatItIsAnyway) {
     EXPECT_EQ(errorOf([&] { canvas->setBlendMode(eBlendMultiply); }), errBadArguments);
     EXPECT_EQ(errorOf([&] { canvas->setIsolated(false); }), errBadArguments);
     EXPECT_EQ(errorOf([&] { canvas->setKnockout(true); }), errBadArguments);
-    EXPECT_EQ(errorOf([&] { canvas->setEdgeMode(2); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { canvas->setEdgeMode(eEdgeMode(2)); }), errBadArguments);
     canvas->setEdgeMode(eEdgeAliased);
     canvas->setLanguage(u"de");
     canvas->setAutomationHelpText(u"help");

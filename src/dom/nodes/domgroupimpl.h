@@ -76,19 +76,19 @@ public:
         CEDLLock lock(this->m_lock);
         this->m_data.opacityMask = mask;
     }
-    int32_t getRenderingIntent() const override {
+    eRenderingIntent getRenderingIntent() const override {
         CEDLLock lock(this->m_lock);
         return DIZ::getRenderingIntent(*this);
     }
-    void setRenderingIntent(int32_t intent) override {
+    void setRenderingIntent(eRenderingIntent intent) override {
         CEDLLock lock(this->m_lock);
         DIZ::setRenderingIntent(*this, intent);
     }
-    int32_t getBlackPointCompensation() const override {
+    eBlackPointCompensation getBlackPointCompensation() const override {
         CEDLLock lock(this->m_lock);
         return DIZ::getBlackPointCompensation(*this);
     }
-    void setBlackPointCompensation(int32_t mode) override {
+    void setBlackPointCompensation(eBlackPointCompensation mode) override {
         CEDLLock lock(this->m_lock);
         DIZ::setBlackPointCompensation(*this, mode);
     }

@@ -83,7 +83,10 @@ void IDOMNode::link(IDOMNode* previous, const shared_ptr<IDOMNode>& child) {
     child->m_previousSibling = previous;
     child->m_nextSibling = std::move(place);
     place = child;
-    (child->m_nextSibling ? child->m_nextSibling->m_previousSibling : m_lastChild) = child.get();
+    if (child->m_nextSibling)
+        child->m_nextSibling->m_previousSibling = child.get();
+    else
+        m_lastChild = child.get();
 }
 
 shared_ptr<IDOMNode> IDOMNode::unlink(IDOMNode* child) {
@@ -91,7 +94,10 @@ shared_ptr<IDOMNode> IDOMNode::unlink(IDOMNode* child) {
     shared_ptr<IDOMNode>& place = previous ? previous->m_nextSibling : m_firstChild;
     shared_ptr<IDOMNode> result = std::move(place);
     place = std::move(child->m_nextSibling);
-    (place ? place->m_previousSibling : m_lastChild) = previous;
+    if (place)
+        place->m_previousSibling = previous;
+    else
+        m_lastChild = previous;
     child->m_previousSibling = child->m_parent = nullptr;
     return result;
 }
@@ -152,7 +158,7 @@ static IDOMNode* deepestFirst(IDOMNode* node) {
 void IDOMNode::markTree(bool complete) {
     IDOMNode* node = deepestFirst(this);
     for (;;) {
-        node->m_flags.setSystemFlag(0, complete);
+        node->m_flags.setSystemFlag(CDOMNodeFlags::completeBit, complete);
         if (node == this)
             return;
         node = node->nextSibling() ? deepestFirst(node->nextSibling()) : node->m_parent;
@@ -187,7 +193,10 @@ void IDOMNode::destroy() const {
     auto* self = const_cast<IDOMNode*>(this);
     if (dying.active) {
         // Nobody refers to the node any more, so its links are free to hold the list.
-        (dying.last ? dying.last->m_previousSibling : dying.first) = self;
+        if (dying.last)
+            dying.last->m_previousSibling = self;
+        else
+            dying.first = self;
         dying.last = self;
         return;
     }
@@ -227,7 +236,7 @@ bool IDOMNode::copyNodeData(const IDOMNode* source) {
     if (!source)
         throwError(errBadArguments);
     if (source == this) {
-        m_flags.setSystemFlag(0, false);
+        m_flags.setSystemFlag(CDOMNodeFlags::completeBit, false);
         return true;
     }
     if (source->m_properties && !m_properties)
@@ -235,7 +244,7 @@ bool IDOMNode::copyNodeData(const IDOMNode* source) {
     else if (source->m_properties)
         source->m_properties->forEach(
             [this](std::string_view key, const PValue& value) { m_properties->set(key, value); });
-    m_flags.setWord(source->m_flags.getWord() & ~1u);
+    m_flags.setWord(source->m_flags.getWord() & ~(1u << CDOMNodeFlags::completeBit));
     m_userData = source->m_userData;
     return true;
 }

@@ -11,13 +11,15 @@ namespace DIZ {
 // Atomic, since the renderer marks nodes that other threads read.
 class CDOMNodeFlags {
 public:
+    static constexpr uint32_t completeBit = 0, firstCallerBit = 8;
+
 // GCC 12 takes a node that could be null for an array without elements.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wstringop-overflow"
     bool getFlag(uint32_t bit) const { return m_word.load(std::memory_order_relaxed) >> bit % 32 & 1; }
     // For callers: the SDK's own bits stay as they are.
     void setFlag(uint32_t bit, bool on) {
-        if (bit >= 8 && bit < 32)
+        if (bit >= firstCallerBit && bit < 32)
             setSystemFlag(bit, on);
     }
     // For the SDK: any bit.
@@ -90,8 +92,8 @@ public:
     bool isAncestorOf(const IDOMNode* node) const;
 
     // Complete: nothing more will be appended. Setters don't look at it.
-    bool isComplete() const { return m_flags.getFlag(0); }
-    void markComplete() { m_flags.setSystemFlag(0, true); }
+    bool isComplete() const { return m_flags.getFlag(CDOMNodeFlags::completeBit); }
+    void markComplete() { m_flags.setSystemFlag(CDOMNodeFlags::completeBit, true); }
     void markTreeComplete() { markTree(true); }
     void markTreeIncomplete() { markTree(false); }
     CDOMNodeFlags* getFlags() { return &m_flags; }

@@ -341,10 +341,10 @@ TEST_F(NodeTest, colourSettingsAreCheckedWhenRead) {
     setRenderingIntent(*node, eIntentNone);
     EXPECT_EQ(keys(node->getPropertyEnumerator()), "");
     for (int32_t bad : {4, -2}) {
-        setRenderingIntent(*node, bad);
+        setRenderingIntent(*node, eRenderingIntent(bad));
         EXPECT_EQ(errorOf([&] { getRenderingIntent(*node); }), errGeneral);
     }
-    setBlackPointCompensation(*node, 3);
+    setBlackPointCompensation(*node, eBlackPointCompensation(3));
     EXPECT_EQ(errorOf([&] { getBlackPointCompensation(*node); }), errGeneral);
     node->setProperty(nodekey::blackPointCompensation, PValue(u"on"));
     EXPECT_EQ(errorOf([&] { getBlackPointCompensation(*node); }), errGeneral);

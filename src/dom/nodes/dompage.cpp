@@ -100,12 +100,8 @@ public:
         CEDLLock lock(m_lock);
         if (CPDFMetadataStorage* storage = m_annotationManager ? m_annotationManager->getObjectStore() : nullptr)
             return storage;
-        PValue value;
-        shared_ptr<IDOMFixedDocument> document = getFixedDocument();
-        if (!document || !document->getProperty(nodekey::pdfMetadata, value))
-            return nullptr;
-        return value.kind() == PValue::object ? dynamicCast<CPDFMetadataStorage>(value.getObject())
-                                              : dynamicCast<CPDFMetadataStorage>(value.getCounted());
+        const shared_ptr<IDOMFixedDocument> document = getFixedDocument();
+        return document ? findPDFMetadataStorage(*document) : nullptr;
     }
 
     shared_ptr<IDOMPageAnnotationManager> getAnnotationManager() override {

@@ -11,6 +11,7 @@
 #include "dom/domregister.h"
 #include "dom/geometry/domshape.h"
 #include "dom/documents/domtarget.h"
+#include "dom/domrecord.h"
 
 #include "common/support/drunshapes.h"
 #include "controller/edllock.h"
@@ -28,18 +29,18 @@ struct CDOMPathStroke : IRCObject {
     double miterLimit = 10;
     double dashOffset = 0;
     shared_ptr<IDOMBrush> brush;
-    int32_t lineJoin = eJoinMiter;
-    int32_t startLineCap = eCapFlat;
-    int32_t endLineCap = eCapFlat;
-    int32_t dashCap = eCapFlat;
-    uint32_t miterStyle = eMiterClipped;
+    eLineJoin lineJoin = eJoinMiter;
+    eLineCap startLineCap = eCapFlat;
+    eLineCap endLineCap = eCapFlat;
+    eLineCap dashCap = eCapFlat;
+    eMiterStyle miterStyle = eMiterClipped;
     CEDLVector<double> dashes;
 };
 
 // What few paths have.
 struct CDOMPathAppearance : IRCObject {
     float opacity = 1;
-    int32_t blendMode = eBlendNormal;
+    eBlendMode blendMode = eBlendNormal;
     bool snapsToDevicePixels = false;
     shared_ptr<IDOMBrush> opacityMask;
     shared_ptr<IDOMTarget> target;
@@ -92,7 +93,7 @@ public:
         m_fill = record->fill;
         m_geometry = record->geometry;
         m_clip = record->clip;
-        m_edgeMode = uint8_t(record->edgeMode);
+        m_aliased = record->edgeMode == eEdgeAliased;
         m_thinStroke = record->thinStroke;
         m_overprintMode = record->overprintMode;
         m_fillOverprint = record->fillOverprint;
@@ -133,18 +134,18 @@ public:
     void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, transform); }
     float getOpacity() const override { return get(&CDOMPathAppearance::opacity); }
     void setOpacity(float opacity) override {
-        accept(opacity >= 0 && opacity <= 1);
+        requireArgument(opacity >= 0 && opacity <= 1);
         set(&CDOMPathAppearance::opacity, opacity);
     }
-    int32_t getBlendMode() const override { return get(&CDOMPathAppearance::blendMode); }
-    void setBlendMode(int32_t mode) override {
-        accept(mode >= 0 && mode <= eBlendLuminosity);
+    eBlendMode getBlendMode() const override { return get(&CDOMPathAppearance::blendMode); }
+    void setBlendMode(eBlendMode mode) override {
+        requireArgument(mode >= 0 && mode <= eBlendLuminosity);
         set(&CDOMPathAppearance::blendMode, mode);
     }
-    uint32_t getEdgeMode() const override { return get(m_edgeMode); }
-    void setEdgeMode(uint32_t mode) override {
-        accept(mode <= eEdgeAliased);
-        set(m_edgeMode, uint8_t(mode));
+    eEdgeMode getEdgeMode() const override { return get(m_aliased) ? eEdgeAliased : eEdgeNormal; }
+    void setEdgeMode(eEdgeMode mode) override {
+        requireArgument(mode <= eEdgeAliased);
+        set(m_aliased, mode == eEdgeAliased);
     }
 
     double getStrokeThickness() const override { return get(&CDOMPathStroke::thickness); }
@@ -153,21 +154,21 @@ public:
     void setThinStroke(bool thin) override { set(m_thinStroke, thin); }
     double getStrokeMiterLimit() const override { return get(&CDOMPathStroke::miterLimit); }
     void setStrokeMiterLimit(double limit) override { set(&CDOMPathStroke::miterLimit, limit); }
-    uint32_t getStrokeMiterStyle() const override { return get(&CDOMPathStroke::miterStyle); }
-    void setStrokeMiterStyle(uint32_t style) override {
-        accept(style <= eMiterBeveled);
+    eMiterStyle getStrokeMiterStyle() const override { return get(&CDOMPathStroke::miterStyle); }
+    void setStrokeMiterStyle(eMiterStyle style) override {
+        requireArgument(style <= eMiterBeveled);
         set(&CDOMPathStroke::miterStyle, style);
     }
     double getStrokeDashOffset() const override { return get(&CDOMPathStroke::dashOffset); }
     void setStrokeDashOffset(double offset) override { set(&CDOMPathStroke::dashOffset, offset); }
-    int32_t getStrokeLineJoin() const override { return get(&CDOMPathStroke::lineJoin); }
-    void setStrokeLineJoin(int32_t join) override { set(&CDOMPathStroke::lineJoin, join); }
-    int32_t getStrokeStartLineCap() const override { return get(&CDOMPathStroke::startLineCap); }
-    void setStrokeStartLineCap(int32_t cap) override { set(&CDOMPathStroke::startLineCap, cap); }
-    int32_t getStrokeEndLineCap() const override { return get(&CDOMPathStroke::endLineCap); }
-    void setStrokeEndLineCap(int32_t cap) override { set(&CDOMPathStroke::endLineCap, cap); }
-    int32_t getStrokeDashCap() const override { return get(&CDOMPathStroke::dashCap); }
-    void setStrokeDashCap(int32_t cap) override { set(&CDOMPathStroke::dashCap, cap); }
+    eLineJoin getStrokeLineJoin() const override { return get(&CDOMPathStroke::lineJoin); }
+    void setStrokeLineJoin(eLineJoin join) override { set(&CDOMPathStroke::lineJoin, join); }
+    eLineCap getStrokeStartLineCap() const override { return get(&CDOMPathStroke::startLineCap); }
+    void setStrokeStartLineCap(eLineCap cap) override { set(&CDOMPathStroke::startLineCap, cap); }
+    eLineCap getStrokeEndLineCap() const override { return get(&CDOMPathStroke::endLineCap); }
+    void setStrokeEndLineCap(eLineCap cap) override { set(&CDOMPathStroke::endLineCap, cap); }
+    eLineCap getStrokeDashCap() const override { return get(&CDOMPathStroke::dashCap); }
+    void setStrokeDashCap(eLineCap cap) override { set(&CDOMPathStroke::dashCap, cap); }
 
     bool getSnapsToDevicePixels() const override { return get(&CDOMPathAppearance::snapsToDevicePixels); }
     void setSnapsToDevicePixels(bool snaps) override { set(&CDOMPathAppearance::snapsToDevicePixels, snaps); }
@@ -209,7 +210,7 @@ public:
     void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(m_clip, clip); }
 
     shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) override {
-        accept(factory);
+        requireArgument(factory);
         shared_ptr<CDOMPathNode> whole = makeCopy();
         if (!whole->m_fill || !whole->m_stroke.get().brush)
             return this;
@@ -222,7 +223,10 @@ public:
             half->setOpacity(1);
             half->setOpacityMask(nullptr);
             half->setBlendMode(eBlendNormal);
-            fills ? half->setStroke(nullptr) : half->setFill(nullptr);
+            if (fills)
+                half->setStroke(nullptr);
+            else
+                half->setFill(nullptr);
             half->markComplete();
             container->appendChild(half);
         }
@@ -245,10 +249,12 @@ public:
     void setOverprintMode(bool mode) override { set(m_overprintMode, mode); }
     bool getStrokeAdjust() const override { return get(m_strokeAdjust); }
     void setStrokeAdjust(bool adjust) override { set(m_strokeAdjust, adjust); }
-    int32_t getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
-    void setRenderingIntent(int32_t intent) override { DIZ::setRenderingIntent(*this, intent); }
-    int32_t getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
-    void setBlackPointCompensation(int32_t mode) override { DIZ::setBlackPointCompensation(*this, mode); }
+    eRenderingIntent getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
+    void setRenderingIntent(eRenderingIntent intent) override { DIZ::setRenderingIntent(*this, intent); }
+    eBlackPointCompensation getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
+    void setBlackPointCompensation(eBlackPointCompensation mode) override {
+        DIZ::setBlackPointCompensation(*this, mode);
+    }
 
 protected:
     bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
@@ -271,10 +277,6 @@ protected:
     }
 
 private:
-    static void accept(bool valid) {
-        if (!valid)
-            throwError(errBadArguments);
-    }
     template<class V> V get(const V& field) const {
         std::lock_guard lock(m_lock);
         return field;
@@ -309,7 +311,7 @@ private:
         copy->m_clip = m_clip;
         copy->m_stroke = m_stroke;
         copy->m_appearance = m_appearance;
-        copy->m_edgeMode = m_edgeMode;
+        copy->m_aliased = m_aliased;
         copy->m_thinStroke = m_thinStroke;
         copy->m_overprintMode = m_overprintMode;
         copy->m_fillOverprint = m_fillOverprint;
@@ -341,7 +343,7 @@ private:
     shared_ptr<IDOMPathGeometry> m_clip;
     CSideRecord<CDOMPathStroke> m_stroke;
     CSideRecord<CDOMPathAppearance> m_appearance;
-    uint8_t m_edgeMode = eEdgeNormal;
+    bool m_aliased = false;
     bool m_thinStroke = false;
     bool m_overprintMode = false;
     bool m_fillOverprint = false;
@@ -358,7 +360,7 @@ shared_ptr<IDOMPathNode> IDOMPathNode::createFromData(IEDLClassFactory* factory,
 shared_ptr<IDOMPathNode> IDOMPathNode::create(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
                                               const shared_ptr<IDOMBrush>& fill, const Matrix& renderTransform,
                                               const shared_ptr<IDOMPathGeometry>& clip, float opacity,
-                                              int32_t blendMode, uint32_t edgeMode) {
+                                              eBlendMode blendMode, eEdgeMode edgeMode) {
     Data data;
     data.geometry = geometry;
     data.fill = fill;
@@ -370,11 +372,13 @@ shared_ptr<IDOMPathNode> IDOMPathNode::create(IEDLClassFactory* factory, const s
     return createFromData(factory, data);
 }
 
-shared_ptr<IDOMPathNode> IDOMPathNode::createStroked(
-    IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry, const shared_ptr<IDOMBrush>& stroke,
-    const Matrix& renderTransform, const shared_ptr<IDOMPathGeometry>& clip, double thickness, double miterLimit,
-    int32_t lineJoin, int32_t startLineCap, int32_t endLineCap, int32_t dashCap, uint32_t miterStyle, double dashOffset,
-    const CEDLVector<double>& dashes, bool thinStroke, float opacity, int32_t blendMode, uint32_t edgeMode) {
+shared_ptr<IDOMPathNode>
+IDOMPathNode::createStroked(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
+                            const shared_ptr<IDOMBrush>& stroke, const Matrix& renderTransform,
+                            const shared_ptr<IDOMPathGeometry>& clip, double thickness, double miterLimit,
+                            eLineJoin lineJoin, eLineCap startLineCap, eLineCap endLineCap, eLineCap dashCap,
+                            eMiterStyle miterStyle, double dashOffset, const CEDLVector<double>& dashes,
+                            bool thinStroke, float opacity, eBlendMode blendMode, eEdgeMode edgeMode) {
     Data data;
     data.geometry = geometry;
     data.stroke = stroke;

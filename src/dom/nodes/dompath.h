@@ -15,11 +15,11 @@ public:
         float opacity = 1;
         double strokeThickness = 1;
         double strokeMiterLimit = 10;
-        int32_t strokeLineJoin = eJoinMiter;
-        int32_t strokeStartLineCap = eCapFlat;
-        int32_t strokeEndLineCap = eCapFlat;
-        int32_t strokeDashCap = eCapFlat;
-        uint32_t strokeMiterStyle = eMiterClipped;
+        eLineJoin strokeLineJoin = eJoinMiter;
+        eLineCap strokeStartLineCap = eCapFlat;
+        eLineCap strokeEndLineCap = eCapFlat;
+        eLineCap strokeDashCap = eCapFlat;
+        eMiterStyle strokeMiterStyle = eMiterClipped;
         double strokeDashOffset = 0;
         bool snapsToDevicePixels = false;
         CEDLWString language;
@@ -32,8 +32,8 @@ public:
         shared_ptr<IDOMBrush> opacityMask;
         shared_ptr<IDOMPathGeometry> geometry;
         shared_ptr<IDOMPathGeometry> clip;
-        int32_t blendMode = eBlendNormal;
-        uint32_t edgeMode = eEdgeNormal;
+        eBlendMode blendMode = eBlendNormal;
+        eEdgeMode edgeMode = eEdgeNormal;
         bool thinStroke = false;
         bool overprintMode = false;
         bool fillOverprint = false;
@@ -44,15 +44,15 @@ public:
     static shared_ptr<IDOMPathNode> create(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
                                            const shared_ptr<IDOMBrush>& fill, const Matrix& renderTransform = Matrix(),
                                            const shared_ptr<IDOMPathGeometry>& clip = nullptr, float opacity = 1,
-                                           int32_t blendMode = eBlendNormal, uint32_t edgeMode = eEdgeNormal);
+                                           eBlendMode blendMode = eBlendNormal, eEdgeMode edgeMode = eEdgeNormal);
     static shared_ptr<IDOMPathNode>
     createStroked(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
                   const shared_ptr<IDOMBrush>& stroke, const Matrix& renderTransform = Matrix(),
                   const shared_ptr<IDOMPathGeometry>& clip = nullptr, double thickness = 1, double miterLimit = 10,
-                  int32_t lineJoin = eJoinMiter, int32_t startLineCap = eCapFlat, int32_t endLineCap = eCapFlat,
-                  int32_t dashCap = eCapFlat, uint32_t miterStyle = eMiterClipped, double dashOffset = 0,
+                  eLineJoin lineJoin = eJoinMiter, eLineCap startLineCap = eCapFlat, eLineCap endLineCap = eCapFlat,
+                  eLineCap dashCap = eCapFlat, eMiterStyle miterStyle = eMiterClipped, double dashOffset = 0,
                   const CEDLVector<double>& dashes = {}, bool thinStroke = false, float opacity = 1,
-                  int32_t blendMode = eBlendNormal, uint32_t edgeMode = eEdgeNormal);
+                  eBlendMode blendMode = eBlendNormal, eEdgeMode edgeMode = eEdgeNormal);
     // A rectangle filled with the whole image.
     static shared_ptr<IDOMPathNode> createImageRectangle(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image,
                                                          const Rect& rect, const Matrix& renderTransform = Matrix());
@@ -62,10 +62,10 @@ public:
     virtual void setRenderTransform(const Matrix& transform) = 0;
     virtual float getOpacity() const = 0;
     virtual void setOpacity(float opacity) = 0; // 0 to 1
-    virtual int32_t getBlendMode() const = 0;
-    virtual void setBlendMode(int32_t mode) = 0;
-    virtual uint32_t getEdgeMode() const = 0;
-    virtual void setEdgeMode(uint32_t mode) = 0;
+    virtual eBlendMode getBlendMode() const = 0;
+    virtual void setBlendMode(eBlendMode mode) = 0;
+    virtual eEdgeMode getEdgeMode() const = 0;
+    virtual void setEdgeMode(eEdgeMode mode) = 0;
 
     virtual double getStrokeThickness() const = 0;
     virtual void setStrokeThickness(double thickness) = 0;
@@ -74,18 +74,18 @@ public:
     virtual void setThinStroke(bool thin) = 0;
     virtual double getStrokeMiterLimit() const = 0;
     virtual void setStrokeMiterLimit(double limit) = 0;
-    virtual uint32_t getStrokeMiterStyle() const = 0;
-    virtual void setStrokeMiterStyle(uint32_t style) = 0;
+    virtual eMiterStyle getStrokeMiterStyle() const = 0;
+    virtual void setStrokeMiterStyle(eMiterStyle style) = 0;
     virtual double getStrokeDashOffset() const = 0;
     virtual void setStrokeDashOffset(double offset) = 0;
-    virtual int32_t getStrokeLineJoin() const = 0;
-    virtual void setStrokeLineJoin(int32_t join) = 0;
-    virtual int32_t getStrokeStartLineCap() const = 0;
-    virtual void setStrokeStartLineCap(int32_t cap) = 0;
-    virtual int32_t getStrokeEndLineCap() const = 0;
-    virtual void setStrokeEndLineCap(int32_t cap) = 0;
-    virtual int32_t getStrokeDashCap() const = 0;
-    virtual void setStrokeDashCap(int32_t cap) = 0;
+    virtual eLineJoin getStrokeLineJoin() const = 0;
+    virtual void setStrokeLineJoin(eLineJoin join) = 0;
+    virtual eLineCap getStrokeStartLineCap() const = 0;
+    virtual void setStrokeStartLineCap(eLineCap cap) = 0;
+    virtual eLineCap getStrokeEndLineCap() const = 0;
+    virtual void setStrokeEndLineCap(eLineCap cap) = 0;
+    virtual eLineCap getStrokeDashCap() const = 0;
+    virtual void setStrokeDashCap(eLineCap cap) = 0;
 
     virtual bool getSnapsToDevicePixels() const = 0;
     virtual void setSnapsToDevicePixels(bool snaps) = 0;
@@ -132,10 +132,10 @@ public:
     virtual void setOverprintMode(bool mode) = 0;
     virtual bool getStrokeAdjust() const = 0;
     virtual void setStrokeAdjust(bool adjust) = 0;
-    virtual int32_t getRenderingIntent() const = 0; // eIntentNone when not set
-    virtual void setRenderingIntent(int32_t intent) = 0;
-    virtual int32_t getBlackPointCompensation() const = 0; // eBPCNone when not set
-    virtual void setBlackPointCompensation(int32_t mode) = 0;
+    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    virtual void setRenderingIntent(eRenderingIntent intent) = 0;
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 
 } // namespace DIZ

@@ -77,8 +77,8 @@ TEST_F(PathTest, refusedValuesChangeNothing) {
     auto path = makeRect({0, 0, 1, 1});
     EXPECT_EQ(errorOf([&] { path->setOpacity(1.5f); }), 16);
     EXPECT_EQ(errorOf([&] { path->setOpacity(NAN); }), 16);
-    EXPECT_EQ(errorOf([&] { path->setBlendMode(99); }), 16);
-    EXPECT_EQ(errorOf([&] { path->setEdgeMode(2); }), 16);
+    EXPECT_EQ(errorOf([&] { path->setBlendMode(eBlendMode(99)); }), 16);
+    EXPECT_EQ(errorOf([&] { path->setEdgeMode(eEdgeMode(2)); }), 16);
     EXPECT_EQ(path->getOpacity(), 1);
     EXPECT_EQ(path->getBlendMode(), eBlendNormal);
 }

@@ -20,7 +20,7 @@ public:
     void setOptions(uint8_t options) override { m_options = options; }
     uint8_t getOptions() const override { return m_options; }
 
-    int32_t readNext(shared_ptr<IDOMNode>& node, int32_t& event) override {
+    eSeqStatus readNext(shared_ptr<IDOMNode>& node, eSeqEvent& event) override {
         if (!m_current || m_last == m_root)
             return eSeqFinished;
         // Before the child is looked for: what is appended later belongs to an incomplete node.
@@ -79,7 +79,7 @@ public:
     }
     shared_ptr<IDOMNode> getRoot() const override { return m_root; }
 
-    int32_t writeNode(const shared_ptr<IDOMNode>& node, int32_t event, bool copy) override {
+    eSeqStatus writeNode(const shared_ptr<IDOMNode>& node, eSeqEvent event, bool copy) override {
         if (!m_current)
             return eSeqFailed;
         if (m_current->isComplete())

@@ -25,7 +25,7 @@ public:
     virtual void setOptions(uint8_t options) = 0; // kept for the caller
     virtual uint8_t getOptions() const = 0;
     // Starts with the root's first child; the root's end is the last event.
-    virtual int32_t readNext(shared_ptr<IDOMNode>& node, int32_t& event) = 0;
+    virtual eSeqStatus readNext(shared_ptr<IDOMNode>& node, eSeqEvent& event) = 0;
     // Takes a complete node out of the tree. False when it isn't complete.
     virtual bool releaseNode(const shared_ptr<IDOMNode>& node) = 0;
 };
@@ -35,7 +35,7 @@ public:
     virtual void setClassFactory(IEDLClassFactory* factory) = 0; // for copies
     virtual bool setRoot(const shared_ptr<IDOMNode>& root) = 0;
     virtual shared_ptr<IDOMNode> getRoot() const = 0;
-    virtual int32_t writeNode(const shared_ptr<IDOMNode>& node, int32_t event, bool copy) = 0;
+    virtual eSeqStatus writeNode(const shared_ptr<IDOMNode>& node, eSeqEvent event, bool copy) = 0;
 };
 
 } // namespace DIZ

@@ -1,6 +1,7 @@
 #include "dom/nodes/domtile.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include <limits>
@@ -13,7 +14,7 @@ DOM_RECORD_BODY(IDOMFragment::Data, Data);
 // Toward 0; what doesn't fit becomes the nearest number that does.
 static int32_t truncate(double value) {
     constexpr double lowest = std::numeric_limits<int32_t>::min(), highest = std::numeric_limits<int32_t>::max();
-    return value >= lowest && value <= highest ? int32_t(value) : value > 0 ? int32_t(highest) : int32_t(lowest);
+    return int32_t(value >= lowest ? std::min(value, highest) : lowest);
 }
 
 static void unite(CDOMIntRect& area, const CDOMIntRect& other) {
@@ -33,12 +34,7 @@ class CDOMTile : public IDOMTile {
 public:
     const CClassID& getClassID() const override { return classid::CDOMTile; }
     eDOMNodeType getNodeType() const override { return eNodeTile; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? new CRCObjectSingle<CDOMNodeSingle<CDOMTile>> : nullptr;
         return copy && copy->init(&m_data);
@@ -70,12 +66,7 @@ class CDOMFragment : public IDOMFragment {
 public:
     const CClassID& getClassID() const override { return classid::CDOMFragment; }
     eDOMNodeType getNodeType() const override { return eNodeFragment; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? new CRCObjectSingle<CDOMNodeSingle<CDOMFragment>> : nullptr;
         return copy && copy->init(&m_data);

@@ -117,31 +117,32 @@ TEST_F(BrushTest, visualBrushLosesItsMirrors) {
 }
 
 TEST_F(BrushTest, tilingPatternBecomesAVisual) {
-    auto pattern = [&](uint8_t paintType, float step) {
+    using Tiling = IDOMTilingPatternBrush;
+    auto pattern = [&](Tiling::ePaintType paintType, float step) {
         return IDOMTilingPatternBrush::create(factory, makeRect({0, 0, 1, 1}), {0, 0, 10, 10}, paintType, nullptr, step,
-                                              step, 1, Matrix());
+                                              step, Tiling::eConstantSpacing, Matrix());
     };
-    EXPECT_FALSE(pattern(1, 9)->getEquivalentVisualBrush(factory)); // overlapping cells
-    auto colored = pattern(1, 12)->getEquivalentVisualBrush(factory);
+    EXPECT_FALSE(pattern(Tiling::eColored, 9)->getEquivalentVisualBrush(factory)); // overlapping cells
+    auto colored = pattern(Tiling::eColored, 12)->getEquivalentVisualBrush(factory);
     EXPECT_EQ(colored->getViewbox(), (Rect{0, 0, 12, 12}));
-    EXPECT_EQ(pattern(1, 12)->getPatternColor(), nullptr);
+    EXPECT_EQ(pattern(Tiling::eColored, 12)->getPatternColor(), nullptr);
 
     // The stencil masks a rectangle of the colour, black unless told otherwise.
-    auto stencil = pattern(2, 12);
+    auto stencil = pattern(Tiling::eUncolored, 12);
     EXPECT_EQ(stencil->getPatternColor()->getComponentValue(0), 0);
     auto path = dynamicCast<IDOMPathNode>(stencil->getEquivalentVisualBrush(factory)->getVisual()->getFirstChild());
     ASSERT_TRUE(path);
     EXPECT_EQ(path->getFill()->getBrushType(), eSolidColorBrush);
     EXPECT_EQ(path->getOpacityMask()->getBrushType(), eVisualBrush);
 
-    EXPECT_EQ(errorOf([&] { stencil->getColoredTilingBrush(factory, false); }), 100);
+    EXPECT_EQ(errorOf([&] { stencil->getColoredTilingBrush(factory); }), 100);
     domHooks.applyPatternColor = [](IEDLClassFactory*, const shared_ptr<IDOMNode>& content,
-                                    const shared_ptr<IDOMColor>&, bool) { return content; };
-    auto applied = stencil->getColoredTilingBrush(factory, false);
+                                    const shared_ptr<IDOMColor>&) { return content; };
+    auto applied = stencil->getColoredTilingBrush(factory);
     domHooks.applyPatternColor = nullptr;
     EXPECT_EQ(applied->getPaintType(), 1);
     EXPECT_NE(applied->getVisual(), stencil->getVisual());
-    EXPECT_EQ(errorOf([&] { pattern(3, 12)->setPaintType(3); }), 16);
+    EXPECT_EQ(errorOf([&] { pattern(Tiling::ePaintType(3), 12)->setPaintType(Tiling::ePaintType(3)); }), 16);
 }
 
 TEST_F(BrushTest, maskedBrushIsAnImageBrushThatNeverTiles) {
@@ -177,7 +178,11 @@ TEST_F(BrushTest, softMasksCheckTheirRecord) {
         {nullptr, 0, nullptr, 504},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(errorOf([&] { IDOMSoftMaskBrush::create(factory, c.group, c.type, Matrix(), c.backdrop); }), c.error);
+        EXPECT_EQ(errorOf([&] {
+                      IDOMSoftMaskBrush::create(factory, c.group, IDOMSoftMaskBrush::eMaskType(c.type), Matrix(),
+                                                c.backdrop);
+                  }),
+                  c.error);
 }
 
 } // namespace DIZ

@@ -5,6 +5,7 @@
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/domhashing.h"
+#include "dom/domrecord.h"
 
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -34,8 +35,7 @@ public:
     // Shares what the brush refers to.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = getData();
-        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(this->getClassID(), data, copy, factory);
     }
     float getOpacity() const override { return get(&Data::opacity); }
     void setOpacity(float opacity) override {
@@ -114,16 +114,11 @@ template<class... V> void hashFields(uint64_t& state, const V&... values) {
     double fields[] = {double(values)...};
     hashBytes(fields, sizeof fields, state);
 }
-// An absent object counts as such.
-template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {
-    hashValue(uint8_t(bool(object)), state);
-    return !object || hashHashable(*object, state);
-}
 
 // Where a tiled brush's cell holds its content: once, and mirrored as the mode asks. The cell begins at 0 and is as
 // wide and high as that takes, with a tile of 1 by 1.
 struct CDOMTileCopies {
-    explicit CDOMTileCopies(int32_t tileMode) {
+    explicit CDOMTileCopies(eTileMode tileMode) {
         bool flipX = tileMode == eTileFlipX || tileMode == eTileFlipXY;
         bool flipY = tileMode == eTileFlipY || tileMode == eTileFlipXY;
         width = flipX ? 2 : 1;
@@ -136,6 +131,12 @@ struct CDOMTileCopies {
         if (flipX && flipY)
             transforms.push_back({-1, 0, 0, -1, 2, 2});
     }
+    // Makes the tiling pattern that repeats the cell. The transform maps the cell into the painted space.
+    shared_ptr<IDOMTilingPatternBrush> createPattern(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& cell,
+                                                     const Matrix& transform, float opacity) const;
+    // Makes a cell in which the brush fills each tile.
+    shared_ptr<IDOMNode> createFilledCell(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) const;
+
     float width, height;
     CEDLVector<Matrix, 4> transforms;
 };

@@ -130,7 +130,7 @@ public:
     }
     bool hash(uint64_t& state) override {
         state = 0;
-        hashBytes(kind.hashText, uint32_t(std::strlen(kind.hashText)), state);
+        hashText(kind.hashText, state);
         return true;
     }
 

@@ -11,6 +11,7 @@ class IDOMColorSpace : public IEDLObject, public IDOMHashable {
 public:
     virtual eColorSpaceType getColorSpaceType() const = 0;
     virtual uint8_t getNumComponents() const = 0;
+    bool acceptsComponentCount(uint32_t count) const { return count == getNumComponents(); }
     virtual bool hasUniformRanges() const = 0;
     // False: no fixed range, to be read as 0 to 1.
     virtual bool getComponentRange(uint32_t index, float& min, float& max) const = 0;

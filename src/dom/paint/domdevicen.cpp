@@ -1,6 +1,7 @@
 #include "dom/paint/domdevicen.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/paint/domcolorspaceimpl.h"
 #include "dom/paint/domfunction.h"
 
@@ -15,16 +16,6 @@ DOM_RECORD_BODY(IDOMColorSpaceDeviceN::CColorantInfo, CColorantInfo);
 DOM_RECORD_BODY(IDOMColorSpaceDeviceN::Data, Data);
 
 namespace {
-
-void hashText(std::string_view text, uint64_t& state) { hashBytes(text.data(), uint32_t(text.size()), state); }
-
-// 0 for none.
-template<class T> bool hashOrZero(const shared_ptr<T>& object, uint64_t& state) {
-    if (object)
-        return hashHashable(*object, state);
-    hashValue(uint64_t(0), state);
-    return true;
-}
 
 // Whether the function leads from the inputs to the space.
 bool fits(const shared_ptr<IDOMFunction>& function, uint32_t inputs, const shared_ptr<IDOMColorSpace>& space) {
@@ -46,15 +37,14 @@ public:
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         uint64_t hash = m_hash;
         if (!hash) {
             hashText("DeviceNColorant", hash);
-            if (!hashOrZero(m_data.alternateSpace, hash) || !hashOrZero(m_data.tintTransform, hash) ||
-                !hashOrZero(m_data.dotGain, hash))
+            if (!hashOptional(m_data.alternateSpace, hash) || !hashOptional(m_data.tintTransform, hash) ||
+                !hashOptional(m_data.dotGain, hash))
                 return false;
             hashValue(uint8_t(m_data.hasSolidity), hash);
             if (m_data.hasSolidity)
@@ -105,7 +95,7 @@ public:
         if (!hash) {
             hashText("DeviceNColorSpace", hash);
             if (!m_data.alternateSpace || !hashHashable(*m_data.alternateSpace, hash) ||
-                !hashHashable(*m_data.tintTransform, hash) || !hashOrZero(m_data.processSpace, hash))
+                !hashHashable(*m_data.tintTransform, hash) || !hashOptional(m_data.processSpace, hash))
                 return false;
             for (const auto& colorant : m_data.colorants)
                 if (!hashHashable(*colorant, hash))
@@ -232,7 +222,10 @@ public:
             m_kind = additive;
             break;
         case eColorSpaceICCBased:
-            m_kind = based->isLab() ? lab : m_outputs == 3 || m_outputs == 1 ? additive : subtractive;
+            if (based->isLab())
+                m_kind = lab;
+            else
+                m_kind = m_outputs == 3 || m_outputs == 1 ? additive : subtractive;
             break;
         default:
             m_kind = subtractive;
@@ -252,6 +245,12 @@ private:
 
     float min(uint32_t output) const { return m_range[2 * output]; }
     float max(uint32_t output) const { return m_range[2 * output + 1]; }
+    // The component's value on unprinted paper.
+    float white(uint32_t output) const {
+        if (m_kind == lab)
+            return output == 0 ? 100 : 0;
+        return m_kind == additive ? max(output) : min(output);
+    }
     // Where between the component's ends an ink lies: what it adds to no ink, or leaves of white light.
     float position(uint32_t ink, uint32_t output) const {
         return (m_infos[ink].components[output] - min(output)) / (max(output) - min(output));
@@ -264,7 +263,7 @@ private:
         data.range = m_range;
         data.c1 = m_infos[0].components;
         for (uint32_t j = 0; j < m_outputs; ++j)
-            data.c0.push_back(m_kind == additive ? max(j) : m_kind == subtractive ? min(j) : j == 0 ? 100 : 0);
+            data.c0.push_back(white(j));
         return IDOMExponentialFunction::create(m_factory, data);
     }
 

@@ -7,6 +7,7 @@
 #include "controller/streams/streamclasses.h"
 #include "dom/domclassid.h"
 #include "dom/domhashing.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "common/pdfobjects/pdfobject.h"
@@ -114,8 +115,7 @@ public:
         return accept();
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(id) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(id, m_data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         uint64_t hash = m_hash.load(std::memory_order_relaxed);
@@ -139,22 +139,27 @@ private:
     std::atomic<uint64_t> m_hash{0}; // 0: not computed
 };
 
-class CDOMSampledFunction : public CDOMFunctionImpl<IDOMSampledFunction, classid::CDOMSampledFunction> {
+// The base of the kinds whose record has a domain and, optionally, a range.
+template<class Interface, const CClassID& id> class CDOMBoundedFunction : public CDOMFunctionImpl<Interface, id> {
+public:
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, this->m_data.domain.size() / 2);
+        getPair(this->m_data.domain, input, min, max);
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        if (this->m_data.range.empty())
+            return false;
+        checkIndex(output, this->m_data.numOutputs);
+        getPair(this->m_data.range, output, min, max);
+        return true;
+    }
+};
+
+class CDOMSampledFunction : public CDOMBoundedFunction<IDOMSampledFunction, classid::CDOMSampledFunction> {
 public:
     eFunctionType getFunctionType() const override { return eFunctionSampled; }
     uint32_t getNumInputs() const override { return notZero(m_data.numInputs, "Function has zero inputs"); }
     uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
-    void getDomain(uint32_t input, float& min, float& max) const override {
-        checkIndex(input, m_data.numInputs);
-        getPair(m_data.domain, input, min, max);
-    }
-    bool getRange(uint32_t output, float& min, float& max) const override {
-        if (m_data.range.empty())
-            return false;
-        checkIndex(output, m_data.numOutputs);
-        getPair(m_data.range, output, min, max);
-        return true;
-    }
     uint32_t getSize(uint32_t input) const override { return m_data.size[input]; }
     uint8_t getBitsPerSample() const override {
         return uint8_t(notZero(m_data.bitsPerSample, "Missing bits per sample in sampled function"));
@@ -271,22 +276,11 @@ private:
     std::vector<float> m_table; // decoded samples
 };
 
-class CDOMExponentialFunction : public CDOMFunctionImpl<IDOMExponentialFunction, classid::CDOMExponentialFunction> {
+class CDOMExponentialFunction : public CDOMBoundedFunction<IDOMExponentialFunction, classid::CDOMExponentialFunction> {
 public:
     eFunctionType getFunctionType() const override { return eFunctionExponential; }
     uint32_t getNumInputs() const override { return 1; }
     uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
-    void getDomain(uint32_t input, float& min, float& max) const override {
-        checkIndex(input, 1);
-        getPair(m_data.domain, 0, min, max);
-    }
-    bool getRange(uint32_t output, float& min, float& max) const override {
-        if (m_data.range.empty())
-            return false;
-        checkIndex(output, m_data.numOutputs);
-        getPair(m_data.range, output, min, max);
-        return true;
-    }
     float getC0(uint32_t output) const override {
         checkIndex(output, m_data.numOutputs);
         return m_data.c0[output];
@@ -333,22 +327,11 @@ private:
     }
 };
 
-class CDOMStitchingFunction : public CDOMFunctionImpl<IDOMStitchingFunction, classid::CDOMStitchingFunction> {
+class CDOMStitchingFunction : public CDOMBoundedFunction<IDOMStitchingFunction, classid::CDOMStitchingFunction> {
 public:
     eFunctionType getFunctionType() const override { return eFunctionStitching; }
     uint32_t getNumInputs() const override { return 1; }
     uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
-    void getDomain(uint32_t input, float& min, float& max) const override {
-        checkIndex(input, 1);
-        getPair(m_data.domain, 0, min, max);
-    }
-    bool getRange(uint32_t output, float& min, float& max) const override {
-        if (m_data.range.empty())
-            return false;
-        checkIndex(output, m_data.numOutputs);
-        getPair(m_data.range, output, min, max);
-        return true;
-    }
     uint32_t getNumFunctions() const override { return m_data.functions.size(); }
     shared_ptr<IDOMFunction> getFunction(uint32_t index) const override { return entry(m_data.functions, index); }
     const CEDLVector<float>& getBounds() const override { return m_data.bounds; }
@@ -436,7 +419,7 @@ private:
 };
 
 class CDOMPostScriptCalculatorFunction
-    : public CDOMFunctionImpl<IDOMPostScriptCalculatorFunction, classid::CDOMPostScriptCalculatorFunction> {
+    : public CDOMBoundedFunction<IDOMPostScriptCalculatorFunction, classid::CDOMPostScriptCalculatorFunction> {
 public:
     eFunctionType getFunctionType() const override { return eFunctionPostScriptCalculator; }
     uint32_t getNumInputs() const override {
@@ -444,17 +427,6 @@ public:
     }
     uint32_t getNumOutputs() const override {
         return notZero(m_data.numOutputs, "PostScript calculator function has zero outputs");
-    }
-    void getDomain(uint32_t input, float& min, float& max) const override {
-        checkIndex(input, m_data.numInputs);
-        getPair(m_data.domain, input, min, max);
-    }
-    bool getRange(uint32_t output, float& min, float& max) const override {
-        if (m_data.range.empty())
-            return false;
-        checkIndex(output, m_data.numOutputs);
-        getPair(m_data.range, output, min, max);
-        return true;
     }
     shared_ptr<IInputStream> getProgramStream() override {
         if (!m_data.factory || !m_data.program)
@@ -552,12 +524,8 @@ private:
 
 template<class Interface>
 shared_ptr<Interface> createFunction(IEDLClassFactory* factory, const CClassID& id, typename Interface::Data& data) {
-    if (!factory)
-        throwError(errBadArguments);
-    auto function = createInstance<Interface>(factory, id);
-    if (!function || !function->init(&data))
-        throwError(errCreateDOMObject);
-    return function;
+    requireArgument(factory);
+    return createFromRecord<Interface>(factory, id, data);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "dom/paint/domgradient.h"
 
+#include "dom/domrecord.h"
 #include "dom/paint/dombrushimpl.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -32,8 +33,7 @@ public:
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
     shared_ptr<IDOMColor> getColor() const override {
         if (!m_data.color)
@@ -65,11 +65,13 @@ shared_ptr<IDOMGradientStop> IDOMGradientStop::create(IEDLClassFactory* factory,
 namespace {
 
 using Stops = IDOMGradientBrush::Stops;
+using eInterpolationMode = IDOMGradientBrush::eInterpolationMode;
+using eSpreadMethod = IDOMGradientBrush::eSpreadMethod;
 
 // How the gradient's own conversions treat colours.
 constexpr int32_t intent = eIntentRelativeColorimetric, compensation = eBPCDefault;
 
-shared_ptr<IDOMColorSpace> getInterpolationSpace(IEDLClassFactory* factory, int32_t mode) {
+shared_ptr<IDOMColorSpace> getInterpolationSpace(IEDLClassFactory* factory, eInterpolationMode mode) {
     if (mode == IDOMGradientBrush::eSRgbLinear)
         return IDOMColorSpacesRGB::create(factory);
     return IDOMColorSpacescRGB::create(factory);
@@ -91,7 +93,7 @@ shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
 
 // Between two stops, in the first one's colour space.
 shared_ptr<IDOMGradientStop> interpolate(IEDLClassFactory* factory, const IDOMGradientStop& lower,
-                                         const IDOMGradientStop& upper, double offset, int32_t mode) {
+                                         const IDOMGradientStop& upper, double offset, eInterpolationMode mode) {
     double from = lower.getOffset(), to = upper.getOffset();
     if (!(from <= to && from <= offset && offset <= to))
         throwError(errBadBrush, "Stops out of order, or offset out of bounds!");
@@ -126,8 +128,8 @@ bool areNormal(const Stops& stops) {
     return atStart && atEnd;
 }
 
-Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space, int32_t mode,
-                int32_t intent, int32_t compensation) {
+Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space,
+                eInterpolationMode mode, int32_t intent, int32_t compensation) {
     // Colours are converted in copies: other brushes and threads may hold these.
     std::deque<shared_ptr<IDOMGradientStop>> list;
     for (const shared_ptr<IDOMGradientStop>& stop : stops) {
@@ -261,10 +263,10 @@ public:
         return copy && copy->init(&data);
     }
 
-    int32_t getColorInterpolationMode() const override { return this->get(&Data::colorInterpolationMode); }
-    void setColorInterpolationMode(int32_t mode) override { this->set(&Data::colorInterpolationMode, mode); }
-    int32_t getSpreadMethod() const override { return this->get(&Data::spreadMethod); }
-    void setSpreadMethod(int32_t method) override { this->set(&Data::spreadMethod, method); }
+    eInterpolationMode getColorInterpolationMode() const override { return this->get(&Data::colorInterpolationMode); }
+    void setColorInterpolationMode(eInterpolationMode mode) override { this->set(&Data::colorInterpolationMode, mode); }
+    eSpreadMethod getSpreadMethod() const override { return this->get(&Data::spreadMethod); }
+    void setSpreadMethod(eSpreadMethod method) override { this->set(&Data::spreadMethod, method); }
     Stops getStops() const override {
         Stops stops = this->get(&Data::stops);
         if (stops.empty())
@@ -376,18 +378,10 @@ public:
         shading->setStartPoint({0, 0});
         shading->setEndPoint({1, 0});
         shading->setTransform(Matrix());
-        CDOMTileCopies copies(m_data.spreadMethod == eReflect ? eTileFlipX : eTileTile);
-        auto group = IDOMGroup::create(factory);
-        auto geometry = IDOMPathGeometry::createFromRect(factory, {0, 0, 1, 1});
-        for (const Matrix& transform : copies.transforms) {
-            auto path = IDOMPathNode::create(factory, geometry, shading, transform);
-            path->markComplete();
-            group->appendChild(path);
-        }
-        group->markComplete();
-        return IDOMTilingPatternBrush::create(
-            factory, group, {0, 0, copies.width, 1}, IDOMTilingPatternBrush::eColored, nullptr, copies.width, 1, 2,
-            concat(Matrix{way.x, way.y, -way.y, way.x, from.x, from.y}, m_data.transform));
+        const CDOMTileCopies copies(m_data.spreadMethod == eReflect ? eTileFlipX : eTileTile);
+        const Matrix alongAxis{way.x, way.y, -way.y, way.x, from.x, from.y};
+        return copies.createPattern(factory, copies.createFilledCell(factory, shading),
+                                    concat(alongAxis, m_data.transform), 1);
     }
 };
 

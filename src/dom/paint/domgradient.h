@@ -27,10 +27,10 @@ public:
     enum eInterpolationMode : int32_t { eSRgbLinear = 0, eScRgbLinear = 1 };
     enum eSpreadMethod : int32_t { ePad = 0, eReflect, eRepeat, eNoExtension };
 
-    virtual int32_t getColorInterpolationMode() const = 0;
-    virtual void setColorInterpolationMode(int32_t mode) = 0;
-    virtual int32_t getSpreadMethod() const = 0;
-    virtual void setSpreadMethod(int32_t method) = 0;
+    virtual eInterpolationMode getColorInterpolationMode() const = 0;
+    virtual void setColorInterpolationMode(eInterpolationMode mode) = 0;
+    virtual eSpreadMethod getSpreadMethod() const = 0;
+    virtual void setSpreadMethod(eSpreadMethod method) = 0;
     virtual Stops getStops() const = 0;
     virtual void setStops(const Stops& stops) = 0;
     virtual void addStop(const shared_ptr<IDOMGradientStop>& stop) = 0;
@@ -48,8 +48,8 @@ public:
         Point startPoint;
         Point endPoint;
         Stops stops;
-        int32_t colorInterpolationMode = eSRgbLinear;
-        int32_t spreadMethod = ePad;
+        eInterpolationMode colorInterpolationMode = eSRgbLinear;
+        eSpreadMethod spreadMethod = ePad;
         Matrix transform;
     };
     virtual Point getStartPoint() const = 0;
@@ -72,8 +72,8 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
-        int32_t colorInterpolationMode = eSRgbLinear;
-        int32_t spreadMethod = ePad;
+        eInterpolationMode colorInterpolationMode = eSRgbLinear;
+        eSpreadMethod spreadMethod = ePad;
         Point center;
         Point gradientOrigin;
         double radiusX = 0;

@@ -30,14 +30,16 @@ protected:
             result.push_back(IDOMGradientStop::create(factory, red(stop.red), stop.offset));
         return result;
     }
-    shared_ptr<IDOMLinearGradientBrush> makeLinear(std::initializer_list<Stop> stops, int32_t spread = 0) {
+    shared_ptr<IDOMLinearGradientBrush> makeLinear(std::initializer_list<Stop> stops,
+                                                   IDOMGradientBrush::eSpreadMethod spread = IDOMGradientBrush::ePad) {
         IDOMLinearGradientBrush::Data data;
         data.stops = makeStops(stops);
         data.endPoint = {10, 0};
         data.spreadMethod = spread;
         return createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, data);
     }
-    shared_ptr<IDOMRadialGradientBrush> makeRadial(std::initializer_list<Stop> stops, int32_t spread, double origin) {
+    shared_ptr<IDOMRadialGradientBrush> makeRadial(std::initializer_list<Stop> stops,
+                                                   IDOMGradientBrush::eSpreadMethod spread, double origin) {
         IDOMRadialGradientBrush::Data data;
         data.stops = makeStops(stops);
         data.radiusX = data.radiusY = 10;
@@ -115,7 +117,7 @@ TEST_F(GradientTest, linearGradientBecomesAShading) {
 
 // What the shading paints at a distance from the origin is what the gradient has there.
 TEST_F(GradientTest, radialGradientBecomesAShading) {
-    for (int32_t spread : {IDOMGradientBrush::ePad, IDOMGradientBrush::eReflect, IDOMGradientBrush::eRepeat}) {
+    for (auto spread : {IDOMGradientBrush::ePad, IDOMGradientBrush::eReflect, IDOMGradientBrush::eRepeat}) {
         auto brush = makeRadial({{0, 0}, {1, 1}}, spread, 0);
         auto shading = brush->getAsShadingPatternBrush(factory, {-25, 0, 50, 1}, false);
         float outer = shading->getStartRadius();

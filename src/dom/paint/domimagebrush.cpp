@@ -25,8 +25,8 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMImageBrush; }
     eBrushType getBrushType() const override { return eImageBrush; }
 
-    int32_t getTileMode() const override { return get(&Data::tileMode); }
-    void setTileMode(int32_t mode) override { set(&Data::tileMode, mode); }
+    eTileMode getTileMode() const override { return get(&Data::tileMode); }
+    void setTileMode(eTileMode mode) override { set(&Data::tileMode, mode); }
     shared_ptr<IDOMICCProfile> getColorProfile() const override { return get(&Data::colorProfile); }
     void setColorProfile(const shared_ptr<IDOMICCProfile>& profile) override { set(&Data::colorProfile, profile); }
     shared_ptr<IDOMImage> getImageSource() const override {
@@ -64,27 +64,11 @@ shared_ptr<IDOMTilingPatternBrush> CDOMImageBrush::getEquivalentTilingBrush(IEDL
     auto tile = IDOMImageBrush::create(factory, getImageSource(), m_data.viewbox, unit);
     tile->setColorProfile(m_data.colorProfile);
     tile->setInterpolate(m_data.interpolate);
-    CDOMTileCopies copies(m_data.tileMode);
-    auto group = IDOMGroup::create(factory);
-    auto geometry = IDOMPathGeometry::createFromRect(factory, unit);
-    for (const Matrix& transform : copies.transforms) {
-        auto path = IDOMPathNode::create(factory, geometry, tile, transform);
-        path->markComplete();
-        group->appendChild(path);
-    }
-    group->markComplete();
-
+    const CDOMTileCopies copies(m_data.tileMode);
     const Rect& port = m_data.viewport;
-    IDOMTilingPatternBrush::Data data;
-    data.opacity = m_data.opacity;
-    data.boundingBox = {0, 0, copies.width, copies.height};
-    data.xStep = copies.width;
-    data.yStep = copies.height;
-    data.paintType = IDOMTilingPatternBrush::eColored;
-    data.tilingType = 2;
-    data.transform = concat(Matrix{port.width, 0, 0, port.height, port.x, port.y}, m_data.transform);
-    data.visual = group;
-    return m_tilingBrush = createFromRecord<IDOMTilingPatternBrush>(factory, classid::CDOMTilingPatternBrush, data);
+    const Matrix transform = concat(Matrix{port.width, 0, 0, port.height, port.x, port.y}, m_data.transform);
+    m_tilingBrush = copies.createPattern(factory, copies.createFilledCell(factory, tile), transform, m_data.opacity);
+    return m_tilingBrush;
 }
 
 shared_ptr<IDOMVisualBrush> CDOMImageBrush::getEquivalentVisualBrush(IEDLClassFactory* factory) {
@@ -102,7 +86,7 @@ shared_ptr<IDOMVisualBrush> CDOMImageBrush::getEquivalentVisualBrush(IEDLClassFa
 
 shared_ptr<IDOMImageBrush> IDOMImageBrush::create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image,
                                                   const Rect& viewbox, const Rect& viewport, const Matrix& transform,
-                                                  float opacity, int32_t tileMode, const Alternates& alternates,
+                                                  float opacity, eTileMode tileMode, const Alternates& alternates,
                                                   const shared_ptr<DrunVexa::IOptionalContentDetails>& optionalContent,
                                                   const shared_ptr<DrunVexa::IPDFObject>& pdfImageDictionary) {
     if (!factory || !image)

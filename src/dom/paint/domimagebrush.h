@@ -17,7 +17,7 @@ public:
         float opacity = 1;
         Rect viewbox = emptyRect;  // the part of the image that is a tile, in 1/96 inch; empty: all
         Rect viewport = emptyRect; // where that tile lands
-        int32_t tileMode = eTileNone;
+        eTileMode tileMode = eTileNone;
         int32_t viewboxUnits = 0; // 0: absolute, the only one there is
         int32_t viewportUnits = 0;
         shared_ptr<IDOMImage> image;
@@ -32,13 +32,13 @@ public:
     // An empty viewbox becomes that of the whole image.
     static shared_ptr<IDOMImageBrush>
     create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image, const Rect& viewbox, const Rect& viewport,
-           const Matrix& transform = Matrix(), float opacity = 1, int32_t tileMode = eTileNone,
+           const Matrix& transform = Matrix(), float opacity = 1, eTileMode tileMode = eTileNone,
            const Alternates& alternates = {},
            const shared_ptr<DrunVexa::IOptionalContentDetails>& optionalContent = nullptr,
            const shared_ptr<DrunVexa::IPDFObject>& pdfImageDictionary = nullptr);
 
-    virtual int32_t getTileMode() const = 0;
-    virtual void setTileMode(int32_t mode) = 0;
+    virtual eTileMode getTileMode() const = 0;
+    virtual void setTileMode(eTileMode mode) = 0;
     virtual int32_t getViewboxUnits() const = 0;
     virtual void setViewboxUnits(int32_t units) = 0;
     virtual int32_t getViewportUnits() const = 0;

@@ -1,6 +1,7 @@
 // What image brushes and masked brushes share. Only their sources include this.
 #pragma once
 
+#include "dom/domrecord.h"
 #include "dom/paint/dombrushimpl.h"
 #include "dom/paint/domimagebrush.h"
 
@@ -26,8 +27,7 @@ public:
             if (type != DrunVexa::ePDFDictionary && type != DrunVexa::ePDFStream)
                 data.pdfImageDictionary.reset();
         }
-        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(this->getClassID(), data, copy, factory);
     }
 
     int32_t getViewboxUnits() const override { return this->get(&Data::viewboxUnits); }

@@ -24,8 +24,8 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMMaskedBrush; }
     eBrushType getBrushType() const override { return eMaskedBrush; }
 
-    int32_t getTileMode() const override { return eTileNone; }
-    void setTileMode(int32_t mode) override {
+    eTileMode getTileMode() const override { return eTileNone; }
+    void setTileMode(eTileMode mode) override {
         if (mode != eTileNone)
             throwError(errBadArguments);
     }
@@ -193,7 +193,7 @@ public:
                hashNode(*data.group, true, true, state);
     }
 
-    int32_t getMaskType() const override { return get(&Data::maskType); }
+    eMaskType getMaskType() const override { return get(&Data::maskType); }
     shared_ptr<IDOMTransparencyGroup> getTransparencyGroup() const override {
         return require(&Data::group, "Soft mask brush has no transparency group");
     }
@@ -217,7 +217,7 @@ protected:
 
 shared_ptr<IDOMSoftMaskBrush> IDOMSoftMaskBrush::create(IEDLClassFactory* factory,
                                                         const shared_ptr<IDOMTransparencyGroup>& group,
-                                                        int32_t maskType, const Matrix& transform,
+                                                        eMaskType maskType, const Matrix& transform,
                                                         const shared_ptr<IDOMColor>& backdropColor,
                                                         const shared_ptr<IDOMFunction>& transferFunction) {
     requireFactory(factory);

@@ -46,7 +46,7 @@ public:
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        int32_t maskType = eAlpha;
+        eMaskType maskType = eAlpha;
         float opacity = 1;
         shared_ptr<IDOMTransparencyGroup> group;
         shared_ptr<IDOMColor> backdropColor; // only for luminosity, in the group's colour space
@@ -54,12 +54,12 @@ public:
         Matrix transform;
     };
     static shared_ptr<IDOMSoftMaskBrush> create(IEDLClassFactory* factory,
-                                                const shared_ptr<IDOMTransparencyGroup>& group, int32_t maskType,
+                                                const shared_ptr<IDOMTransparencyGroup>& group, eMaskType maskType,
                                                 const Matrix& transform = Matrix(),
                                                 const shared_ptr<IDOMColor>& backdropColor = nullptr,
                                                 const shared_ptr<IDOMFunction>& transferFunction = nullptr);
 
-    virtual int32_t getMaskType() const = 0;
+    virtual eMaskType getMaskType() const = 0;
     virtual shared_ptr<IDOMTransparencyGroup> getTransparencyGroup() const = 0;
     virtual shared_ptr<IDOMColor> getBackdropColor() const = 0;
     virtual shared_ptr<IDOMFunction> getTransferFunction() const = 0;

@@ -22,6 +22,19 @@ DOM_RECORD_COPIES(IDOMShadingPatternType2Brush::Data, Data);
 IDOMShadingPatternType3Brush::Data::Data() { shadingType = 3; }
 DOM_RECORD_COPIES(IDOMShadingPatternType3Brush::Data, Data);
 
+// Appends colours to a table of 8 or 16 bits, each component scaled to its range.
+static void appendQuantized(const std::vector<float>& colors, IDOMSampledFunction::Data& table) {
+    const double largest = (1 << table.bitsPerSample) - 1;
+    for (size_t i = 0; i < colors.size(); ++i) {
+        const size_t component = i % table.numOutputs;
+        const double min = table.range[2 * component], max = table.range[2 * component + 1];
+        const auto sample = uint32_t(std::clamp((colors[i] - min) / (max - min), 0.0, 1.0) * largest + 0.5);
+        if (table.bitsPerSample == 16)
+            table.samples.push_back(uint8_t(sample >> 8));
+        table.samples.push_back(uint8_t(sample));
+    }
+}
+
 shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
                                           const shared_ptr<IDOMColorSpace>& sourceSpace,
                                           const shared_ptr<IDOMColorSpace>& target, int32_t intent,
@@ -84,17 +97,7 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
         }
         manager->convertColors(samples, false, source, target, intent, blackPointCompensation, colors.data(),
                                converted.data());
-        for (uint32_t i = 0; i < samples * count; ++i) {
-            float min = data.range[i % count * 2], max = data.range[i % count * 2 + 1];
-            double part = std::clamp((double(converted[i]) - min) / (double(max) - min), 0.0, 1.0);
-            if (inputs == 1) {
-                auto value = uint32_t(part * 65535 + 0.5);
-                data.samples.push_back(uint8_t(value >> 8));
-                data.samples.push_back(uint8_t(value));
-            } else {
-                data.samples.push_back(uint8_t(part * 255 + 0.5));
-            }
-        }
+        appendQuantized(converted, data);
     }
     return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
 }
@@ -131,10 +134,31 @@ std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t output
     };
     std::vector<bool> corners(count);
     corners.front() = corners.back() = true;
-    for (size_t first = 0, last = 2; last < count; ++last)
-        if (!isStraight(first, last))
-            corners[first = last - 1] = true;
+    for (size_t first = 0, last = 2; last < count; ++last) {
+        if (!isStraight(first, last)) {
+            first = last - 1;
+            corners[first] = true;
+        }
+    }
     return corners;
+}
+
+// True if two stops are enough: between t0 and t1 the function is a straight line that no range cuts off.
+bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDOMColorSpace& space) {
+    const auto* blend = dynamic_cast<const IDOMExponentialFunction*>(&function);
+    float low, high, min, max;
+    function.getDomain(0, low, high);
+    if (!blend || (blend->getN() != 0 && blend->getN() != 1) || std::min(t0, t1) < low || std::max(t0, t1) > high)
+        return false;
+    for (uint32_t i = 0; i < function.getNumOutputs(); ++i) {
+        for (float t : {t0, t1}) {
+            const float value = blend->getC0(i) + std::pow(t, blend->getN()) * (blend->getC1(i) - blend->getC0(i));
+            getComponentRange(space, i, min, max);
+            if (value < min || value > max || (function.getRange(i, min, max) && (value < min || value > max)))
+                return false;
+        }
+    }
+    return true;
 }
 
 // The stops that show what the function gives between t0 and t1.
@@ -146,25 +170,8 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     if (space->getNumComponents() > 32 || space->getNumComponents() != outputs)
         throwError(errBadBrush, "Shading pattern colourspace has invalid number of components");
 
-    // Two stops do for a straight blend that is never cut off.
-    auto isStraight = [&] {
-        auto* blend = dynamic_cast<IDOMExponentialFunction*>(&function);
-        float low, high, min, max;
-        function.getDomain(0, low, high);
-        if (!blend || (blend->getN() != 0 && blend->getN() != 1) || std::min(t0, t1) < low || std::max(t0, t1) > high)
-            return false;
-        for (uint32_t i = 0; i < outputs; ++i) {
-            for (float t : {t0, t1}) {
-                float value = blend->getC0(i) + std::pow(t, blend->getN()) * (blend->getC1(i) - blend->getC0(i));
-                getComponentRange(*space, i, min, max);
-                if (value < min || value > max || (function.getRange(i, min, max) && (value < min || value > max)))
-                    return false;
-            }
-        }
-        return true;
-    };
     uint32_t count = std::max(most, 2u);
-    if (isStraight())
+    if (isStraightBlend(function, t0, t1, *space))
         count = 2;
     else if (auto* table = dynamic_cast<IDOMSampledFunction*>(&function))
         count = std::clamp(table->getSize(0), 2u, count);
@@ -308,9 +315,7 @@ public:
                     sampleCount, data.extendStart, data.extendEnd);
         m_gradient = gradient;
         if (data.hasBoundingBox) {
-            const CDOMBox& box = data.boundingBox;
-            Rect rect{std::min(box.llx, box.urx), std::min(box.lly, box.ury), std::abs(box.urx - box.llx),
-                      std::abs(box.ury - box.lly)};
+            const Rect rect = data.boundingBox.toRect();
             gradient->setTransform(Matrix());
             auto geometry = IDOMPathGeometry::createFromRect(factory, rect);
             auto path = IDOMPathNode::create(factory, geometry, gradient, Matrix(), geometry);

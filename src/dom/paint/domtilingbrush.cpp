@@ -42,15 +42,15 @@ public:
         m_data.xStep = xStep;
         m_data.yStep = yStep;
     }
-    uint8_t getPaintType() const override { return get(&Data::paintType); }
-    void setPaintType(uint8_t type) override {
+    ePaintType getPaintType() const override { return get(&Data::paintType); }
+    void setPaintType(ePaintType type) override {
         if (type != eColored && type != eUncolored)
             throwError(errBadArguments);
         set(&Data::paintType, type);
     }
-    uint8_t getTilingType() const override { return get(&Data::tilingType); }
-    void setTilingType(uint8_t type) override {
-        if (type < 1 || type > 3)
+    eTilingType getTilingType() const override { return get(&Data::tilingType); }
+    void setTilingType(eTilingType type) override {
+        if (type < eConstantSpacing || type > eConstantSpacingFaster)
             throwError(errBadArguments);
         set(&Data::tilingType, type);
     }
@@ -64,15 +64,13 @@ public:
     void setVisual(const shared_ptr<IDOMNode>& visual) override { setRequired(&Data::visual, visual); }
 
     shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) override;
-    shared_ptr<IDOMTilingPatternBrush> getColoredTilingBrush(IEDLClassFactory* factory, bool flag) override;
+    shared_ptr<IDOMTilingPatternBrush> getColoredTilingBrush(IEDLClassFactory* factory) override;
 };
 
 shared_ptr<IDOMVisualBrush> CDOMTilingPatternBrush::getEquivalentVisualBrush(IEDLClassFactory* factory) {
     requireFactory(factory);
     CEDLLock lock(m_lock);
-    const CDOMBox& box = m_data.boundingBox;
-    Rect cell{std::min(box.llx, box.urx), std::min(box.lly, box.ury), std::abs(box.urx - box.llx),
-              std::abs(box.ury - box.lly)};
+    const Rect cell = m_data.boundingBox.toRect();
     if (cell.width > m_data.xStep || cell.height > m_data.yStep)
         return nullptr;
     Rect tile{cell.x, cell.y, m_data.xStep, m_data.yStep};
@@ -105,7 +103,7 @@ shared_ptr<IDOMVisualBrush> CDOMTilingPatternBrush::getEquivalentVisualBrush(IED
     return IDOMVisualBrush::create(factory, root, tile, tile, m_data.transform, m_data.opacity, eTileTile);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CDOMTilingPatternBrush::getColoredTilingBrush(IEDLClassFactory* factory, bool flag) {
+shared_ptr<IDOMTilingPatternBrush> CDOMTilingPatternBrush::getColoredTilingBrush(IEDLClassFactory* factory) {
     requireFactory(factory);
     Data data = getData();
     if (data.paintType != eUncolored)
@@ -119,7 +117,7 @@ shared_ptr<IDOMTilingPatternBrush> CDOMTilingPatternBrush::getColoredTilingBrush
     shared_ptr<IDOMColor> color = std::move(data.patternColor);
     data.patternColor.reset();
     data.paintType = eColored;
-    data.visual = domHooks.applyPatternColor(factory, data.visual->cloneTree(factory), color, flag);
+    data.visual = domHooks.applyPatternColor(factory, data.visual->cloneTree(factory), color);
     if (!data.visual)
         throwError(errGeneral, "Internal Error: Unexpected null result from applying color to an uncolored tiling "
                                "pattern brush");
@@ -128,8 +126,8 @@ shared_ptr<IDOMTilingPatternBrush> CDOMTilingPatternBrush::getColoredTilingBrush
 
 shared_ptr<IDOMTilingPatternBrush>
 IDOMTilingPatternBrush::create(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& visual, const Rect& rect,
-                               uint8_t paintType, const shared_ptr<IDOMColor>& patternColor, float xStep, float yStep,
-                               uint8_t tilingType, const Matrix& transform) {
+                               ePaintType paintType, const shared_ptr<IDOMColor>& patternColor, float xStep,
+                               float yStep, eTilingType tilingType, const Matrix& transform) {
     if (!factory || !visual || rect.isEmpty() || (patternColor && paintType == eColored))
         throwError(errBadArguments);
     Data data;
@@ -144,6 +142,31 @@ IDOMTilingPatternBrush::create(IEDLClassFactory* factory, const shared_ptr<IDOMN
         data.patternColor = createDeviceGrayColor(factory, 0);
     data.visual = visual;
     return createFromRecord<IDOMTilingPatternBrush>(factory, classid::CDOMTilingPatternBrush, data);
+}
+
+shared_ptr<IDOMTilingPatternBrush> CDOMTileCopies::createPattern(IEDLClassFactory* factory,
+                                                                 const shared_ptr<IDOMNode>& cell,
+                                                                 const Matrix& transform, float opacity) const {
+    IDOMTilingPatternBrush::Data data;
+    data.opacity = opacity;
+    data.boundingBox = {0, 0, width, height};
+    data.xStep = width;
+    data.yStep = height;
+    data.paintType = IDOMTilingPatternBrush::eColored;
+    data.tilingType = IDOMTilingPatternBrush::eNoDistortion;
+    data.transform = transform;
+    data.visual = cell;
+    return createFromRecord<IDOMTilingPatternBrush>(factory, classid::CDOMTilingPatternBrush, data);
+}
+
+shared_ptr<IDOMNode> CDOMTileCopies::createFilledCell(IEDLClassFactory* factory,
+                                                      const shared_ptr<IDOMBrush>& brush) const {
+    const auto cell = IDOMGroup::create(factory);
+    const auto tile = IDOMPathGeometry::createFromRect(factory, {0, 0, 1, 1});
+    for (const Matrix& transform : transforms)
+        cell->appendChild(IDOMPathNode::create(factory, tile, brush, transform));
+    cell->markTreeComplete();
+    return cell;
 }
 
 CDOMClasses tilingBrushClasses() {

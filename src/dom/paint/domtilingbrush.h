@@ -7,7 +7,13 @@ namespace DIZ {
 
 class IDOMTilingPatternBrush : public IDOMTransformableBrush {
 public:
-    enum ePaintType : uint8_t { eColored = 1, eUncolored = 2 }; // uncoloured: a stencil for the pattern colour
+    enum ePaintType : uint8_t {
+        ePaintTypeNone = 0,
+        eColored = 1,
+        eUncolored = 2
+    }; // uncoloured: a stencil for the pattern colour
+
+    enum eTilingType : uint8_t { eConstantSpacing = 1, eNoDistortion = 2, eConstantSpacingFaster = 3 };
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
@@ -16,27 +22,27 @@ public:
         CDOMBox boundingBox{0, 0, 1, 1};
         float xStep = 1;
         float yStep = 1;
-        uint8_t paintType = 0;  // set by whoever fills the record
-        uint8_t tilingType = 1; // 1 constant spacing, 2 no distortion, 3 constant spacing and faster
+        ePaintType paintType = ePaintTypeNone; // set by whoever fills the record
+        eTilingType tilingType = eConstantSpacing;
         Matrix transform;
         shared_ptr<IDOMColor> patternColor; // only for uncoloured patterns
         shared_ptr<IDOMNode> visual;
     };
     // An uncoloured pattern without a colour is black.
     static shared_ptr<IDOMTilingPatternBrush> create(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& visual,
-                                                     const Rect& boundingRect, uint8_t paintType,
+                                                     const Rect& boundingRect, ePaintType paintType,
                                                      const shared_ptr<IDOMColor>& patternColor, float xStep,
-                                                     float yStep, uint8_t tilingType, const Matrix& transform);
+                                                     float yStep, eTilingType tilingType, const Matrix& transform);
 
     virtual uint8_t getPatternType() const = 0;
     virtual CDOMBox getBBox() const = 0;
     virtual void setBBox(const CDOMBox& box) = 0;
     virtual void getStep(float& xStep, float& yStep) const = 0;
     virtual void setStep(float xStep, float yStep) = 0;
-    virtual uint8_t getPaintType() const = 0;
-    virtual void setPaintType(uint8_t type) = 0;
-    virtual uint8_t getTilingType() const = 0;
-    virtual void setTilingType(uint8_t type) = 0;
+    virtual ePaintType getPaintType() const = 0;
+    virtual void setPaintType(ePaintType type) = 0;
+    virtual eTilingType getTilingType() const = 0;
+    virtual void setTilingType(eTilingType type) = 0;
     virtual shared_ptr<IDOMColor> getPatternColor() const = 0; // null for a coloured pattern
     virtual void setPatternColor(const shared_ptr<IDOMColor>& color) = 0;
     virtual shared_ptr<IDOMNode> getVisual() const = 0;
@@ -45,7 +51,7 @@ public:
     // Null when the cells overlap.
     virtual shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) = 0;
     // An uncoloured pattern with its colour applied; a coloured one gives itself. The factory must be the SDK's root.
-    virtual shared_ptr<IDOMTilingPatternBrush> getColoredTilingBrush(IEDLClassFactory* factory, bool flag) = 0;
+    virtual shared_ptr<IDOMTilingPatternBrush> getColoredTilingBrush(IEDLClassFactory* factory) = 0;
 };
 
 } // namespace DIZ

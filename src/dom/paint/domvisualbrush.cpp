@@ -26,8 +26,8 @@ public:
         return data.visual && hashNode(*data.visual, true, true, state);
     }
 
-    int32_t getTileMode() const override { return get(&Data::tileMode); }
-    void setTileMode(int32_t mode) override { set(&Data::tileMode, mode); }
+    eTileMode getTileMode() const override { return get(&Data::tileMode); }
+    void setTileMode(eTileMode mode) override { set(&Data::tileMode, mode); }
     int32_t getViewboxUnits() const override { return get(&Data::viewboxUnits); }
     void setViewboxUnits(int32_t units) override { set(&Data::viewboxUnits, units); }
     int32_t getViewportUnits() const override { return get(&Data::viewportUnits); }
@@ -46,17 +46,10 @@ public:
             throwError(errGeneral, "Attempting to get an equivalent tiling brush where the visual brush is not tiling");
         if (m_tilingBrush)
             return m_tilingBrush;
-        CDOMTileCopies copies(m_data.tileMode);
-        IDOMTilingPatternBrush::Data data;
-        data.opacity = m_data.opacity;
-        data.boundingBox = {0, 0, copies.width, copies.height};
-        data.xStep = copies.width;
-        data.yStep = copies.height;
-        data.paintType = IDOMTilingPatternBrush::eColored;
-        data.tilingType = 2;
-        data.transform = concat(placement(m_data), m_data.transform);
-        data.visual = createTile(factory, m_data, copies);
-        return m_tilingBrush = createFromRecord<IDOMTilingPatternBrush>(factory, classid::CDOMTilingPatternBrush, data);
+        const CDOMTileCopies copies(m_data.tileMode);
+        m_tilingBrush = copies.createPattern(factory, createTile(factory, m_data, copies),
+                                             concat(placement(m_data), m_data.transform), m_data.opacity);
+        return m_tilingBrush;
     }
 
     shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) override {
@@ -114,7 +107,7 @@ private:
 
 shared_ptr<IDOMVisualBrush> IDOMVisualBrush::create(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& visual,
                                                     const Rect& viewbox, const Rect& viewport, const Matrix& transform,
-                                                    float opacity, int32_t tileMode) {
+                                                    float opacity, eTileMode tileMode) {
     if (!factory || !visual)
         throwError(errBadArguments);
     Data data;

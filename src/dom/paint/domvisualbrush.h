@@ -12,7 +12,7 @@ public:
         float opacity = 1;
         Rect viewbox = emptyRect;  // the part of the visual that is a tile
         Rect viewport = emptyRect; // where that tile lands
-        int32_t tileMode = eTileNone;
+        eTileMode tileMode = eTileNone;
         int32_t viewboxUnits = 0;
         int32_t viewportUnits = 0;
         shared_ptr<IDOMNode> visual;
@@ -21,10 +21,10 @@ public:
     static shared_ptr<IDOMVisualBrush> create(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& visual,
                                               const Rect& viewbox, const Rect& viewport,
                                               const Matrix& transform = Matrix(), float opacity = 1,
-                                              int32_t tileMode = eTileNone);
+                                              eTileMode tileMode = eTileNone);
 
-    virtual int32_t getTileMode() const = 0;
-    virtual void setTileMode(int32_t mode) = 0;
+    virtual eTileMode getTileMode() const = 0;
+    virtual void setTileMode(eTileMode mode) = 0;
     virtual int32_t getViewboxUnits() const = 0;
     virtual void setViewboxUnits(int32_t units) = 0;
     virtual int32_t getViewportUnits() const = 0;

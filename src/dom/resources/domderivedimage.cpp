@@ -33,6 +33,9 @@ class CDOMTrivialImage : public CDOMRecordImage<IDOMTrivialImage, classid::CDOMT
 class CDOMCachedImage : public CDOMRecordImage<IDOMCachedImage, classid::CDOMCachedImage> {
 public:
     shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
+    bool isRenderedImage() const override {
+        return getImageType() == eImageRendered || getSourceImage()->isRenderedImage();
+    }
     shared_ptr<IDOMImage> getSourceImage() const override {
         if (!m_data.sourceImage)
             throwError(errGeneral, "Source image not present - IDOMCachedImage not correctly initialised");
@@ -86,6 +89,9 @@ class CDOMRecombineAlphaImage : public CDOMRecordImage<IDOMRecombineAlphaImage, 
 class CDOMFilteredImage : public CDOMRecordImage<IDOMFilteredImage, classid::CDOMFilteredImage> {
 public:
     shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
+    bool isRenderedImage() const override {
+        return getImageType() == eImageRendered || getSourceImage()->isRenderedImage();
+    }
 
     void appendFilter(const shared_ptr<IDOMImageFilter>& filter) override {
         if (!filter)
@@ -104,6 +110,8 @@ public:
     }
     shared_ptr<IDOMImage> getSourceImage() const override {
         CEDLLock lock(m_lock);
+        if (!m_data.sourceImage)
+            throwError(errInvalidImage, "Source image not present in a filtered image");
         return m_data.sourceImage;
     }
 

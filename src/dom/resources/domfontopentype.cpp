@@ -1,6 +1,7 @@
 #include "dom/resources/domfontopentype.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/resources/domfontprogram.h"
 #include "dom/domregister.h"
 #include "dom/resources/domsfnt.h"
@@ -39,19 +40,20 @@ public:
         int64_t directory = 0;
         uint8_t header[16];
         read(0, header, 12);
-        if (dizReadUInt32(header, 0) == tagOf(IDOMFontOpenType::Signature::eTTCF)) {
-            if (faceIndex >= dizReadUInt32(header + 8, 0))
+        if (dizReadUInt32(header, dizBigEndian) == tagOf(IDOMFontOpenType::Signature::eTTCF)) {
+            if (faceIndex >= dizReadUInt32(header + 8, dizBigEndian))
                 fail();
             read(12 + 4 * int64_t(faceIndex), header, 4);
-            directory = dizReadUInt32(header, 0);
+            directory = dizReadUInt32(header, dizBigEndian);
             read(directory, header, 12);
         } else if (faceIndex) {
             fail();
         }
-        for (uint32_t i = dizReadUInt16(header + 4, 0), at = 12; i; --i, at += 16) {
+        for (uint32_t i = dizReadUInt16(header + 4, dizBigEndian), at = 12; i; --i, at += 16) {
             uint8_t record[16];
             read(directory + at, record, 16);
-            m_tables.push_back({dizReadUInt32(record, 0), dizReadUInt32(record + 8, 0), dizReadUInt32(record + 12, 0)});
+            m_tables.push_back({dizReadUInt32(record, dizBigEndian), dizReadUInt32(record + 8, dizBigEndian),
+                                dizReadUInt32(record + 12, dizBigEndian)});
         }
     }
 
@@ -101,7 +103,7 @@ void IDOMFontOpenType::Signature::set(int32_t newKind) {
     } else if (newKind == eNone) {
         tag = 0;
     } else if (newKind > eTrueType && newKind < int32_t(std::size(signatures))) {
-        tag = dizReadUInt32(signatures[newKind], 0);
+        tag = dizReadUInt32(signatures[newKind], dizBigEndian);
     } else {
         dizDebugMessage("DIZ::IDOMFontOpenType::Signature::set",
                         "programming error: truetype signature entry not entered\n");
@@ -125,8 +127,7 @@ public:
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = getData();
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(getClassID(), data, copy, factory);
     }
     // All that makes one engine font differ from another.
     bool hash(uint64_t& state) override {
@@ -188,16 +189,20 @@ public:
         return m_data;
     }
 
-    int32_t getFileKind() override {
+    eFileKind getFileKind() override {
         if (const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource()))
-            return bare->hasTrueTypeOutlines() ? 1 : 2;
+            return bare->hasTrueTypeOutlines() ? eFileTrueType : eFileCFF;
         uint8_t bytes[4] = {};
         shared_ptr<IInputStream> stream = getStream();
         stream->open();
         stream->completeRead(bytes, 4);
         stream->close();
-        uint32_t tag = dizReadUInt32(bytes, 0);
-        return tag == 0x10000 ? 1 : tag == tagOf(Signature::eOTTO) ? 2 : tag == tagOf(Signature::eTTCF) ? 3 : 0;
+        uint32_t tag = dizReadUInt32(bytes, dizBigEndian);
+        if (tag == tagOf(Signature::eTrueType))
+            return eFileTrueType;
+        if (tag == tagOf(Signature::eOTTO))
+            return eFileCFF;
+        return tag == tagOf(Signature::eTTCF) ? eFileCollection : eFileOther;
     }
     shared_ptr<IFontOpenTypeTableAccessor> getFontOpenTypeTableAccessor(uint32_t faceIndex) override {
         CEDLLock lock(m_lock);
@@ -218,11 +223,12 @@ public:
     }
     uint16_t getFsType(uint32_t faceIndex) override {
         auto table = readTableBlob(getFontOpenTypeTableAccessor(faceIndex), tagOf(Signature::eOS2));
-        return table && table->getPackedSize() >= 10 ? dizReadUInt16(table->getStorage() + 8, 0) : 0;
+        return table && table->getPackedSize() >= 10 ? dizReadUInt16(table->getStorage() + 8, dizBigEndian) : 0;
     }
     bool isEmbeddingRestricted(uint32_t faceIndex) override {
         uint16_t rights = getFsType(faceIndex);
-        return (rights & 0xf) == 2 || (rights & 0x200);
+        constexpr uint16_t usageBits = 0xf, restrictedLicense = 2, bitmapsOnly = 0x200;
+        return (rights & usageBits) == restrictedLicense || (rights & bitmapsOnly);
     }
 
     CEDLString getPostScriptName(IEDLClassFactory* factory, uint32_t faceIndex) override {
@@ -235,7 +241,7 @@ public:
         auto table = readTableBlob(getFontOpenTypeTableAccessor(faceIndex), tagOf(Signature::eMaxp));
         if (!table || table->getPackedSize() < 6)
             throwError(errBadFont, "Failed to read maxp table");
-        return dizReadUInt16(table->getStorage() + 4, 0);
+        return dizReadUInt16(table->getStorage() + 4, dizBigEndian);
     }
     CEDLVector<std::pair<uint32_t, uint16_t>> getCodeMap(uint32_t faceIndex) override {
         uint32_t count = getGlyphCount(faceIndex);
@@ -257,9 +263,11 @@ public:
         return createFromData(root, data);
     }
     bool validateInstructions(IEDLClassFactory* root, uint32_t faceIndex) override {
-        return findUnsoundGlyphs(root, faceIndex).empty();
+        return getFileKind() == eFileCFF || findUnsoundGlyphs(root, faceIndex).empty();
     }
     shared_ptr<IDOMFontOpenType> stripInstructions(IEDLClassFactory* root, uint32_t faceIndex, bool stripAll) override {
+        if (getFileKind() == eFileCFF)
+            return this;
         CEDLVector<uint16_t> glyphs;
         if (!stripAll) {
             glyphs = findUnsoundGlyphs(root, faceIndex);
@@ -297,6 +305,7 @@ private:
         }
     }
     std::pair<CEDLString, CEDLString> readNames(IEDLClassFactory* factory, uint32_t faceIndex) {
+        requireArgument(factory);
         std::pair<CEDLString, CEDLString> names;
         try {
             IFontLibrary::create(factory)->getFontNames(this, faceIndex, names.first, names.second);

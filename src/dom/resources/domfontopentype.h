@@ -19,7 +19,11 @@ public:
         const CEDLVector<uint16_t> glyphs;
     };
 
+    static constexpr int32_t typeCodeUnchecked = 2;   // hasValidGlyphs takes every glyph of such a font for granted.
     static constexpr int32_t typeCodePCLDownload = 6; // never hinted
+
+    // The first four bytes of the font file tell its kind.
+    enum eFileKind : int32_t { eFileOther = 0, eFileTrueType, eFileCFF, eFileCollection };
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
@@ -90,7 +94,7 @@ public:
     virtual void setCIDMap(const shared_ptr<CCIDMap>& map) = 0;
     virtual Data getData() const = 0;
 
-    virtual int32_t getFileKind() = 0; // 1 TrueType, 2 "OTTO", 3 "ttcf", 0 other
+    virtual eFileKind getFileKind() = 0;
     virtual shared_ptr<IFontOpenTypeTableAccessor> getFontOpenTypeTableAccessor(uint32_t faceIndex) = 0;
     virtual uint16_t getFsType(uint32_t faceIndex) = 0; // the embedding rights of OS/2; 0 without that table
     virtual bool isEmbeddingRestricted(uint32_t faceIndex) = 0;

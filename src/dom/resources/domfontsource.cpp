@@ -1,11 +1,14 @@
 #include "dom/resources/domfontsource.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/streams/edlstream.h"
+
+#include <charconv>
 
 namespace DIZ {
 
@@ -27,8 +30,7 @@ public:
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CEDLLock lock(m_lock);
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
     // Of the data, read once: the font library asks with every glyph run.
     bool hash(uint64_t& state) override {
@@ -44,10 +46,10 @@ public:
     CEDLString getSourceName() const override { return m_data.name; }
     shared_ptr<IInputStream> getStream() override {
         CEDLLock lock(m_lock);
-        shared_ptr<IEDLObject> copy;
         if (!m_data.stream)
             throwError(errBadFont, "Font has no Font Source");
-        return m_data.stream->clone(copy, m_factory) ? dynamicCast<IInputStream>(copy) : m_data.stream;
+        const auto copy = cloneInputStream(m_data.stream, m_factory);
+        return copy ? copy : m_data.stream;
     }
     bool getNoHinting() const override { return m_data.noHinting; }
 
@@ -78,15 +80,13 @@ void obfuscateXPSFontHeader(uint8_t header[32], const CEDLString& partName) {
     size_t next = slash + 1, end = partName.rfind('.');
     if (end == CEDLString::npos || end < next)
         end = partName.size();
-    auto digit = [](char c) {
-        return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
-    };
+
     for (int i = 15; i >= 0; --i, next += 2) {
         while (next < end && partName[next] == '-')
             ++next;
-        if (next + 2 > end || digit(partName[next]) < 0 || digit(partName[next + 1]) < 0)
+        const char* digits = partName.data() + next;
+        if (next + 2 > end || std::from_chars(digits, digits + 2, key[i], 16).ptr != digits + 2)
             return;
-        key[i] = uint8_t(digit(partName[next]) << 4 | digit(partName[next + 1]));
     }
     for (int i = 0; i < 32; ++i)
         header[i] ^= key[i % 16];
@@ -105,8 +105,7 @@ public:
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
     bool hash(uint64_t& state) override {
         CEDLString name = getSourceName();

@@ -48,7 +48,8 @@ shared_ptr<IDOMICCProfile> IDOMICCProfile::create(IEDLClassFactory* factory, con
             length = source->getLength();
         } else {
             length = 0;
-            for (int64_t skipped; (skipped = stream->skip(1 << 20)) > 0;)
+            constexpr int32_t step = 1 << 20;
+            for (int64_t skipped = stream->skip(step); skipped > 0; skipped = stream->skip(step))
                 length += skipped;
         }
         stream->close();

@@ -1,3 +1,4 @@
+#include "dom/domrecord.h"
 #include "dom/resources/domimageimpl.h"
 
 #include "controller/isession.h"
@@ -92,7 +93,7 @@ private:
     std::map<CEDLWString, CEDLWString> m_values;
 };
 
-// The images that lie in files. A stream that can't be copied is answered by none.
+// The base of the images that lie in files. With the type eImageNone, the record says what the image is.
 template<class Interface, eDOMImageType type> class CDOMFileImage : public CDOMImageResourceImpl<Interface> {
 public:
     eDOMImageType getImageType() const override { return type == eImageNone ? this->m_data.imageType : type; }
@@ -361,11 +362,13 @@ shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, const s
 shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                                               const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                               uint8_t bitsPerComponent, double xResolution, double yResolution,
-                                              int32_t extraChannelType, const shared_ptr<IInputStream>& input,
+                                              eExtraChannelType extraChannelType, const shared_ptr<IInputStream>& input,
                                               const shared_ptr<IOutputStream>& output) {
     if (!factory || !space || bool(input) != bool(output) || xResolution < 0 || yResolution < 0 ||
         extraChannelType < eECNone || extraChannelType > eECFragmentedMask)
         throwError(errBadArguments);
+    static constexpr uint8_t depths[] = {1, 2, 4, 8, 12, 16};
+    requireArgument(std::ranges::count(depths, bitsPerComponent));
     shared_ptr<IInputStream> source = input;
     shared_ptr<IOutputStream> target = output;
     if (!source) {
@@ -380,9 +383,9 @@ shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, shared_
     }
     auto image = create(factory, space, source, false);
     auto known = [](double resolution) { return resolution > 0 ? resolution : 96; };
-    writer = beginWriter(factory, *image, target, nullptr,
-                         {space, width, height, bitsPerComponent, known(xResolution), known(yResolution),
-                          eExtraChannelType(extraChannelType)});
+    writer =
+        beginWriter(factory, *image, target, nullptr,
+                    {space, width, height, bitsPerComponent, known(xResolution), known(yResolution), extraChannelType});
     return image;
 }
 

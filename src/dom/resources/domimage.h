@@ -154,7 +154,7 @@ public:
     static shared_ptr<IDOMRawImage> create(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                                            const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                            uint8_t bitsPerComponent, double xResolution, double yResolution,
-                                           int32_t extraChannelType = eECNone,
+                                           eExtraChannelType extraChannelType = eECNone,
                                            const shared_ptr<IInputStream>& input = nullptr,
                                            const shared_ptr<IOutputStream>& output = nullptr);
     // Over a finished file.
@@ -173,7 +173,7 @@ public:
         uint8_t bitsPerComponent = 0;
         uint32_t rowBytes = 0;
         CEDLVector<uint8_t> samples;
-        int32_t extraChannelType = eECNone;
+        eExtraChannelType extraChannelType = eECNone;
     };
 };
 
@@ -186,7 +186,7 @@ public:
         uint32_t height = 0;
         uint8_t bitsPerComponent = 0;
         shared_ptr<IDOMColorSpace> space;
-        int32_t extraChannelType = eECNone;
+        eExtraChannelType extraChannelType = eECNone;
         double xResolution = 0;
         double yResolution = 0;
         uint32_t rowBytes = 0;
@@ -329,7 +329,7 @@ public:
     enum eCompression : uint32_t { eUncompressed = 0, eRunLength = 1, eDeltaRow = 3 };
     struct Data : IDOMImage::Data {
         DOM_RECORD(Data);
-        uint32_t compression = eUncompressed;
+        eCompression compression = eUncompressed;
         shared_ptr<IDOMColorSpace> space;
         uint8_t bitsPerComponent = 8;
         int32_t width = 0;
@@ -338,7 +338,8 @@ public:
     };
     static shared_ptr<IDOMPCLImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                            const shared_ptr<IDOMColorSpace>& space, uint8_t bitsPerComponent,
-                                           int32_t width, int32_t height, uint8_t rowAlignment, uint32_t compression);
+                                           int32_t width, int32_t height, uint8_t rowAlignment,
+                                           eCompression compression);
 };
 
 // Another image for the same place, say for printing. No image itself.

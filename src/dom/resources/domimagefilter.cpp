@@ -4,6 +4,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
@@ -91,12 +92,7 @@ public:
     using Data = typename T::Data;
 
     const CClassID& getClassID() const override { return id; }
-    bool init(CClassParams* params) override {
-        const auto* record = dynamic_cast<const Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
+    bool init(CClassParams* params) override { return takeRecord(m_data, params); }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? factory->createObject(id, &m_data) : nullptr;
         return bool(copy);
@@ -137,7 +133,7 @@ shared_ptr<IDOMImageFilter> createFilter(IEDLClassFactory* factory, const CClass
 
 } // namespace
 
-shared_ptr<IDOMImageFilter> IDOMImageChannelSelectorFilter::create(IEDLClassFactory* factory, int32_t mode,
+shared_ptr<IDOMImageFilter> IDOMImageChannelSelectorFilter::create(IEDLClassFactory* factory, eMode mode,
                                                                    int32_t channel) {
     Data data;
     data.mode = mode;
@@ -158,7 +154,7 @@ shared_ptr<IDOMImageFilter> IDOMImageBleederFilter::create(IEDLClassFactory* fac
     return createFilter(factory, classid::CDOMImageBleederFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory* factory, double xResolution,
-                                                               double yResolution, int32_t method) {
+                                                               double yResolution, eMethod method) {
     if (!(xResolution > 0 && yResolution >= 0))
         throwError(errBadArguments);
     Data data;

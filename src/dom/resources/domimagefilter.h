@@ -23,10 +23,10 @@ public:
         eInvertedColorant,      // the given colorant as a gray image: no ink is white
     };
     struct Data : CClassParams {
-        int32_t mode = eExtraChannel;
+        eMode mode = eExtraChannel;
         int32_t channel = 0; // for eInvertedColorant
     };
-    static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, int32_t mode, int32_t channel);
+    static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, eMode mode, int32_t channel);
 };
 
 class IDOMImageColorSpaceSubstitutionFilter : public IDOMImageFilter {
@@ -53,11 +53,11 @@ public:
     struct Data : CClassParams {
         double xResolution = 0; // 0, here and below: the source's
         double yResolution = 0;
-        int32_t method = eSubsample;
+        eMethod method = eSubsample;
     };
     // yResolution 0: as xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
-                                              int32_t method);
+                                              eMethod method);
 };
 
 // Turns a mask into a colour with the mask as alpha.

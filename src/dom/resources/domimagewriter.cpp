@@ -36,7 +36,7 @@ void check(const shared_ptr<IImageFrame>& frame, const shared_ptr<IOutputStream>
 } // namespace
 
 void writeImageFrameAsJPEG(const shared_ptr<ISession>&, const shared_ptr<IImageFrame>& frame,
-                           const shared_ptr<IOutputStream>& output, int32_t quality, bool, bool) {
+                           const shared_ptr<IOutputStream>& output, int32_t quality) {
     check(frame, output);
     writeFrame(*frame, *createJPEGImageEncoder(output, createJPEGOptions(quality))->createFrameWriter());
 }

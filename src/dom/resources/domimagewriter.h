@@ -7,8 +7,7 @@ namespace DIZ {
 
 // Quality: 1 to 5.
 void writeImageFrameAsJPEG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
-                           const shared_ptr<IOutputStream>& output, int32_t quality, bool flag1 = false,
-                           bool flag2 = true);
+                           const shared_ptr<IOutputStream>& output, int32_t quality);
 void writeImageFrameAsPNG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
                           const shared_ptr<IOutputStream>& output);
 // Compression and prediction as for IDOMTIFFImage.

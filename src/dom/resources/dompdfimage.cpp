@@ -2,6 +2,7 @@
 #include "common/libpack/pdfimage.h"
 
 #include "common/libpack/derivedimages.h"
+#include "dom/domrecord.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/resources/domimageimpl.h"
@@ -52,6 +53,7 @@ public:
         CDOMRecordImage::setStream(stream);
     }
 
+    bool isRenderedImage() const override { return m_data.rendered; }
     DecodeParams getDecodeParams() const override {
         CEDLLock lock(m_lock);
         return m_data.decodeParams;
@@ -129,8 +131,7 @@ public:
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
     shared_ptr<IDOMImageBrush> getBrush() const override { return m_data.brush; }
     bool isDefaultForPrinting() const override { return m_data.defaultForPrinting; }
@@ -172,9 +173,10 @@ shared_ptr<IDOMPDFImage> IDOMPDFImage::create(IEDLClassFactory* factory, const s
 shared_ptr<IDOMPCLImage> IDOMPCLImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                               const shared_ptr<IDOMColorSpace>& space, uint8_t bitsPerComponent,
                                               int32_t width, int32_t height, uint8_t rowAlignment,
-                                              uint32_t compression) {
-    if (!stream || !space || width <= 0 || height <= 0)
-        throwError(errBadArguments);
+                                              eCompression compression) {
+    requireArgument(stream && space && width > 0 && height > 0 && rowAlignment <= 4);
+    requireArgument(bitsPerComponent == 1 || bitsPerComponent == 2 || bitsPerComponent == 4 || bitsPerComponent == 8);
+    requireArgument(compression == eUncompressed || compression == eRunLength || compression == eDeltaRow);
     Data data;
     data.stream = stream;
     data.space = space;

@@ -1,6 +1,7 @@
 // Resources: objects that stand for external data. Two templates hold what all their classes share.
 #pragma once
 
+#include "dom/domrecord.h"
 #include "dom/domtypes.h"
 
 #include "controller/edlclassfactory.h"
@@ -52,18 +53,17 @@ public:
 
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CEDLLock lock(m_lock);
-        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(this->getClassID(), m_data, copy, factory);
     }
 
     shared_ptr<IInputStream> getStream() override {
         CEDLLock lock(m_lock);
         if (!m_data.stream)
             return nullptr;
-        shared_ptr<IEDLObject> copy;
-        if (!m_data.stream->clone(copy, m_factory))
+        auto copy = cloneInputStream(m_data.stream, m_factory);
+        if (!copy)
             throwError(errGeneral, "Unable to clone resource stream");
-        return dynamicCast<IInputStream>(copy);
+        return copy;
     }
     void setStream(const shared_ptr<IInputStream>& stream) override {
         CEDLLock lock(m_lock);

@@ -15,6 +15,16 @@ namespace {
 class CDOMResourceDictionary : public CDOMResourceImpl<IDOMResourceDictionary> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMResourceDictionary; }
+    // The copy shares the entries' objects.
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        if (!CDOMResourceImpl::clone(copy, factory))
+            return false;
+        auto& dictionary = dynamic_cast<IDOMResourceDictionary&>(*copy);
+        for (const auto& [key, value] : m_entries)
+            dictionary.addEntry(key, value);
+        return true;
+    }
+
     shared_ptr<IEDLObject> lookup(const CEDLString& key) const override {
         auto entry = m_entries.find(key);
         return entry == m_entries.end() ? nullptr : entry->second;
@@ -45,6 +55,7 @@ public:
 using Sound = IDOMAudioFile::Data;
 
 constexpr uint32_t wavHeaderSize = 44;
+constexpr uint8_t wavPCM = 1, wavALaw = 6, wavMuLaw = 7; // the format tags of WAV files
 
 // Our sounds have their samples with the high byte first, WAV files with the low one.
 void swapSamples(uint8_t* samples, uint32_t size, int32_t bitsPerSample) {
@@ -69,7 +80,7 @@ uint32_t getNumber(const uint8_t* from, int bytes) {
 }
 
 CEDLBuffer makeWavFile(const Sound& sound, const CEDLBuffer& samples) {
-    static constexpr uint8_t formats[] = {0, 1, 1, 6, 7};
+    static constexpr uint8_t formats[] = {0, wavPCM, wavPCM, wavALaw, wavMuLaw};
     if (sound.encoding < 0 || size_t(sound.encoding) >= std::size(formats) ||
         (sound.bitsPerSample != 8 && sound.bitsPerSample != 16 && sound.bitsPerSample != 32))
         throwError(errUnsupported);
@@ -135,11 +146,12 @@ bool parseWavFile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& str
         riffSize < wavHeaderSize - 8 || size == 0 || size > riffSize - (wavHeaderSize - 8))
         return false;
     const uint32_t format = getNumber(bytes + 20, 2);
-    if ((format != 1 && format != 6 && format != 7) || getNumber(bytes + 32, 2) == 0)
+    if ((format != wavPCM && format != wavALaw && format != wavMuLaw) || getNumber(bytes + 32, 2) == 0)
         return false;
-    sound.encoding = format == 1   ? IDOMAudioFile::eEncodingRaw
-                     : format == 6 ? IDOMAudioFile::eEncodingALaw
-                                   : IDOMAudioFile::eEncodingMuLaw;
+    if (format == wavPCM)
+        sound.encoding = IDOMAudioFile::eEncodingRaw;
+    else
+        sound.encoding = format == wavALaw ? IDOMAudioFile::eEncodingALaw : IDOMAudioFile::eEncodingMuLaw;
     sound.channels = int32_t(getNumber(bytes + 22, 2));
     sound.sampleRate = int32_t(getNumber(bytes + 24, 4));
     sound.bitsPerSample = int32_t(getNumber(bytes + 34, 2));

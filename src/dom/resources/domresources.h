@@ -26,7 +26,7 @@ class IDOMAudioFile : public IDOMResource {
 public:
     enum eEncoding : int32_t { eEncodingNone = 0, eEncodingRaw, eEncodingSigned, eEncodingALaw, eEncodingMuLaw };
     struct Data : CDOMResourceData {
-        int32_t encoding = eEncodingNone;
+        eEncoding encoding = eEncodingNone;
         int32_t sampleRate = 0;
         int32_t channels = 0;
         int32_t bitsPerSample = 0;

@@ -27,6 +27,14 @@ TEST_F(Resources, dictionaryRefusesKeysTwice) {
     dictionary->addEntry("key", nullptr); // case matters
     EXPECT_EQ(dictionary->lookup("Key").get(), value.get());
     EXPECT_FALSE(dictionary->lookup("other"));
+
+    // A copy has the entries, and goes its own way.
+    shared_ptr<IEDLObject> object;
+    ASSERT_TRUE(dictionary->clone(object, factory));
+    const auto copy = dynamicCast<IDOMResourceDictionary>(object);
+    copy->addEntry("other", value);
+    EXPECT_TRUE(copy->lookup("Key"));
+    EXPECT_FALSE(dictionary->lookup("other"));
 }
 
 TEST_F(Resources, soundsAreWavFilesOnDemand) {
@@ -60,7 +68,8 @@ TEST_F(Resources, soundsAreWavFilesOnDemand) {
 
 TEST_F(Resources, wavSamplesGetTheSignOfTheirSize) {
     const struct {
-        int32_t encoding, bits;
+        IDOMAudioFile::eEncoding encoding;
+        int32_t bits;
         const char* samples;
     } cases[] = {
         {IDOMAudioFile::eEncodingRaw, 8, "\x12\x34"},

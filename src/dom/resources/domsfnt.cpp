@@ -17,15 +17,19 @@ namespace Font {
 
 namespace {
 
-template<class Stream, class Table> void visitHead(Stream&& stream, Table& t) {
-    stream& t.version& t.fontRevision& t.checkSumAdjustment& t.magicNumber& t.flags& t.unitsPerEm& t.created& t
-        .modified& t.xMin& t.yMin& t.xMax& t.yMax& t.macStyle& t.lowestRecPPEM& t.fontDirectionHint& t
-        .indexToLocFormat& t.glyphDataFormat;
+// Reads or writes the fields one after another.
+template<class Stream, class... Fields> void visitFields(Stream& stream, Fields&... fields) { (stream & ... & fields); }
+
+template<class Stream> void visitHead(Stream&& stream, TTHeadTable& t) {
+    visitFields(stream, t.version, t.fontRevision, t.checkSumAdjustment, t.magicNumber, t.flags, t.unitsPerEm,
+                t.created, t.modified, t.xMin, t.yMin, t.xMax, t.yMax, t.macStyle, t.lowestRecPPEM, t.fontDirectionHint,
+                t.indexToLocFormat, t.glyphDataFormat);
 }
-template<class Stream, class Table> void visitMaxpLimits(Stream&& stream, Table& t) {
-    stream& t.maxPoints& t.maxContours& t.maxCompositePoints& t.maxCompositeContours& t.maxZones& t.maxTwilightPoints& t
-        .maxStorage& t.maxFunctionDefs& t.maxInstructionDefs& t.maxStackElements& t.maxSizeOfInstructions& t
-        .maxComponentElements& t.maxComponentDepth;
+
+template<class Stream> void visitMaxpLimits(Stream& stream, TTMaxpTable& t) {
+    visitFields(stream, t.maxPoints, t.maxContours, t.maxCompositePoints, t.maxCompositeContours, t.maxZones,
+                t.maxTwilightPoints, t.maxStorage, t.maxFunctionDefs, t.maxInstructionDefs, t.maxStackElements,
+                t.maxSizeOfInstructions, t.maxComponentElements, t.maxComponentDepth);
 }
 
 constexpr uint32_t headSize = 54, maxpSize = 32, shortMaxpSize = 6;
@@ -41,12 +45,12 @@ bool choose(const CEDLBuffer& storage, const uint8_t*& data, uint32_t& length) {
 
 } // namespace
 
-const uint8_t* TTHeadTable::pack(int32_t order) {
+const uint8_t* TTHeadTable::pack(DizByteOrder order) {
     m_bytes.resize(headSize);
     visitHead(FieldWriter(m_bytes.data(), order), *this);
     return m_bytes.data();
 }
-bool TTHeadTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTHeadTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(m_bytes, data, length) || length < headSize)
         return false;
     visitHead(FieldReader(data, order), *this);
@@ -64,19 +68,19 @@ bool TTHeadTable::getTag(uint32_t& tag) const {
 }
 std::unique_ptr<TTTable> TTHeadTable::clone() const { return std::make_unique<TTHeadTable>(*this); }
 
-const uint8_t* TTMaxpTable::pack(int32_t order) {
+const uint8_t* TTMaxpTable::pack(DizByteOrder order) {
     m_bytes.resize(uint32_t(getPackedSize()));
     FieldWriter writer(m_bytes.data(), order);
-    writer& version& numGlyphs;
+    visitFields(writer, version, numGlyphs);
     if (version == 0x10000)
         visitMaxpLimits(writer, *this);
     return m_bytes.data();
 }
-bool TTMaxpTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTMaxpTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     if (!choose(m_bytes, data, length) || length < shortMaxpSize)
         return false;
     FieldReader reader(data, order);
-    reader& version& numGlyphs;
+    visitFields(reader, version, numGlyphs);
     if (version == 0x5000)
         return true;
     if (version != 0x10000 || length < maxpSize)
@@ -96,8 +100,8 @@ bool TTMaxpTable::getTag(uint32_t& tag) const {
 }
 std::unique_ptr<TTTable> TTMaxpTable::clone() const { return std::make_unique<TTMaxpTable>(*this); }
 
-const uint8_t* TTBlobTable::pack(int32_t) { return m_bytes.data(); }
-bool TTBlobTable::unpack(int32_t, const uint8_t* data, uint32_t length) {
+const uint8_t* TTBlobTable::pack(DizByteOrder) { return m_bytes.data(); }
+bool TTBlobTable::unpack(DizByteOrder, const uint8_t* data, uint32_t length) {
     if (data && m_bytes.length())
         std::memcpy(m_bytes.data(), data, std::min(length, m_bytes.length()));
     return data;
@@ -122,7 +126,7 @@ constexpr uint32_t segmentsAt = 14; // in format 4
 constexpr uint32_t mostFormat4Codes = 2 * 0x10000, mostFormat12Codes = 2 * 0x110000;
 
 // False for one that is cut short.
-bool unpackFormat4(const uint8_t* table, uint32_t length, int32_t order, uint16_t glyphLimit,
+bool unpackFormat4(const uint8_t* table, uint32_t length, DizByteOrder order, uint16_t glyphLimit,
                    std::map<uint32_t, uint16_t>& glyphs) {
     auto at = [&](uint32_t offset) { return dizReadUInt16(table + offset, order); };
     if (length < 16)
@@ -162,7 +166,7 @@ bool unpackFormat4(const uint8_t* table, uint32_t length, int32_t order, uint16_
     return true;
 }
 
-bool unpackFormat12(const uint8_t* table, uint32_t length, int32_t order, std::map<uint32_t, uint16_t>& glyphs) {
+bool unpackFormat12(const uint8_t* table, uint32_t length, DizByteOrder order, std::map<uint32_t, uint16_t>& glyphs) {
     if (length < 16)
         return false;
     length = std::min(length, dizReadUInt32(table + 4, order));
@@ -205,8 +209,8 @@ std::vector<Run> makeRuns(const std::map<uint32_t, uint16_t>& glyphs, uint64_t l
 
 } // namespace
 
-bool TTCmapTable::buildFormat4Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, int32_t order,
-                                       bool& dropped) {
+bool TTCmapTable::buildFormat4Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes,
+                                       DizByteOrder order, bool& dropped) {
     std::vector<Run> runs = makeRuns(glyphs, 0xffff);
     std::erase_if(runs, [](const Run& run) { return run.start == run.end && run.glyph == 0; });
     // The last segment ends the table.
@@ -234,8 +238,8 @@ bool TTCmapTable::buildFormat4Subtable(const std::map<uint32_t, uint16_t>& glyph
     return true;
 }
 
-bool TTCmapTable::buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, int32_t order,
-                                        bool& needed) {
+bool TTCmapTable::buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes,
+                                        DizByteOrder order, bool& needed) {
     std::vector<Run> runs = makeRuns(glyphs, uint64_t(1) << 32);
     needed = !runs.empty() && runs.back().end > 0xffff;
     auto count = uint32_t(runs.size());
@@ -252,7 +256,7 @@ bool TTCmapTable::buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyp
     return true;
 }
 
-const uint8_t* TTCmapTable::pack(int32_t order) {
+const uint8_t* TTCmapTable::pack(DizByteOrder order) {
     CEDLBuffer small, large;
     bool dropped, needsLarge;
     if (!buildFormat4Subtable(glyphs, small, order, dropped) ||
@@ -277,11 +281,11 @@ const uint8_t* TTCmapTable::pack(int32_t order) {
     return bytes;
 }
 
-bool TTCmapTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
+bool TTCmapTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
     return unpack(order, 0xffff, data, length);
 }
 
-bool TTCmapTable::unpack(int32_t order, uint16_t glyphLimit, const uint8_t* data, uint32_t length) {
+bool TTCmapTable::unpack(DizByteOrder order, uint16_t glyphLimit, const uint8_t* data, uint32_t length) {
     auto refuse = [](const char* reason) {
         dizDebugMessage("DIZ::Font::TTCmapTable::unpack", reason);
         return false;
@@ -315,12 +319,12 @@ bool TTCmapTable::unpack(int32_t order, uint16_t glyphLimit, const uint8_t* data
     const uint8_t* table = data + offset;
     uint16_t format = dizReadUInt16(table, order);
     glyphs.clear();
-    if (format == 4 ? !unpackFormat4(table, length - offset, order, glyphLimit, glyphs)
-                    : format != 12 || !unpackFormat12(table, length - offset, order, glyphs)) {
-        if (format != 4 && format != 12)
-            refuse("Cannot unpack cmap subtable of this format");
+    if (format != 4 && format != 12)
+        return refuse("Cannot unpack cmap subtable of this format");
+    const bool unpacked = format == 4 ? unpackFormat4(table, length - offset, order, glyphLimit, glyphs)
+                                      : unpackFormat12(table, length - offset, order, glyphs);
+    if (!unpacked)
         return false;
-    }
     // The characters of symbol fonts are known by their plain codes, too.
     if (best == symbol) {
         for (uint32_t code = 0xf000; code < 0xf0ff; ++code)
@@ -362,7 +366,7 @@ std::unique_ptr<Font::TTCmapTable> readCmapTable(const shared_ptr<IFontOpenTypeT
     if (!blob)
         throwError(errBadFont, "Failed to read cmap table");
     auto table = std::make_unique<Font::TTCmapTable>();
-    if (!table->unpack(0, glyphLimit, blob->getStorage(), uint32_t(blob->getPackedSize())))
+    if (!table->unpack(dizBigEndian, glyphLimit, blob->getStorage(), uint32_t(blob->getPackedSize())))
         throwError(errBadFont, "Failed to unpack cmap table");
     return table;
 }

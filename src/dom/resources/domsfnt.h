@@ -38,8 +38,8 @@ public:
     int16_t indexToLocFormat = 0; // not 0: long 'loca' offsets
     int16_t glyphDataFormat = 0;
 
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool isValid() const override;
     uint8_t* getStorage() override;
     int32_t getPackedSize() const override;
@@ -59,8 +59,8 @@ public:
              maxTwilightPoints = 0, maxStorage = 0, maxFunctionDefs = 0, maxInstructionDefs = 0, maxStackElements = 0,
              maxSizeOfInstructions = 0, maxComponentElements = 0, maxComponentDepth = 0;
 
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool isValid() const override;
     uint8_t* getStorage() override;
     int32_t getPackedSize() const override;
@@ -76,8 +76,8 @@ class TTBlobTable : public TTTable {
 public:
     TTBlobTable(uint32_t tag, uint32_t size) : m_tag(tag), m_bytes(size, true) {}
 
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool isValid() const override;
     uint8_t* getStorage() override;
     int32_t getPackedSize() const override;
@@ -94,10 +94,10 @@ class TTCmapTable : public TTTable {
 public:
     std::map<uint32_t, uint16_t> glyphs; // by character code
 
-    const uint8_t* pack(int32_t order) override;
-    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    const uint8_t* pack(DizByteOrder order) override;
+    bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     // Glyphs above the limit are left out where the format allows to tell.
-    bool unpack(int32_t order, uint16_t glyphLimit, const uint8_t* data, uint32_t length);
+    bool unpack(DizByteOrder order, uint16_t glyphLimit, const uint8_t* data, uint32_t length);
     bool isValid() const override;
     uint8_t* getStorage() override;
     int32_t getPackedSize() const override;
@@ -106,10 +106,10 @@ public:
     void resize(int32_t size) override;
 
     // False when even a shortened table is too large; dropped: some codes were left out.
-    static bool buildFormat4Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, int32_t order,
+    static bool buildFormat4Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, DizByteOrder order,
                                      bool& dropped);
     // needed: there are codes that format 4 can't carry.
-    static bool buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, int32_t order,
+    static bool buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, DizByteOrder order,
                                       bool& needed);
 
 private:

@@ -28,7 +28,7 @@ constexpr CCollection collections[] = {
 bool readTable(IDOMFontOpenType& font, Font::TTTable& table) {
     uint32_t tag = 0;
     const auto bytes = table.getTag(tag) ? readTableBlob(font.getFontOpenTypeTableAccessor(0), tag) : nullptr;
-    return bytes && table.unpack(0, bytes->getStorage(), uint32_t(bytes->getPackedSize()));
+    return bytes && table.unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize()));
 }
 
 CCIDInfo domMakeCIDInfoForFontExplicit(const IDOMFontOpenType::CCIDMap& map) {

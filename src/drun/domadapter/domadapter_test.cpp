@@ -46,10 +46,7 @@ class DOMAdapterTest : public DOMTest {
 protected:
     void SetUp() override {
         static std::once_flag once;
-        std::call_once(once, [] {
-            rip::rip_start_record record;
-            ASSERT_EQ(rip::rip_init(&record), rip::rip_status::ok);
-        });
+        std::call_once(once, [] { ASSERT_EQ(rip::rip_init(), rip::rip_status::ok); });
         m_context = rip::rip_instance_new(
             [](rip::rip_config& config, void* test) {
                 config.host = test;
@@ -261,14 +258,15 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
     const auto dot = IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(1, 0, 0));
     page->appendChild(IDOMPathNode::create(
         factory, path("M 0,0 L 5,0 5,3 0,3 Z"),
-        IDOMTilingPatternBrush::create(factory, dot, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
+        IDOMTilingPatternBrush::create(factory, dot, Rect{0, 0, 2, 2}, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
     const float blue[] = {0, 0, 1};
     page->appendChild(
         IDOMPathNode::create(factory, path("M 6,0 L 12,0 12,3 6,3 Z"),
                              IDOMTilingPatternBrush::create(
-                                 factory, dot, Rect{0, 0, 3, 1}, 2,
+                                 factory, dot, Rect{0, 0, 3, 1}, IDOMTilingPatternBrush::eUncolored,
                                  IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, blue),
-                                 3, 2, 1, Matrix())));
+                                 3, 2, IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
     page->appendChild(IDOMPathNode::create(
         factory, path("M 0,4 L 12,4 12,6 0,6 Z"),
         IDOMVisualBrush::create(factory, dot->cloneTree(factory), Rect{0, 0, 2, 1}, Rect{1, 4, 4, 1})));
@@ -349,7 +347,8 @@ TEST_F(DOMAdapterTest, paintsText) {
 
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     auto page = IDOMFixedPage::create(factory, 8, 40);
-    const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1, int32_t mode = eBlendNormal) {
+    const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1,
+                          eBlendMode mode = eBlendNormal) {
         return IDOMPathNode::create(factory, path(("M 0," + std::to_string(y) + " l 8,0 0,4 -8,0 Z").c_str()), brush,
                                     Matrix(), nullptr, opacity, mode);
     };
@@ -407,7 +406,8 @@ TEST_F(DOMAdapterTest, repeatsMasksWithTheirPattern) {
     cell->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 2,0 2,2 0,2 Z"), rgb(1, 0, 0)));
     page->appendChild(IDOMPathNode::create(
         factory, path("M 0,0 L 8,0 8,4 0,4 Z"),
-        IDOMTilingPatternBrush::create(factory, cell, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
+        IDOMTilingPatternBrush::create(factory, cell, Rect{0, 0, 2, 2}, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
     EXPECT_EQ(draw(page), "r.r.r.r.\n"
                           "........\n"
                           "r.r.r.r.\n"

@@ -88,10 +88,9 @@ public:
 CMaskGlyphs& masksOf(font_record* record) { return *static_cast<CMaskGlyphProgram*>(record->program); }
 
 bool isTrueType(const shared_ptr<IDOMFont>& font) {
-    constexpr int32_t trueTypeFile = 1, collectionFile = 3;
     const auto openType = dynamicCast<IDOMFontOpenType>(font);
-    const int32_t kind = openType ? openType->getFileKind() : 0;
-    return kind == trueTypeFile || kind == collectionFile;
+    const auto kind = openType ? openType->getFileKind() : IDOMFontOpenType::eFileOther;
+    return kind == IDOMFontOpenType::eFileTrueType || kind == IDOMFontOpenType::eFileCollection;
 }
 
 shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, const Matrix& toDevice) {

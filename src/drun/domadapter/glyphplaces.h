@@ -14,7 +14,7 @@ template<class F> void placeGlyphs(const IDOMGlyphs& run, const rip::rip_matrix&
     const Matrix toDevice = matrixOf(ctm);
     const double size = run.getFontRenderingEmSize();
     const bool sideways = run.isSideways();
-    const uint32_t simulations = run.getStyleSimulations();
+    const auto simulations = run.getStyleSimulations();
     Point pen{run.getOriginX(), run.getOriginY()};
     for (const IDOMGlyph::Data& glyph : run.getGlyphData()) {
         draw(glyph, concat(getGlyphMatrix(glyph, pen, size, sideways, simulations), toDevice));

@@ -73,8 +73,11 @@ bool holdsWholeImage(IDOMPathGeometry& geometry, const IDOMBrush& brush) {
 } // namespace
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
+    // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
+    if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
+        co_return;
     const float opacity = path.getOpacity();
-    if (clipIsEmpty() || (opacity == 0 && !m_page.knockout))
+    if (opacity == 0 && !m_page.knockout)
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
@@ -85,7 +88,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         fill = nullptr;
     if (!shows(stroke))
         stroke = nullptr;
-    if (!geometry || (!fill && !stroke) || isOutsideClip(path.getBounds(true, true)))
+    if (!geometry || (!fill && !stroke))
         co_return;
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());

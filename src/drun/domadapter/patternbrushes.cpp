@@ -97,10 +97,9 @@ shared_ptr<IDOMTilingPatternBrush> makeSingleCell(IEDLClassFactory* factory, IDO
     const shared_ptr<IDOMTransformableBrush> opaque = cloneObject(brush, factory);
     opaque->setOpacity(1);
     const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell), opaque);
-    constexpr uint8_t noDistortion = 2;
     const auto step = static_cast<float>(2 * std::max(area.width, area.height));
     return IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, step, step,
-                                          noDistortion, Matrix());
+                                          IDOMTilingPatternBrush::eNoDistortion, Matrix());
 }
 
 } // namespace

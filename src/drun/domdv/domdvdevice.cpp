@@ -122,26 +122,11 @@ bool CDomDevice::hasTransparency() const {
 }
 
 void CDomDevice::setTransparencyState(const rip::tr_params& state) {
-    static constexpr uint8_t modes[] = {
-        eBlendNormal,
-        eBlendMultiply,
-        eBlendScreen,
-        eBlendDifference,
-        eBlendDarken,
-        eBlendLighten,
-        eBlendColorDodge,
-        eBlendColorBurn,
-        eBlendExclusion,
-        eBlendHardLight,
-        eBlendOverlay,
-        eBlendSoftLight,
-        eBlendLuminosity,
-        eBlendHue,
-        eBlendSaturation,
-        eBlendColor,
-        0,
-        0,
-        eBlendNormal,
+    static constexpr std::optional<eBlendMode> modes[] = {
+        eBlendNormal,  eBlendMultiply,   eBlendScreen,     eBlendDifference, eBlendDarken,
+        eBlendLighten, eBlendColorDodge, eBlendColorBurn,  eBlendExclusion,  eBlendHardLight,
+        eBlendOverlay, eBlendSoftLight,  eBlendLuminosity, eBlendHue,        eBlendSaturation,
+        eBlendColor,   std::nullopt,     std::nullopt,     eBlendNormal,
     };
     const auto mode = size_t(state.mode);
     if (mode >= std::size(modes) || !modes[mode])
@@ -154,7 +139,7 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
         mask = known->second;
     }
     m_softMask = mask;
-    m_blendMode = modes[mode];
+    m_blendMode = *modes[mode];
     m_fillAlpha = std::clamp(state.fill_alpha, 0.0F, 1.0F);
     m_strokeAlpha = std::clamp(state.stroke_alpha, 0.0F, 1.0F);
     m_textKnockout = state.text_knockout;
@@ -378,6 +363,7 @@ uint64_t CDomDevice::hashGStateForForm() {
     hashValue(m_blendMode, state);
     hashValue(m_softMask.signature, state);
     hashValue(gs.rendering_intent.bits, state);
+    hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
     hashValue(m_textKnockout, state);
     hashValue(m_blackPointCompensation, state);

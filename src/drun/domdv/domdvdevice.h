@@ -70,10 +70,10 @@ public:
     bool hasTransparency() const;
     float getFillAlpha() const { return m_fillAlpha; }
     float getStrokeAlpha() const { return m_strokeAlpha; }
-    int32_t getBlendMode() const { return m_blendMode; }
+    DIZ::eBlendMode getBlendMode() const { return m_blendMode; }
     bool getAlphaIsShape() const { return m_alphaIsShape; }
     bool getTextKnockout() const { return m_textKnockout; }
-    int32_t getBlackPointCompensation() const { return m_blackPointCompensation; }
+    DIZ::eBlackPointCompensation getBlackPointCompensation() const { return m_blackPointCompensation; }
     const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask.brush; } // or null
     const Matrix& getSoftMaskToDevice() const { return m_softMask.toDevice; }
 
@@ -170,10 +170,10 @@ private:
 
     bool m_alphaIsShape = false;
     bool m_textKnockout = true;
-    int32_t m_blendMode = DIZ::eBlendNormal;
+    DIZ::eBlendMode m_blendMode = DIZ::eBlendNormal;
     float m_fillAlpha = 1;
     float m_strokeAlpha = 1;
-    int32_t m_blackPointCompensation = DIZ::eBPCDefault;
+    DIZ::eBlackPointCompensation m_blackPointCompensation = DIZ::eBPCDefault;
     struct CSoftMask {
         shared_ptr<DIZ::IDOMSoftMaskBrush> brush;
         int32_t signature = 0;

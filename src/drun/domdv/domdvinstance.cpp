@@ -106,7 +106,7 @@ shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatr
 
 namespace {
 
-int32_t intentNamed(rip::ps_value name) {
+eRenderingIntent intentNamed(rip::ps_value name) {
     switch (name) {
     case "AbsoluteColorimetric"_n:
         return eIntentAbsoluteColorimetric;
@@ -158,7 +158,7 @@ template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& nod
     const rip::gstate& gs = *m_context->gs;
     if (!intent)
         intent = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
-    if (const int32_t known = intentNamed(intent); known != eIntentNone)
+    if (const eRenderingIntent known = intentNamed(intent); known != eIntentNone)
         node.setRenderingIntent(known);
     if (m_device->getPdfVersion() >= 2)
         node.setBlackPointCompensation(m_device->getBlackPointCompensation());
@@ -214,11 +214,11 @@ void CDomDvInstance::paintPath() {
     }
 
     const CPath path = m_path.convert(m_factory, concat(m_inverseDefaultMatrix, inverse));
-    static constexpr int32_t joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
-    static constexpr int32_t caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
+    static constexpr eLineJoin joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
+    static constexpr eLineCap caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
     const rip::gstate& gs = *m_context->gs;
     const double thickness = 2 * double(gs.half_line_width);
-    const int32_t cap = caps[int(gs.cap()) & 3];
+    const eLineCap cap = caps[int(gs.cap()) & 3];
     CEDLVector<double> dashes;
     double dashOffset = 0;
     if (gs.dash) { // measured in thicknesses

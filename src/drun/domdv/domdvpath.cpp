@@ -92,13 +92,13 @@ CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform
     if (!m_path)
         throwError(errUndefined);
     CPath result;
-    const int32_t rule = m_rule == rip::fill_rule::evenodd ? eFillEvenOdd : eFillNonZero;
+    const eFillRule rule = m_rule == rip::fill_rule::evenodd ? eFillEvenOdd : eFillNonZero;
     const bool upright = (transform.b == 0 && transform.c == 0) || (transform.a == 0 && transform.d == 0);
 
     CDOMRectPathGeometryData rect;
     rect.factory = factory;
     rect.transform = transform;
-    rect.fillRule = uint8_t(rule);
+    rect.fillRule = rule;
     const rip::region* shape = m_path->count ? nullptr : m_path->region;
     result.isEmpty = !m_path->count && (!shape || shape->empty());
     if (shape && !shape->empty()) { // pixels of the clip, which holds the mark anyhow: their box will do

@@ -15,6 +15,9 @@
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace DrunVexa {
 
 using namespace DIZ;
@@ -86,8 +89,9 @@ void CDomPatternDvInstance::beginCell(const rip::pattern_record& pattern) {
         transform = concat(concat(toMatrix(tiling.matrix), toMatrix(outer->saved->ctm)), base);
     const float(&box)[4] = pattern.bbox;
     m_cell = IDOMTilingPatternBrush::create(
-        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]}, tiling.paint_type,
-        nullptr, tiling.x_step, tiling.y_step, tiling.tiling_type, transform);
+        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]},
+        IDOMTilingPatternBrush::ePaintType(tiling.paint_type), nullptr, tiling.x_step, tiling.y_step,
+        IDOMTilingPatternBrush::eTilingType(tiling.tiling_type), transform);
     m_uncoloured = tiling.paint_type == IDOMTilingPatternBrush::eUncolored;
     if (m_uncoloured)
         m_brush = IDOMNullBrush::create(m_factory);
@@ -103,7 +107,37 @@ void CDomPatternDvInstance::setPattern(const rip::pattern_record* pattern) {
         CDomDvInstance::setPattern(pattern);
 }
 
+// Each point is painted by as many tiles as the box is larger than the steps. Some writers give a box without bounds
+// for a small drawing, which is cut to a step around it; and steps that are damaged are widened.
+void CDomPatternDvInstance::limitOverlap() {
+    constexpr float harmless = 16, most = 1000; // boxes in steps
+    CDOMBox box = m_cell->getBBox();
+    float xStep, yStep;
+    m_cell->getStep(xStep, yStep);
+    if (box.urx - box.llx <= harmless * std::abs(xStep) && box.ury - box.lly <= harmless * std::abs(yStep))
+        return;
+    const Rect drawn = m_root->getBounds(true, true);
+    if (!(drawn.width >= 0 && drawn.height >= 0))
+        return;
+    const auto limit = [](double& low, double& high, float& step, double from, double length) {
+        const double first = std::max(low, from - std::abs(step));
+        const double last = std::min(high, from + length + std::abs(step));
+        if (first >= last)
+            return;
+        low = first;
+        high = last;
+        step = std::copysign(std::max(std::abs(step), float(last - first) / most), step);
+    };
+    limit(box.llx, box.urx, xStep, drawn.x, drawn.width);
+    limit(box.lly, box.ury, yStep, drawn.y, drawn.height);
+    m_cell->setBBox(box);
+    m_cell->setStep(xStep, yStep);
+}
+
 rip::rip_status CDomPatternDvInstance::takeRecording(rip::display_list*& list) {
+    flushText();
+    if (m_cell)
+        limitOverlap();
     return makeRecording(
         m_cell,
         [](rip::rip_context*, rip::display_list*, const rip::line_state*, rip::line_state*,

@@ -21,6 +21,8 @@ public:
     rip::rip_status takeRecording(rip::display_list*& list) override;
 
 private:
+    void limitOverlap();
+
     bool m_uncoloured = false;
     // Its transform maps the cell to the space that patterns are relative to.
     shared_ptr<DIZ::IDOMTilingPatternBrush> m_cell;

@@ -182,11 +182,8 @@ shared_ptr<IDocumentAssembly> CDocAssembly::clone() {
     for (const shared_ptr<IDocument>& document : m_documents)
         documents.push_back(document->clone());
     shared_ptr<IInputStream> stream;
-    if (m_metadataStream) {
-        shared_ptr<IEDLObject> object;
-        if (!m_metadataStream->clone(object, m_root.get()) || !(stream = dynamicCast<IInputStream>(object)))
-            throwError(errUndefined);
-    }
+    if (m_metadataStream)
+        stream = cloneInputStreamOrThrow(m_metadataStream, m_root.get());
     shared_ptr<CDocAssembly> copy(new CRCObjectSingle<CDocAssembly>);
     copy->initFromParts(m_root, m_source, m_monitor, std::move(documents), m_documentSequence, stream);
     return copy;

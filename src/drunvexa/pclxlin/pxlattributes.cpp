@@ -52,7 +52,7 @@ double CPxlArray::operator[](size_t index) const {
     if (m_type == ePxlNumberType::ubyte)
         return m_bytes[index];
     const uint8_t* bytes = m_bytes + index * sizeOf(m_type);
-    const int32_t order = m_littleEndian ? dizLittleEndian : dizBigEndian;
+    const DizByteOrder order = m_littleEndian ? dizLittleEndian : dizBigEndian;
     return toNumber(m_type, sizeOf(m_type) == 2 ? dizReadUInt16(bytes, order) : dizReadUInt32(bytes, order));
 }
 

@@ -154,7 +154,8 @@ private:
             m_strips.push_back(IDOMJPEGImage::create(factory, data, true));
         else
             m_strips.push_back(IDOMPCLImage::create(factory, data, m_space, m_format.bitsPerComponent, m_format.width,
-                                                    strip.rows, strip.padMultiple, strip.mode));
+                                                    strip.rows, strip.padMultiple,
+                                                    IDOMPCLImage::eCompression(strip.mode)));
     }
 
     CPxlParser& m_parser;

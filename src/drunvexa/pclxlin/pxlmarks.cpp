@@ -12,7 +12,7 @@ namespace DrunVexa {
 
 namespace {
 
-int32_t getIntentOfTreatment(int32_t colorTreatment) {
+eRenderingIntent getIntentOfTreatment(int32_t colorTreatment) {
     constexpr int32_t screenMatch = 1, vivid = 2;
     if (colorTreatment == screenMatch)
         return eIntentPerceptual;

@@ -43,7 +43,7 @@ CEDLString getLaunchURI(const CEDLString& name) {
 
 } // namespace
 
-const CDestinationFit* findDestinationFit(uint32_t type) {
+const CDestinationFit* findDestinationFit(IDOMPageRectTarget::eFitType type) {
     const auto fit = std::ranges::find(fits, type, &CDestinationFit::type);
     return fit == std::end(fits) ? nullptr : fit;
 }

@@ -1,6 +1,7 @@
 // Destinations and actions of PDF as link targets of the page model.
 #pragma once
 
+#include "dom/documents/domtarget.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 
 #include <map>
@@ -17,10 +18,10 @@ namespace DrunVexa {
 // A way to fit a page into the window, with the places of its edges in a destination's array; 0: not used.
 struct CDestinationFit {
     const char* name;
-    uint32_t type; // an IDOMPageRectTarget::eFitType
+    DIZ::IDOMPageRectTarget::eFitType type;
     uint8_t left, top, right, bottom;
 };
-const CDestinationFit* findDestinationFit(uint32_t type); // or null
+const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type); // or null
 
 // A chain of actions that comes back to itself ends here.
 constexpr size_t longestActionChain = 1000;

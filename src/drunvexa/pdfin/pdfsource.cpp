@@ -74,6 +74,8 @@ CPDFSource::~CPDFSource() {
         // Errors of pages were thrown when they came.
     }
     m_engine.reset();
+    if (m_serial)
+        m_root->evictSourceImages(m_serial);
     if (m_registered)
         unregisterOpenSourceFile(m_engineStream);
 }
@@ -436,12 +438,7 @@ shared_ptr<IDOMCatalog> CPDFSource::getCatalog() {
 }
 
 shared_ptr<IInputStream> CPDFSource::getInputStream() {
-    if (!m_inputStream)
-        return nullptr;
-    shared_ptr<IEDLObject> copy;
-    if (!m_inputStream->clone(copy, m_root.get()))
-        throwError(errUndefined);
-    return dynamicCast<IInputStream>(copy);
+    return m_inputStream ? cloneInputStreamOrThrow(m_inputStream, m_root.get()) : nullptr;
 }
 
 } // namespace DrunVexa

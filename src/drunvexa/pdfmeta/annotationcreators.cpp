@@ -52,9 +52,9 @@ public:
         return dizUtf8ToWideString(text.empty() && !get<IPDFString>(key) ? getBytes(key) : text);
     }
     // The place of the entry in a list of names.
-    uint32_t getChoice(const char* key, std::span<const std::string_view> names, uint32_t other) const {
+    template<class T> T getChoice(const char* key, std::span<const std::string_view> names, T other) const {
         const auto found = std::ranges::find(names, getBytes(key));
-        return found == names.end() ? other : uint32_t(found - names.begin());
+        return found == names.end() ? other : T(found - names.begin());
     }
     shared_ptr<IDOMColor> getColor(const char* key) const {
         return readColor(m_storage.getFactory(), m_dictionary.get(key), m_resolve);
@@ -154,7 +154,7 @@ private:
         if (!given)
             return nullptr;
         IDOMAnnotationBorder::Data data;
-        data.style = given->style;
+        data.style = IDOMAnnotationBorder::eStyle(given->style);
         data.width = m_space.fromPdfLength(given->width);
         data.horizontalCornerRadius = m_space.fromPdfLength(given->horizontalCornerRadius);
         data.verticalCornerRadius = m_space.fromPdfLength(given->verticalCornerRadius);
@@ -333,7 +333,7 @@ private:
         data.textPosition = entries.getInteger("TP");
         if (const auto iconFit = entries.get<IPDFDictionary>("IF")) {
             const CEntryReader fit(m_helper, *iconFit);
-            data.iconFit.scaleWhen = int32_t(fit.getChoice("SW", iconScalingNames, 0));
+            data.iconFit.scaleWhen = fit.getChoice("SW", iconScalingNames, 0);
             data.iconFit.scaleType = fit.getBytes("S") == "A" ? 0 : 1;
             if (const std::optional<Numbers> shares = fit.getNumbers("A"); shares && shares->size() == 2)
                 std::ranges::copy(*shares, data.iconFit.alignment);
@@ -376,9 +376,9 @@ private:
     }
     // Its stream gives the bare samples. An audio file numbers the two companded encodings the other way round.
     shared_ptr<IDOMAudioFile> createAudioFile(IPDFStream& stream, const IDOMAnnotationSound::Data& sound) const {
-        constexpr int32_t encodings[] = {IDOMAudioFile::eEncodingNone, IDOMAudioFile::eEncodingRaw,
-                                         IDOMAudioFile::eEncodingSigned, IDOMAudioFile::eEncodingMuLaw,
-                                         IDOMAudioFile::eEncodingALaw};
+        constexpr IDOMAudioFile::eEncoding encodings[] = {IDOMAudioFile::eEncodingNone, IDOMAudioFile::eEncodingRaw,
+                                                          IDOMAudioFile::eEncodingSigned, IDOMAudioFile::eEncodingMuLaw,
+                                                          IDOMAudioFile::eEncodingALaw};
         IDOMAudioFile::Data data;
         data.stream = stream.getInputStream();
         data.encoding = encodings[sound.encoding];

@@ -195,13 +195,13 @@ TEST_F(PageAnnotations, anEditChangesItsOwnEntriesAlone) {
                              widget->getTriggerTarget(IDOMAnnotationWidget::eButtonPressed));
     widget->setTriggerTarget(IDOMAnnotationWidget::eButtonPressed, nullptr);
     const auto look = widget->getAppearanceCharacteristics();
-    look->setCaption(0, u"y");
+    look->setCaption(IDOMAnnotationWidgetAppearanceCharacteristics::eNormal, u"y");
     widget->setAppearanceCharacteristics(look);
     EXPECT_TRUE(isChanged(10));
     EXPECT_EQ(at(object(10)), "<</A <</S /JavaScript>> /AA <</Bl <</S /URI /Type /Action /URI (a:)>> /K 7 0 R>> "
                               "/AP <</N <</Off 6 0 R /On 5 0 R>>>> /AS /On /FT /Btn /MK <</CA (y) /I 8 0 R>> /P 1 0 R "
                               "/Rect [0 720 72 792] /Subtype /Widget>>");
-    EXPECT_EQ(errorOf([&] { widget->getTriggerTarget(10); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { widget->getTriggerTarget(IDOMAnnotationWidget::eTrigger(10)); }), errBadArguments);
 
     const auto link = get<IDOMAnnotationLink>(1);
     link->setBorder(nullptr);

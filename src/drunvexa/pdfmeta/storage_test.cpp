@@ -82,7 +82,7 @@ TEST_F(Storage, targetsBecomeActions) {
     view->setRight(192);
     view->setBottom(192);
     view->setZoom(1.5);
-    const std::pair<uint32_t, const char*> fits[] = {
+    const std::pair<IDOMPageRectTarget::eFitType, const char*> fits[] = {
         {IDOMPageRectTarget::eFitXYZ, "/XYZ null 184 1.5"},
         {IDOMPageRectTarget::eFitR, "/FitR null 148 82 184"},
         {IDOMPageRectTarget::eFitBH, "/FitBH 184"},

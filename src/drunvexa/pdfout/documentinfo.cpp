@@ -4,7 +4,7 @@
 
 #include "controller/values/edltime.h"
 #include "controller/values/pvalue.h"
-#include "controller/streams/sourcestream.h"
+#include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/documents/dommetadata.h"

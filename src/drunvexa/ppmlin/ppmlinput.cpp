@@ -7,7 +7,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/streams/opensourcefiles.h"
-#include "controller/streams/sourcestream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"

@@ -19,10 +19,9 @@ constexpr size_t largestTransfer = 1024 * 1024;
 
 // An open reader of the same data with a position of its own, or null.
 shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
-    shared_ptr<IEDLObject> copy;
-    if (!dynamicCast<IRAInputStream>(stream) || !stream->clone(copy, factory))
+    if (!dynamicCast<IRAInputStream>(stream))
         return nullptr;
-    const shared_ptr<IRAInputStream> view = dynamicCast<IRAInputStream>(copy);
+    const auto view = dynamicCast<IRAInputStream>(cloneInputStream(stream, factory));
     return view && view->tryOpen() && view->getLength() >= 0 ? view : nullptr;
 }
 

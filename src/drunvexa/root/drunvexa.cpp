@@ -47,7 +47,7 @@ shared_ptr<IDrunVexa> asRoot(IEDLClassFactory* factory) {
 }
 
 shared_ptr<IDOMNode> applyPatternColor(IEDLClassFactory* root, const shared_ptr<IDOMNode>& content,
-                                       const shared_ptr<IDOMColor>& color, bool) {
+                                       const shared_ptr<IDOMColor>& color) {
     bool changed = false;
     return IUncolouredTilingColourApplicator::create(asRoot(root), color)->transform(content, changed);
 }

@@ -16,13 +16,6 @@ namespace DrunVexa {
 
 namespace {
 
-shared_ptr<IInputStream> copyOf(const shared_ptr<IInputStream>& stream, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!stream || !stream->clone(copy, factory))
-        throwError(errUndefined, "The image's data can't be read again");
-    return dynamicCast<IInputStream>(copy);
-}
-
 // Decodes each row once and keeps it in the temporary store.
 class CCachedImage : public ICachedImageRows {
 public:
@@ -131,13 +124,13 @@ public:
     shared_ptr<IInputStream> getDecompressedStream() override {
         CEDLLock lock(m_lock);
         if (m_image.filterKinds.empty())
-            return copyOf(m_image.stream, m_factory);
+            return cloneInputStreamOrThrow(m_image.stream, m_factory);
         if (isFlateOnly())
             return createFlateStream();
         if (!m_decoded) {
             const CLossScope scope(&m_losses);
             m_decoded = m_engines.use([this](CDecompressionJob& engine) {
-                return engine.decodeStream(copyOf(m_image.stream, m_factory),
+                return engine.decodeStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
             });
         }
@@ -169,7 +162,8 @@ public:
 
 private:
     shared_ptr<IInputStream> createFlateStream() {
-        auto stream = IInputStream::createFlateDecoder(m_factory, copyOf(m_image.stream, m_factory), false);
+        auto stream =
+            IInputStream::createFlateDecoder(m_factory, cloneInputStreamOrThrow(m_image.stream, m_factory), false);
         auto parameters = getParameters<IDOMPDFImage::FlateLZWParams>(0);
         if (!parameters || parameters->predictor == 1)
             return stream;
@@ -188,7 +182,7 @@ private:
     }
     CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
         return m_engines.use([&](CDecompressionJob& engine) {
-            return engine.analyseJPXStream(copyOf(m_image.stream, m_factory),
+            return engine.analyseJPXStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size() - 1), m_image.sMaskInData,
                                            mask);
         });
@@ -221,7 +215,7 @@ private:
             auto jbig2 = getParameters<IDOMPDFImage::JBIG2Params>(stage);
             if (!jbig2 || !jbig2->globals)
                 return {"/JBIG2Decode", ""};
-            const CEDLString name = engine.addDecompressionStream(copyOf(jbig2->globals, m_factory));
+            const CEDLString name = engine.addDecompressionStream(cloneInputStreamOrThrow(jbig2->globals, m_factory));
             return {"/JBIG2Decode", "<< /JBIG2Globals (" + name + ") (r) file >>"};
         }
         case eImageJPX:

@@ -18,7 +18,7 @@ public:
     bool leftOut = false;
 };
 
-bool attr_edge_mode(const char* text, uint32_t& mode) {
+bool attr_edge_mode(const char* text, eEdgeMode& mode) {
     mode = eEdgeAliased;
     return std::string_view(text) == "Aliased";
 }

@@ -38,9 +38,9 @@ public:
     }
 };
 
-bool attr_fill_rule(const char* text, int32_t& rule) { return attr_one_of(text, {"EvenOdd", "NonZero"}, rule); }
+bool attr_fill_rule(const char* text, eFillRule& rule) { return attr_one_of(text, {"EvenOdd", "NonZero"}, rule); }
 
-bool attr_sweep_direction(const char* text, int32_t& direction) {
+bool attr_sweep_direction(const char* text, eSweepDirection& direction) {
     return attr_one_of(text, {"Clockwise", "Counterclockwise"}, direction);
 }
 

@@ -18,7 +18,7 @@ bool attr_bidi_level(const char* text, uint8_t& level) {
     return number >= 0 && number <= deepest;
 }
 
-bool attr_style_simulations(const char* text, uint32_t& style) {
+bool attr_style_simulations(const char* text, IDOMGlyphs::eStyleSimulation& style) {
     return attr_one_of(text, {"None", "ItalicSimulation", "BoldSimulation", "BoldItalicSimulation"}, style);
 }
 

@@ -35,11 +35,11 @@ private:
     IDOMGradientBrush::Stops& m_stops;
 };
 
-bool attr_spread_method(const char* text, int32_t& method) {
+bool attr_spread_method(const char* text, IDOMGradientBrush::eSpreadMethod& method) {
     return attr_one_of(text, {"Pad", "Reflect", "Repeat"}, method);
 }
 
-bool attr_color_interpolation_mode(const char* text, int32_t& mode) {
+bool attr_color_interpolation_mode(const char* text, IDOMGradientBrush::eInterpolationMode& mode) {
     return attr_one_of(text, {"SRgbLinearInterpolation", "ScRgbLinearInterpolation"}, mode);
 }
 

@@ -8,11 +8,11 @@ namespace DIZ {
 
 namespace {
 
-bool attr_line_cap(const char* text, int32_t& cap) {
+bool attr_line_cap(const char* text, eLineCap& cap) {
     return attr_one_of(text, {"Flat", "Square", "Round", "Triangle"}, cap);
 }
 
-bool attr_line_join(const char* text, int32_t& join) { return attr_one_of(text, {"Miter", "Bevel", "Round"}, join); }
+bool attr_line_join(const char* text, eLineJoin& join) { return attr_one_of(text, {"Miter", "Bevel", "Round"}, join); }
 
 // Pairs of a dash and a gap.
 bool attr_dash_array(const char* text, CEDLVector<double>& lengths) {

@@ -6,7 +6,7 @@
 
 namespace DIZ {
 
-inline bool attr_tile_mode(const char* text, int32_t& mode) {
+inline bool attr_tile_mode(const char* text, DIZ::eTileMode& mode) {
     return attr_one_of(text, {"None", "Tile", "FlipX", "FlipY", "FlipXY"}, mode);
 }
 

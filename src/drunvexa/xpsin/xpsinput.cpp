@@ -8,7 +8,7 @@
 
 #include "controller/hostservices.h"
 #include "controller/streams/opensourcefiles.h"
-#include "controller/streams/sourcestream.h"
+#include "controller/streams/edlstream.h"
 #include "dom/documents/domdocument.h"
 #include "dom/jobs/filterparams.h"
 

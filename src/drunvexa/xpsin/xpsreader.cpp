@@ -55,7 +55,7 @@ CXPSInputPart CXPSReader::getOptionalPart(const CEDLString& name) {
 }
 
 // Shared by all who name the same part. Null when the part is absent or sets nothing.
-shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& partName, int32_t level) {
+shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& partName, IDOMJobTkContent::eLevel level) {
     const auto read = [&](const CXPSInputPart& part) -> shared_ptr<IRCObject> {
         const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
         content->setLevel(level);
@@ -66,7 +66,7 @@ shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& part
 
 // Every owner gets a ticket, if only an empty one. The session's subscribers are shown a copy, which takes its place
 // if they mark it as modified.
-void CXPSReader::processJobTicket(const CEDLString& partName, int32_t level, IDOMJobTkOwner& owner) {
+void CXPSReader::processJobTicket(const CEDLString& partName, IDOMJobTkContent::eLevel level, IDOMJobTkOwner& owner) {
     constexpr uint32_t ticketMessage = 9;
     shared_ptr<IDOMJobTkContent> content = getTicketContent(partName, level);
     const shared_ptr<CLiteMessageHandler> messages = m_session->getLiteMessageHandler();

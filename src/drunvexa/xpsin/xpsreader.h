@@ -2,6 +2,7 @@
 // parts that it needs. It keeps none of them. An error costs only the object that was asked for.
 #pragma once
 
+#include "dom/jobs/domjobtk.h"
 #include "drunvexa/xpsin/jobtree.h"
 #include "drunvexa/xpsin/links.h"
 #include "drunvexa/xpsin/resources.h"
@@ -36,8 +37,8 @@ private:
     CXPSInputPart getPagePart(uint32_t document, uint32_t page);
     CXPSInputPart getOptionalPart(const CEDLString& name);
     shared_ptr<IEDLObject> readOwnAnnotations(uint32_t document, const CXPSInputPart& part);
-    shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, int32_t level);
-    void processJobTicket(const CEDLString& partName, int32_t level, IDOMJobTkOwner& owner);
+    shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, DIZ::IDOMJobTkContent::eLevel level);
+    void processJobTicket(const CEDLString& partName, DIZ::IDOMJobTkContent::eLevel level, IDOMJobTkOwner& owner);
 
     const shared_ptr<ISession> m_session;
     const shared_ptr<IXPSDocProvider> m_provider;

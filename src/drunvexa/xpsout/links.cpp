@@ -67,6 +67,8 @@ Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
     case IDOMPageRectTarget::eFitBV:
         rect = page.getContentBox();
         break;
+    default:
+        break;
     }
     return rect.isEmpty() ? whole : rect;
 }

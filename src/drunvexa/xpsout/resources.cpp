@@ -73,7 +73,7 @@ template<class Make> CEDLString CXPSResources::add(IDOMHashable& content, int64_
 
 CEDLString CXPSResources::addFont(const shared_ptr<IDOMFontOpenType>& font, uint32_t faceIndex) {
     const CEDLString reference = add(*font->getFontSource(), 0, [&] {
-        if (font->getFileKind() == 0)
+        if (font->getFileKind() == IDOMFontOpenType::eFileOther)
             throwError(errFontProcessing);
         if (font->isEmbeddingRestricted(faceIndex))
             throwError(errRestrictedFont);

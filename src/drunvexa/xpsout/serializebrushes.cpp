@@ -215,8 +215,11 @@ void CXPSDOMNodeSerializer::serializeBrush(const shared_ptr<IDOMBrush>& brush, c
         writeColorAttribute("Color", *static_cast<IDOMSolidColorBrush&>(*brush).getColor());
         return m_xml.endElement();
     case eNullBrush:
-        // It stands for the colour that a stencil is painted in, and only its shape counts there.
-        return writePlainBrush("#000000");
+        // It stands for the colour that a stencil is painted in, and only its shape and opacity count there.
+        m_xml.startElement("SolidColorBrush");
+        writeOpacity(brush->getOpacity());
+        m_xml.attribute("Color", "#000000");
+        return m_xml.endElement();
     case eLinearGradientBrush:
         return serializeLinearGradient(static_cast<IDOMLinearGradientBrush&>(*brush));
     case eRadialGradientBrush:

@@ -81,10 +81,11 @@ bool samples_need_conversion(rip_context* ctx, const colour_record& c) {
     return !(c.flags & (cspace_separation | cspace_devicen)) && cie_base(ctx, c) && paints_pixels(ctx);
 }
 
-rip_status sample_converter::read_lookup(rip_context* ctx, const colour_record& source) {
+rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, std::vector<float>& lookup) {
     const ps_array* space = colour_special_space(source, cspace_indexed);
+    const int32_t base_ncomps = base_components(source);
     const auto n = static_cast<size_t>(base_ncomps);
-    last_entry = static_cast<int32_t>(space->items[2].integer());
+    const auto last_entry = static_cast<int32_t>(space->items[2].integer());
     const auto entries = static_cast<size_t>(last_entry) + 1;
     std::vector<float> ranges(2 * n);
     for (size_t i = 0; i < n; ++i)
@@ -131,9 +132,11 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     if (base_ncomps > 32)
         return rip_status::limitcheck;
 
-    if (indexed)
-        if (const rip_status status = read_lookup(ctx, source); status != rip_status::ok)
+    if (indexed) {
+        if (const rip_status status = indexed_lookup_read(ctx, source, lookup); status != rip_status::ok)
             return status;
+        last_entry = static_cast<int32_t>(lookup.size()) / base_ncomps - 1;
+    }
     const auto top = static_cast<float>((1 << from_bits) - 1);
     for (int32_t i = 0; i < inputs; ++i) {
         const float extent = decode ? decode[2 * i + 1] : indexed ? top : 1;

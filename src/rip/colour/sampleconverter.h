@@ -40,9 +40,12 @@ private:
     };
     std::vector<remembered> recent;
 
-    rip_status read_lookup(rip_context* ctx, const colour_record& source);
     void convert_pixel(const uint8_t* in, uint8_t* out) const;
 };
+
+// Gives the base's components for each entry of an Indexed space. After `again`, the lookup procedure runs first, and
+// the caller asks once more.
+rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, std::vector<float>& lookup);
 
 // Must a converter stand between this colour and a device that paints?
 bool samples_need_conversion(rip_context* ctx, const colour_record& colour);

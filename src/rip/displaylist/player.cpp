@@ -130,8 +130,7 @@ rip_status dl_player::run() {
                     return status;
                 if (--until_poll == 0) {
                     until_poll = 64;
-                    if (ctx->config->long_poll)
-                        ctx->config->long_poll(ctx);
+                    rip_host_long_poll(ctx);
                     if (const rip_status interrupt = ctx->pending_interrupt; interrupt != rip_status::ok)
                         return rip_status::interrupt;
                 }

@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace rip {
@@ -112,6 +113,9 @@ struct font_globals {
     // What scalefont and makefont have answered, by record and by the bits of the new matrix; counted.
     std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_dict*> scaled;
 
+    // The fonts whose CDevProc has been asked about a glyph; not counted.
+    std::unordered_set<font_record*> with_layouts;
+
     const told_glyph* telling = nullptr; // of the innermost cshow whose procedure runs
     show_job* showing = nullptr;         // the innermost text operator that runs procedures
 
@@ -149,6 +153,8 @@ void font_restore_notice(rip_context* ctx, bool global);
 font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matrix& glyph_to_device);
 // Before text is shown: forgets glyphs when there are too many.
 void font_make_room(rip_context* ctx);
+// At a job's end, forgets the glyphs of the fonts that a job can change and that may outlive it.
+void font_forget_job_glyphs(rip_context* ctx);
 void font_page_end(rip_context* ctx); // cached glyphs grow older
 
 // For glyphs that procedures draw: a blank mask over the pixels from (x0, y0) to before (x1, y1), counted from the

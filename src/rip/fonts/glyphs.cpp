@@ -37,6 +37,8 @@ bool font_record_release(rip_context* ctx, ps_object* object) {
     for (ps_value v : {record->encoding, record->char_strings, record->metrics, record->metrics2, record->cdevproc,
                        record->build_char, record->build_glyph, record->cid_map})
         ps_unref(ctx, v);
+    if (record->layouts && ctx->fonts)
+        ctx->fonts->with_layouts.erase(record);
     delete record->layouts;
     program_release(record->program);
     composite_release(ctx, record->composite);
@@ -157,6 +159,34 @@ constexpr size_t most_sizes = 4096;
 void font_make_room(rip_context* ctx) {
     if (ctx->fonts->bytes > ctx->system->max_font_cache || ctx->fonts->sizes.size() > most_sizes)
         drop_glyphs(ctx);
+}
+
+// The end of a job takes back the glyphs that it has added to an older font, and frees their names. The next job may
+// add other glyphs under the same numbers.
+void font_forget_job_glyphs(rip_context* ctx) {
+    font_globals& fonts = *ctx->fonts;
+    std::unordered_set<const glyph_program*> in_dictionaries;
+    for (const auto& [objects, program] : fonts.programs) {
+        program->forget_glyphs();
+        in_dictionaries.insert(program);
+    }
+    for (font_record* record : fonts.with_layouts)
+        record->layouts->clear();
+
+    const auto changeable = [&](const font_record* record) {
+        return record->by_procedure() || in_dictionaries.contains(record->program);
+    };
+    drop_glyphs(ctx, changeable);
+    // Glyphs that a display list has pinned must stay. Their sizes get a key that no font asks for.
+    std::vector<font_size_key> pinned;
+    for (const auto& [key, font] : fonts.sizes)
+        if (changeable(font->record) && !font->glyphs->empty())
+            pinned.push_back(key);
+    for (const font_size_key& key : pinned) {
+        auto size = fonts.sizes.extract(key);
+        size.key().serial = ++fonts.last_serial;
+        fonts.sizes.insert(std::move(size));
+    }
 }
 
 void font_page_end(rip_context* ctx) {

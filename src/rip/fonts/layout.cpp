@@ -89,8 +89,10 @@ rip_status layout_take_answer(rip_context* ctx, const text_code& c) {
     glyph_layout layout = layout_of(ctx, c);
     static_cast<glyph_widths&>(layout) = {{v[0], v[1]}, {v[6], v[7]}, {v[8], v[9]}};
     font_record& record = *c.record();
-    if (!record.layouts)
+    if (!record.layouts) {
         record.layouts = new glyph_layouts;
+        ctx->fonts->with_layouts.insert(&record);
+    }
     record.layouts->insert_or_assign(c.selector.bits, layout);
     return rip_status::ok;
 }

@@ -213,7 +213,8 @@ rip_status change_program(rip_context* ctx, font_record* record, glyph_program* 
             ps_ref(old);
             ps_unref(ctx, std::exchange(size->record, old));
         }
-    delete std::exchange(record->layouts, nullptr);
+    if (record->layouts)
+        record->layouts->clear();
     return rip_status::ok;
 }
 

@@ -99,6 +99,8 @@ public:
     virtual float units_per_em() const { return 1; }
     // A glyph's advance and box, without any pixels; they are worked out once.
     glyph_metrics metrics(rip_context* ctx, uint32_t glyph);
+    // Forgets what was worked out about single glyphs: `restore` may have changed them.
+    virtual void forget_glyphs() { measured.clear(); }
     // The glyph that stands for a CID or glyph index now; 0 when the program doesn't have it, or not yet.
     virtual uint32_t glyph_present(uint32_t wanted) { return wanted; }
     // Where `calls_postscript`: the next call that the interpreter has to make before the glyph can be drawn. Its

@@ -91,11 +91,13 @@ void font_restore_notice(rip_context* ctx, bool global) {
     });
     // The outermost restore also takes names away.
     const auto survives = [ctx](ps_value name) { return vm_object_survives_restore(ctx, name); };
-    if (global)
-        std::erase_if(ctx->fonts->encodings, [&](const auto& item) {
-            return !survives(ps_value::from_bits(item.first)) ||
-                   (item.second && !std::ranges::all_of(*item.second, survives));
-        });
+    if (!global)
+        return;
+    std::erase_if(ctx->fonts->encodings, [&](const auto& item) {
+        return !survives(ps_value::from_bits(item.first)) ||
+               (item.second && !std::ranges::all_of(*item.second, survives));
+    });
+    font_forget_job_glyphs(ctx);
 }
 
 } // namespace rip

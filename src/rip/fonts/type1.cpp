@@ -61,6 +61,12 @@ public:
         answers[glyph].results.push_back(std::move(results));
     }
 
+    void forget_glyphs() override {
+        glyph_program::forget_glyphs();
+        charstrings.answers = nullptr;
+        answers.clear();
+    }
+
     program_kind kind() const override { return program_kind::charstrings; }
 
     const program_description* describe(rip_context* ctx) override {

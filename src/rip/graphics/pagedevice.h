@@ -4,10 +4,6 @@
 #include "rip/graphics/page.h"
 
 // Dictionaries are long sequences of small steps.
-#define RETURN_IF_FAILED(call)                                                                                         \
-    if (rip_status status_ = (call); failed(status_))                                                                  \
-    return status_
-
 namespace rip {
 
 // The dictionary and its record, ready for changes; paths and counters start anew. Null: out of memory.

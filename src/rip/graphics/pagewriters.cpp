@@ -112,7 +112,7 @@ int64_t row_cost(std::vector<plane_plan> planes, int64_t width) { return place_r
 // The rows that are painted at a time. They should stay in the processor's cache; but each strip plays the list again,
 // so a long list gets higher ones.
 int64_t strip_rows(const display_list& list, int64_t row_bytes) {
-    constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 16 << 10;
+    constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 64 << 10;
     constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
     const int64_t bytes = list.flags & dl_has_transparency ? strip_bytes / group_factor : strip_bytes;
     int64_t list_bytes = 0;

@@ -42,7 +42,7 @@ struct piece {
     bool continues;       // a curve: joined to the piece before it without a corner
     // The direction in which the whole segment sets out and arrives: of curves, their tangents.
     vec start, end;
-    // set when it is added
+    // set by find_pens
     vec unit{}; // direction in user space, of length 1
     rip::pen pen{};
 };
@@ -75,7 +75,7 @@ public:
             snaps = false; // short dots far apart: their places matter more than their widths
     }
 
-    bool run(const rip_path* path) { return path_walk(path, open_subpaths::stay_open, *this); }
+    bool run(const rip_path* path);
 
     // ----- from the walk
     bool begin(vec p) {
@@ -133,6 +133,11 @@ private:
 
     bool segment(const piece& p);
     bool add(const piece& p);
+    bool is_wanted(float low, float high) const {
+        return !(high < options.lowest_wanted || low > options.highest_wanted);
+    }
+    bool pieces_are_wanted() const;
+    void find_pens();
     bool finish(bool closed);
     bool dot_at(vec centre);
     void cap(side& s, vec end, const pen& outward);
@@ -207,6 +212,28 @@ void stroker::set_up_matrix() {
 
 // ----- gathering pieces
 
+// Long paths are stroked once for each strip of the page, and most of their subpaths lie in other ones.
+bool stroker::run(const rip_path* path) {
+    uint32_t first = 0;
+    float low = INFINITY, high = -INFINITY;
+    for (uint32_t i = 0; i < path->count; ++i) {
+        const path_op op = path->ops[i];
+        const bool goes_on = op == path_op::line || op == path_op::curve;
+        if (goes_on || op == path_op::close) {
+            low = std::min({low, path->slots[i].y0, path->slots[i].y1});
+            high = std::max({high, path->slots[i].y0, path->slots[i].y1});
+        }
+        if (goes_on && i + 1 < path->count)
+            continue;
+        if (is_wanted(low, high) && !path_walk_slots(path, first, i + 1, open_subpaths::stay_open, *this))
+            return false;
+        first = i + 1;
+        low = INFINITY;
+        high = -INFINITY;
+    }
+    return true;
+}
+
 bool stroker::curve(vec a, vec c1, vec c2, vec b) {
     const vec raw_a = a, raw_b = b;
     if (snaps) {
@@ -261,15 +288,28 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
-    if (p.from == p.to)
-        return true;
-    pieces.push_back(p);
-    piece& added = pieces.back();
-    const vec u = to_user(p.to - p.from);
-    const float n = length(u);
-    added.unit = n != 0 ? u * (1 / n) : u;
-    added.pen = pen_along(added.unit);
+    if (!(p.from == p.to))
+        pieces.push_back(p);
     return true;
+}
+
+// A subpath that is wanted may have many dashes that are not.
+bool stroker::pieces_are_wanted() const {
+    float low = pieces.front().from.y, high = low;
+    for (const piece& p : pieces) {
+        low = std::min({low, p.from.y, p.to.y});
+        high = std::max({high, p.from.y, p.to.y});
+    }
+    return is_wanted(low, high);
+}
+
+void stroker::find_pens() {
+    for (piece& p : pieces) {
+        const vec u = to_user(p.to - p.from);
+        const float n = length(u);
+        p.unit = n != 0 ? u * (1 / n) : u;
+        p.pen = pen_along(p.unit);
+    }
 }
 
 // ----- corners
@@ -487,6 +527,9 @@ bool stroker::finish(bool closed) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);
     }
+    if (!pieces_are_wanted())
+        return true;
+    find_pens();
     left.steps.clear();
     right.steps.clear();
     const piece &first = pieces.front(), &last = pieces.back();

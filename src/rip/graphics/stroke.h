@@ -8,6 +8,8 @@
 #include "rip/graphics/path.h"
 #include "rip/raster/curve.h"
 
+#include <cmath>
+
 namespace rip {
 
 // Takes the outline as closed contours, all of one orientation. False ends the stroke (out of memory).
@@ -29,6 +31,8 @@ struct stroke_options {
                               // converted at once
     float nudge_y = 0;        // added to every y: for outlines of glyphs
     const curve_window* window = nullptr; // curves outside need no detail
+    // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
+    float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };
 
 // From the graphics state: width and stroke adjustment.

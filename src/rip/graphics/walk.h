@@ -17,8 +17,9 @@ enum class open_subpaths : uint8_t {
 //     bool close(device_point from, device_point start)   also for open subpaths that are to be closed
 //     bool end()                                          an open subpath ends
 // Segments follow each other without gaps: lines are added where the path has any. False from the visitor ends the
-// walk.
-template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open, Visitor& visitor) {
+// walk. The slots [first, end) hold whole subpaths.
+template<class Visitor>
+bool path_walk_slots(const rip_path* path, uint32_t first, uint32_t end, open_subpaths open, Visitor& visitor) {
     bool inside = false;
     device_point start, last;
     const auto reach = [&](device_point p) {
@@ -35,7 +36,7 @@ template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open,
         inside = false;
         return open == open_subpaths::close ? visitor.close(last, start) : visitor.end();
     };
-    for (uint32_t i = 0; i < path->count; ++i) {
+    for (uint32_t i = first; i < end; ++i) {
         const path_slot& slot = path->slots[i];
         const device_point from{slot.x0, slot.y0}, to{slot.x1, slot.y1};
         switch (path->ops[i]) {
@@ -46,10 +47,10 @@ template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open,
             break;
         case path_op::curve: {
             const path_slot& second = path->slots[++i];
-            const device_point end{second.x1, second.y1};
-            if (!reach(from) || !visitor.curve(from, to, {second.x0, second.y0}, end))
+            const device_point arrival{second.x1, second.y1};
+            if (!reach(from) || !visitor.curve(from, to, {second.x0, second.y0}, arrival))
                 return false;
-            last = end;
+            last = arrival;
             break;
         }
         case path_op::close:
@@ -65,6 +66,10 @@ template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open,
         }
     }
     return finish();
+}
+
+template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open, Visitor& visitor) {
+    return path_walk_slots(path, 0, path->count, open, visitor);
 }
 
 // Calls `begin`, `line` and `close` of such a visitor for each of the rectangles that a region consists of.

@@ -16,8 +16,10 @@ static float sin_of(double x) {
     if (x < 0)
         x += 360;
     double sign = 1;
-    if (x > 180)
-        x -= 180, sign = -1;
+    if (x > 180) {
+        x -= 180;
+        sign = -1;
+    }
     if (x > 90)
         x = 180 - x;
     return static_cast<float>(sign * quarter_sin(x));
@@ -26,7 +28,6 @@ static float sin_of(double x) {
 float sin_deg(float x) { return sin_of(x); }
 float cos_deg(float x) { return sin_of(double{x} + 90); }
 float tan_deg(float x) { return sin_deg(x) / cos_deg(x); }
-float cot_deg(float x) { return cos_deg(x) / sin_deg(x); }
 
 float atan2_deg(float y, float x, bool full_circle) {
     double ax = std::fabs(x), ay = std::fabs(y);
@@ -38,18 +39,6 @@ float atan2_deg(float y, float x, bool full_circle) {
     if (y < 0)
         angle = full_circle ? 360 - angle : -angle;
     return static_cast<float>(angle);
-}
-
-float pow_f(float a, float b) {
-    constexpr float nothing = 1.0F / (1 << 23);
-    return a > -nothing && a < nothing ? 0 : static_cast<float>(std::exp(b * std::log(double{a})));
-}
-
-int int_pow(int a, int n) {
-    auto result = static_cast<unsigned>(a);
-    for (; n > 1; --n)
-        result *= static_cast<unsigned>(a);
-    return static_cast<int>(result);
 }
 
 } // namespace rip

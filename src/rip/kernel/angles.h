@@ -6,11 +6,7 @@ namespace rip {
 float sin_deg(float x);
 float cos_deg(float x);
 float tan_deg(float x);
-float cot_deg(float x);
 // The angle of the vector (x, y); 0 when both are 0. Below the axis from 180 to 360 in the full circle, else negative.
 float atan2_deg(float y, float x, bool full_circle);
-
-float pow_f(float a, float b); // 0 for a near 0
-int int_pow(int a, int n);     // n below 2: a
 
 } // namespace rip

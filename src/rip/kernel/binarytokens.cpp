@@ -90,10 +90,8 @@ static size_t token_length(const uint8_t* b, size_t have) {
 static ps_value system_name(uint32_t index) { return ps_binary_sysname(index); }
 
 static ps_value user_name(rip_context* ctx, uint32_t index) {
-    ps_value names = ctx->scanner->user_names;
-    if (!names || index >= names.as<ps_array>()->length || names.as<ps_array>()->items[index].is_null())
-        return rip_status::ok;
-    return names.as<ps_array>()->items[index];
+    const ps_value name = ps_dict_get(ctx->scanner->user_names, ps_value::of_int(index));
+    return name == ps_no_value ? ps_value(rip_status::ok) : name;
 }
 
 static ps_value name_token(rip_context* ctx, uint8_t token, uint8_t index) {
@@ -380,23 +378,9 @@ static rip_status op_defineusername(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (index < 0)
         return rip_status::rangecheck;
-    ps_value& names = ctx->scanner->user_names;
-    uint32_t length = names ? names.as<ps_array>()->length : 0;
-    if (static_cast<uint32_t>(index) >= length) {
-        ps_array* longer = ps_array_new(ctx, static_cast<size_t>(index) + 1, attr_global);
-        if (!longer)
-            return rip_status::VMerror;
-        if (names)
-            std::copy_n(names.as<ps_array>()->items, length, longer->items); // names need no references
-        ps_unref(ctx, names);
-        names = longer;
-    }
-    ps_value& slot = names.as<ps_array>()->items[index];
-    if (!slot.is_null())
+    if (user_name(ctx, static_cast<uint32_t>(index)))
         return rip_status::invalidaccess;
-    if (rip_status error = vm_array_prepare_write(ctx, names.as<ps_array>()); failed(error))
-        return error;
-    slot = *ctx->op;
+    RETURN_IF_FAILED(ps_dict_put(ctx, ctx->scanner->user_names, ps_value::of_int(index), *ctx->op));
     ctx->op -= 2;
     return rip_status::ok;
 }

@@ -188,7 +188,7 @@ rip_status copy_composite(rip_context* ctx) {
         result = ps_ref(to);
         break;
     case type_gstate: {
-        rip_status status = gstate_copier ? gstate_copier(ctx, from.as<ps_gstate>(), to.as<ps_gstate>()) : typecheck;
+        rip_status status = gstate_copier(ctx, from.as<ps_gstate>(), to.as<ps_gstate>());
         if (failed(status))
             return status;
         result = ps_ref(to);
@@ -200,7 +200,8 @@ rip_status copy_composite(rip_context* ctx) {
             return invalidaccess;
         if (source->length > target->length)
             return rangecheck;
-        if (!(result = first_part(ctx, to, source->length)))
+        result = first_part(ctx, to, source->length);
+        if (!result)
             return VMerror;
         memmove(target->bytes, source->bytes, source->length);
         break;
@@ -215,7 +216,8 @@ rip_status copy_composite(rip_context* ctx) {
             return invalidaccess;
         if (rip_status error = vm_array_prepare_write(ctx, target); failed(error))
             return error;
-        if (!(result = first_part(ctx, to, source->length)))
+        result = first_part(ctx, to, source->length);
+        if (!result)
             return VMerror;
         move_items(ctx, target->items, source->items, source->length);
         break;
@@ -305,10 +307,8 @@ rip_status put_in_dict(rip_context* ctx, ps_dict* dict, ps_value key, ps_value v
     if (!dict->represents || (dict->represents->type != type_cie_space && dict->represents->type != type_function))
         return ok;
     // What was compiled from the dictionary is out of date.
-    ps_object* old = std::exchange(dict->represents, nullptr);
-    rip_status status = old->type == type_cie_space && cie_space_changed ? cie_space_changed(ctx, dict, old) : ok;
-    ps_unref(ctx, old);
-    return status;
+    ps_unref(ctx, std::exchange(dict->represents, nullptr));
+    return ok;
 }
 
 rip_status op_put(rip_context* ctx, ps_object*) {

@@ -1,8 +1,8 @@
 #include "rip/kernel/config.h"
 
 #include "rip/kernel/context.h"
+#include "rip/kernel/fileglobals.h"
 #include "rip/kernel/numbers.h"
-#include "rip/kernel/threads.h"
 #include "rip/kernel/losses.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ namespace rip {
 // ----- what the host may leave as it is
 
 static void message_to_console(rip_context* ctx, const char* text, size_t length) {
-    if (!ctx->quotes_control) {
+    if (!ctx->files || !ctx->files->binary_protocol) {
         rip_console_write(1, {text, length});
         return;
     }
@@ -41,16 +41,7 @@ static void fatal_exit(rip_context* ctx, const char* text) {
     _Exit(1);
 }
 
-static uint64_t default_raster_memory(rip_context*, uint64_t reserved, int threads) {
-    if (rip_thread_settings().serial_instances)
-        return 156866048;
-    auto share = static_cast<double>(reserved / static_cast<uint64_t>(std::max(threads, 1)));
-    return static_cast<uint64_t>(std::clamp(0.6 * share, 0x1p23, 0x1p29));
-}
-
-rip_config::rip_config()
-    : message(message_to_console), error_output(error_to_console), fatal(fatal_exit),
-      raster_memory(default_raster_memory) {}
+rip_config::rip_config() : message(message_to_console), error_output(error_to_console), fatal(fatal_exit) {}
 
 // ----- calling the host
 

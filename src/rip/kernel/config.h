@@ -32,8 +32,7 @@ enum class job_state : uint8_t {
 struct rip_config {
     void* host = nullptr; // the host's own, for its functions below
 
-    bool extra_path_records = false; // paths keep one more record for each element of kind 4
-    bool restricted_paths = false;   // refuse file names that climb with "../"
+    bool restricted_paths = false; // refuse file names that climb with "../"
     int32_t revision = 1;
     int32_t serial_number = -1;
     std::string instance_name = "Drun"; // `product`, and the default PrinterName
@@ -80,7 +79,6 @@ struct rip_config {
     void (*job_state_changed)(rip_context*, job_state) = nullptr;
     void (*job_name_changed)(rip_context*, ps_value name) = nullptr;
     int64_t (*ram_size)(rip_context*) = nullptr;
-    bool (*page_device_key)(rip_context*, ps_value dictionary, ps_value key, ps_value value) = nullptr;
     ps_value (*page_output_step)(rip_context*) = nullptr; // an object to execute, or ok
     const char* (*start_file)(rip_context*) = nullptr;    // null answer: the engine's own start file
     // A host's object (types 32 and 33) has lost its last reference; true: the host keeps it.
@@ -88,7 +86,7 @@ struct rip_config {
     void (*activated)(rip_context*) = nullptr;
     void (*destroyed)(rip_context*) = nullptr;
     uint64_t (*reserve_size)() = nullptr; // bytes of address space for the instance's memory
-    uint64_t (*raster_memory)(rip_context*, uint64_t reserved, int threads);
+    uint64_t (*raster_memory)(rip_context*, uint64_t reserved) = nullptr;
     rip_status (*pdf_security_open)(rip_context*, void* record) = nullptr;
     rip_status (*pdf_security_decrypt)(rip_context*, void* request) = nullptr;
     void (*pdf_security_close)(rip_context*, void* record) = nullptr;

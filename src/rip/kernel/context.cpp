@@ -4,7 +4,6 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/scanner.h"
-#include "rip/kernel/threads.h"
 
 #include <algorithm>
 #include <cstring>
@@ -66,7 +65,6 @@ static rip_status parts_create(rip_context* ctx) {
     if (rip_status status = scanner_init(ctx); failed(status))
         return status;
     scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
-    random_init(ctx);
     rip_elapsed_ms(ctx, true);
     return modules_each(ctx, &rip_module::create);
 }
@@ -176,7 +174,6 @@ void rip_context_run(rip_context* ctx) {
     if (ctx->config->activated)
         ctx->config->activated(ctx);
     ctx->user_ms_start = rip_user_time_ms(ctx);
-    ctx->resuming = ctx->result == run_result::input_wait || ctx->result == run_result::process_wait;
     ctx->result = run_result::running;
     switch (ps_exec_loop(ctx)) {
     case rip_status::process_wait:
@@ -246,24 +243,6 @@ rip_status ps_def_op_in(rip_context* ctx, const char* name, operator_fn* run, in
 
 rip_status ps_def_internal_op(rip_context* ctx, const char* name, operator_fn* run, int variant) {
     return ps_def_op_in(ctx, name, run, variant, ctx->systemdict);
-}
-
-rip_status ps_def_op_with_data(rip_context* ctx, const char* name, operator_fn* run, ps_value data) {
-    if (!ctx || !name)
-        return rip_status::unregistered;
-    ps_value key = ps_name_intern(ctx, name);
-    if (key.is_error())
-        return key.status();
-    ps_operator* op = ps_operator_new(ctx, key, run, -1);
-    if (!op)
-        return rip_status::VMerror;
-    op->data = ps_ref(data);
-    return ps_dict_put_raw(ctx, ctx->systemdict, key, op);
-}
-
-void ps_undef_internal_op(rip_context* ctx, const char* name) {
-    if (ps_value key = ps_name_find(ctx, name); key != ps_no_value)
-        ps_dict_remove(ctx, ctx->systemdict, key);
 }
 
 static rip_status tables_register(rip_context* ctx, const operator_row* const* tables, ps_dict* dict) {

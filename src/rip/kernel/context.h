@@ -22,7 +22,6 @@ struct ps_scanner;
 struct exec_segment;
 struct fs_device;
 struct file_globals; // devices, path prefixes, standard input queue
-struct thread_record;
 // the folders above; each makes its own record when the context is created (see rip/tables.h)
 struct gstate;
 struct graphics_globals;
@@ -68,8 +67,6 @@ struct rip_context : ps_object {
     name_table names;
     dict_stack dstack;
 
-    rip_status growth_error; // why the operand stack could not grow
-
     // ----- exec stack
     uint32_t frame_count;
     int32_t until_poll; // procedures to start before the host is asked again
@@ -80,12 +77,8 @@ struct rip_context : ps_object {
     bool limit_lifted;     // while an execstackoverflow is handled
     bool unwound;          // its handler needed too much too, so all frames went: the next error ends the job server
     bool interrupt_framed; // an interrupt frame is on the stack
-    bool resuming;         // the job goes on after it waited
     bool input_waits;      // input_wait may leave the exec loop
-    bool quit_forbidden;
-    bool scan_resumes; // `token` goes on with the token it was reading
     bool packing;
-    bool quotes_control; // the message output escapes control characters
     bool in_pdf_job;
     bool overprint_simulated;
     uint8_t object_format; // 0 to 4
@@ -116,11 +109,8 @@ struct rip_context : ps_object {
     int64_t clock_base; // milliseconds
     uint32_t user_ms_start, user_ms_before;
     uint32_t rand_seed;
-    uint32_t random_table[31];
-    int32_t random_index;
 
     ps_scanner* scanner;
-    thread_record* threads;
     uint32_t number; // `currentcontext`
 
     // ----- other folders' own
@@ -144,7 +134,7 @@ struct rip_context : ps_object {
 inline int ps_operand_count(const rip_context* ctx) { return static_cast<int>(ctx->op - ctx->ostack) + 1; }
 inline bool ps_has_operands(const rip_context* ctx, int n) { return ctx->op - ctx->ostack + 1 >= n; }
 
-// Room for n more; stackoverflow or VMerror (also left in growth_error). Operands may move.
+// Room for n more; stackoverflow or VMerror. Operands may move.
 rip_status ps_ostack_grow(rip_context* ctx, int n);
 inline rip_status ps_ostack_reserve(rip_context* ctx, int n) {
     return ctx->olimit - ctx->op >= n ? rip_status::ok : ps_ostack_grow(ctx, n);
@@ -180,8 +170,6 @@ rip_status ps_exec(rip_context* ctx, ps_value value);
 rip_status ps_exec_loop(rip_context* ctx);
 // Turns a pending interrupt into a frame that raises it.
 void ps_deliver_interrupt(rip_context* ctx);
-// The innermost `repeat` has n - 1 rounds left.
-bool ps_repeat_count_is(const rip_context* ctx, int64_t n);
 // $error's errorinfo: [key value].
 void ps_set_errorinfo(rip_context* ctx, ps_value key, ps_value value);
 void ps_set_errorinfo(rip_context* ctx, ps_value key, const char* text);
@@ -192,8 +180,6 @@ using operator_fn = rip_status(rip_context*, ps_object* self);
 // An operator object in `dict` (systemdict in the second form).
 rip_status ps_def_op_in(rip_context* ctx, const char* name, operator_fn* run, int variant, ps_dict* dict);
 rip_status ps_def_internal_op(rip_context* ctx, const char* name, operator_fn* run, int variant);
-rip_status ps_def_op_with_data(rip_context* ctx, const char* name, operator_fn* run, ps_value data);
-void ps_undef_internal_op(rip_context* ctx, const char* name);
 rip_status ps_register_operators(rip_context* ctx);
 // Cores that other folders call.
 operator_fn psop_exec, psop_stop;
@@ -207,13 +193,11 @@ void rip_context_run(rip_context* ctx);
 void rip_context_end(rip_context* ctx); // undoes rip_context_start, also half of it
 void rip_set_job_state(rip_context* ctx, job_state state);
 
-// ----- clock, random numbers, parameters
+// ----- clock and parameters
 
 uint32_t rip_elapsed_ms(rip_context* ctx, bool reset = false);
 uint32_t rip_user_time_ms(rip_context* ctx);
-int32_t rip_random(rip_context* ctx); // 0 .. 2147483647
-void rip_random_seed(rip_context* ctx, uint32_t seed);
 rip_status ps_check_dict_password(rip_context* ctx, ps_value dictionary);
-rip_status ps_set_job_name(rip_context* ctx, ps_value name);
+rip_status ps_set_job_name(rip_context* ctx, ps_value name); // A string sets it, and ps_no_value takes it away.
 
 } // namespace rip

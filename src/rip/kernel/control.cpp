@@ -109,7 +109,7 @@ static rip_status op_repeat(rip_context* ctx, ps_object*) {
         ps_pop(ctx, 2);
         return rip_status::ok;
     }
-    auto* loop = ps_push_frame<repeat_frame>(ctx, frame_loop | frame_counting, "@repeat"_n);
+    auto* loop = ps_push_frame<repeat_frame>(ctx, frame_loop, "@repeat"_n);
     if (!loop)
         return rip_status::execstackoverflow;
     loop->procedure = *ctx->op--;
@@ -118,24 +118,17 @@ static rip_status op_repeat(rip_context* ctx, ps_object*) {
     return rip_status::again;
 }
 
-bool ps_repeat_count_is(const rip_context* ctx, int64_t n) {
-    for (cont_frame* frame = ctx->exec_top; frame; frame = frame->next)
-        if (frame->flags & frame_counting)
-            return frame->as<repeat_frame>().left == n - 1;
-    return false;
-}
-
 struct integer_for_frame : loop_frame {
     int64_t value, increment, limit;
+    bool overflowed;
 
     ps_value run(cont_frame& frame) {
-        if (increment > 0 ? value > limit : value < limit)
+        if (overflowed || (increment > 0 ? value > limit : value < limit))
             return rip_status::ok;
         ps_value control = ps_make_int(frame.ctx, value);
         if (control.is_error())
             return control;
-        if (__builtin_add_overflow(value, increment, &value)) // there is nothing beyond: the next round is none
-            value = limit, limit = increment > 0 ? INT64_MIN : INT64_MAX;
+        overflowed = __builtin_add_overflow(value, increment, &value);
         rip_status error = ps_push(frame.ctx, control);
         return failed(error) ? ps_value(error) : procedure;
     }
@@ -223,6 +216,12 @@ ps_value forall_frame::run(cont_frame& frame) {
     return failed(error) ? ps_value(error) : procedure;
 }
 
+static uint32_t element_count(ps_value object) {
+    if (ps_is_array(object))
+        return object.as<ps_array>()->length;
+    return ps_is_string(object) ? object.as<ps_string>()->length : object.as<ps_dict>()->count;
+}
+
 static rip_status op_forall(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
@@ -231,10 +230,7 @@ static rip_status op_forall(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (!object.object()->readable())
         return rip_status::invalidaccess;
-    bool empty = ps_is_array(object)    ? object.as<ps_array>()->length == 0
-                 : ps_is_string(object) ? object.as<ps_string>()->length == 0
-                                        : object.as<ps_dict>()->count == 0;
-    if (empty) {
+    if (element_count(object) == 0) {
         ps_pop(ctx, 2);
         return rip_status::ok;
     }

@@ -95,18 +95,6 @@ public:
         return size < 0 ? -1 : std::max<int64_t>(0, size - position());
     }
 
-    bool truncate(rip_context* ctx, int64_t length) override {
-        int64_t at = position();
-        if (!writes || (dirty && flush(ctx) != file_step::ready) || !handle->truncate(ctx, length))
-            return false;
-        // What was read ahead may be cut off now.
-        base_pos = std::min(at, length);
-        ptr = base;
-        avail = 0;
-        at_end = false;
-        return true;
-    }
-
     int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n) override {
         if (!reads || error)
             return -2;

@@ -156,7 +156,8 @@ rip_status op_devstatus(rip_context* ctx, ps_object*) {
                                         "Removable"_n,  "SearchOrder"_n, "Free"_n,     "LogicalSize"_n};
     for (int i = 0; i < 8; ++i) {
         ps_value value = ps_dict_get(dict.get().as<ps_dict>(), keys[i]);
-        *++ctx->op = value != ps_no_value ? ps_ref(value) : i < 5 ? ps_false : ps_value::of_int(0);
+        const ps_value otherwise = i < 5 ? ps_false : ps_value::of_int(0);
+        *++ctx->op = value != ps_no_value ? ps_ref(value) : otherwise;
     }
     *++ctx->op = ps_true;
     return rip_status::ok;

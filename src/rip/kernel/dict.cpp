@@ -268,21 +268,13 @@ ps_value ps_load(rip_context* ctx, ps_value name) {
     const ps_value* value = ps_dstack_lookup(ctx->dstack, name);
     return value ? *value : ps_no_value;
 }
-int32_t ps_load_int(rip_context* ctx, ps_value name) {
-    int32_t i = 0;
-    return ps_get_int(ps_load(ctx, name), &i) ? i : 0;
-}
-float ps_load_float(rip_context* ctx, ps_value name) { return ps_number_to_float(ps_load(ctx, name)); }
 
 rip_status ps_dstack_push(rip_context* ctx, ps_dict* dict) {
     dict_stack& stack = ctx->dstack;
+    if (const auto limit = static_cast<uint32_t>(ctx->params.max_dict_stack); limit && stack.count >= limit)
+        return rip_status::dictstackoverflow;
     if (stack.count == stack.capacity) {
-        auto limit = static_cast<uint32_t>(ctx->params.max_dict_stack);
-        uint32_t capacity = stack.capacity + stack_step;
-        if (limit && capacity > limit)
-            capacity = limit;
-        if (capacity <= stack.count)
-            return rip_status::dictstackoverflow;
+        const uint32_t capacity = stack.capacity + stack_step;
         if (!mem_resize(ctx, stack.entries, capacity))
             return rip_status::VMerror;
         stack.capacity = capacity;

@@ -90,8 +90,6 @@ ps_value* ps_dstack_find(dict_stack& stack, ps_value key, ps_dict** found_in);
 
 // The value that a name has now, without a reference, or ps_no_value.
 ps_value ps_load(rip_context* ctx, ps_value name);
-int32_t ps_load_int(rip_context* ctx, ps_value name); // 0 when absent
-float ps_load_float(rip_context* ctx, ps_value name);
 
 // Takes over the caller's reference, unless it fails: dictstackoverflow, VMerror.
 rip_status ps_dstack_push(rip_context* ctx, ps_dict* dict);

@@ -209,7 +209,7 @@ rip_status op_undef(rip_context* ctx, ps_object*) {
     if (!dict->writable())
         return invalidaccess;
     if (dict == ctx->statusdict && key == "jobname"_n)
-        if (rip_status error = ps_set_job_name(ctx, ps_null); failed(error))
+        if (rip_status error = ps_set_job_name(ctx, ps_no_value); failed(error))
             return error;
     if (rip_status error = vm_dict_prepare_write(ctx, dict); failed(error))
         return error;

@@ -33,22 +33,32 @@ void md5_block(uint32_t* state, const uint8_t* bytes) {
         uint32_t f, word;
         switch (i / 16) {
         case 0:
-            f = (b & c) | (~b & d), word = i;
+            f = (b & c) | (~b & d);
+            word = i;
             break;
         case 1:
-            f = (d & b) | (~d & c), word = 5 * i + 1;
+            f = (d & b) | (~d & c);
+            word = 5 * i + 1;
             break;
         case 2:
-            f = b ^ c ^ d, word = 3 * i + 5;
+            f = b ^ c ^ d;
+            word = 3 * i + 5;
             break;
         default:
-            f = c ^ (b | ~d), word = 7 * i;
+            f = c ^ (b | ~d);
+            word = 7 * i;
             break;
         }
         uint32_t next = b + std::rotl(a + f + sines[i] + words[word % 16], shifts[i / 16][i % 4]);
-        a = d, d = c, c = b, b = next;
+        a = d;
+        d = c;
+        c = b;
+        b = next;
     }
-    state[0] += a, state[1] += b, state[2] += c, state[3] += d;
+    state[0] += a;
+    state[1] += b;
+    state[2] += c;
+    state[3] += d;
 }
 
 struct walker {

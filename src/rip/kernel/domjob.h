@@ -31,7 +31,6 @@ struct dom_globals {
     uint32_t job_flags = dom_render;
     bool target_is_rgb = false, target_is_gray = false; // their process colorants keep their names
     bool allow_restricted_fonts = true;                 // when writing PDF: to embed them
-    bool keep_type1_hints = true;                       // even doubtful ones
     bool incremental_update = false;                    // the PDF is appended to an existing file
     bool retain_clipped_content = false;                // marks that lie wholly outside the clip are written too
     const char* compliance_note = nullptr;              // static text; the last thing that the PDF writer objected to

@@ -1,12 +1,10 @@
 #include "rip/kernel/engine.h"
 
 #include "platform/environment.h"
-#include "platform/thread.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/memory.h"
-#include "rip/kernel/threads.h"
 
 #include <atomic>
 #include <mutex>
@@ -24,12 +22,10 @@ struct {
 } engine;
 } // namespace
 
-rip_status rip_init(const rip_start_record* record) {
+rip_status rip_init() {
     std::lock_guard guard(engine.lock);
-    if (!record || engine.started)
+    if (engine.started)
         return rip_status::unregistered;
-    if (rip_status status = rip_thread_settings_set(*record, platform::processor_count()); failed(status))
-        return status;
     engine.started = true;
     return rip_status::ok;
 }
@@ -44,16 +40,13 @@ rip_status rip_shutdown() {
 
 // ----- instances
 
-// What stays through a reboot: number, configuration, threads.
 static rip_status memory_create(rip_context* ctx) {
     const rip_config& config = *ctx->config;
     uint64_t reserve = config.reserve_size ? config.reserve_size() : 0;
     if (rip_status status = mem_init(ctx, reserve); failed(status))
         return status;
-    if (config.raster_memory)
-        ctx->raster_memory = config.raster_memory(ctx, mem_reserved(ctx), rip_thread_settings().instance_count);
-    if (rip_thread_settings().report_memory)
-        rip_printf(ctx, "Mem reserved for Drun = %ld MBytes\n", static_cast<long>(mem_reserved(ctx) >> 20));
+    constexpr uint64_t usual_raster_memory = 156866048;
+    ctx->raster_memory = config.raster_memory ? config.raster_memory(ctx, mem_reserved(ctx)) : usual_raster_memory;
     system_params_init(ctx);
     return rip_status::ok;
 }
@@ -66,7 +59,6 @@ static void context_clear(rip_context* ctx) {
 }
 
 static void instance_free(rip_context* ctx) {
-    rip_thread_record_destroy(ctx);
     delete ctx->system;
     delete ctx->config;
     delete ctx;
@@ -87,7 +79,7 @@ rip_context* rip_instance_new(configure_fn* configure, void* user_data) {
         ctx->system = new (std::nothrow) system_params;
         if (ctx->config && configure)
             configure(*ctx->config, user_data);
-        if (ctx->config && ctx->system && !failed(rip_thread_record_new(ctx)) && !failed(memory_create(ctx)))
+        if (ctx->config && ctx->system && !failed(memory_create(ctx)))
             return ctx;
         instance_free(ctx);
     }
@@ -196,7 +188,6 @@ void rip_instance_reboot(rip_context* ctx) {
     uint32_t number = ctx->number;
     rip_config* config = ctx->config;
     system_params* system = ctx->system;
-    thread_record* threads = ctx->threads;
     bool overprint = ctx->overprint_simulated;
     ctx->~rip_context();
     new (ctx) rip_context();
@@ -204,7 +195,6 @@ void rip_instance_reboot(rip_context* ctx) {
     ctx->number = number;
     ctx->config = config;
     ctx->system = system;
-    ctx->threads = threads;
     ctx->overprint_simulated = overprint;
 }
 
@@ -215,13 +205,6 @@ void rip_instance_destroy(rip_context** instance) {
     instance_free(std::exchange(*instance, nullptr));
     std::lock_guard guard(engine.lock);
     --engine.instances;
-}
-
-bool rip_bind_thread(rip_context* ctx) {
-    if (!ctx || !ctx->threads)
-        return false;
-    ctx->threads->owner = platform::current_thread_id();
-    return true;
 }
 
 } // namespace rip

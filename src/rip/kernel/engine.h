@@ -12,20 +12,8 @@ namespace rip {
 
 struct fs_device; // rip/kernel/filesystem.h
 
-struct rip_start_record {
-    bool serial_instances = true; // no ordered turns between instances
-    int slot_count = 0;           // asynchronous image calls at once; 0: as many as processors
-    int instance_count = 0;
-    bool report_memory = false;
-    uint64_t reserve_size = 0;
-    bool time_devices = false;    // measure every device call
-    bool emulate_at_once = false; // emulated directories write their index at each change
-    bool shared_vm = false;       // worker contexts share one VM
-    int worker_count = 0;
-};
-
-// ok; unregistered when the engine runs already or a setting is refused.
-rip_status rip_init(const rip_start_record* record);
+// The answer is unregistered when the engine runs already.
+rip_status rip_init();
 // Refused (unregistered) while instances live.
 rip_status rip_shutdown();
 
@@ -44,7 +32,5 @@ void rip_instance_destroy(rip_context** ctx);
 // The same, but number and configuration stay; it can be started again.
 void rip_instance_reboot(rip_context* ctx);
 bool rip_instance_alive(const rip_context* ctx);
-// The calling thread drives the instance from now on.
-bool rip_bind_thread(rip_context* ctx);
 
 } // namespace rip

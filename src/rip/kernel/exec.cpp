@@ -376,7 +376,6 @@ static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offendin
         rip_host_message(ctx, text, sizeof text - 1);
         return rip_status::ok;
     }
-    ctx->resuming = false;
     return handler;
 }
 
@@ -434,84 +433,89 @@ static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offend
 
 // ----- the loop
 
+// The three functions below answer true when the exec loop goes on, and otherwise leave the reason in `status`.
+
+static inline bool value_step(rip_context* ctx, ps_value v, rip_status& status) {
+    status = execute(ctx, v);
+    return status <= rip_status::again || failure_handle(ctx, status, v);
+}
+
+[[gnu::always_inline]] static inline bool frame_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
+    if (poll_due(ctx) && interrupted(ctx)) [[unlikely]] // A loop may never start a procedure.
+        return true;
+    ps_value result = frame->run(frame);
+    if (result == rip_status::ok) {
+        ps_pop_frame(ctx);
+        return true;
+    }
+    if (result == rip_status::again)
+        return true;
+    if (!result.is_status())
+        return value_step(ctx, result, status);
+    status = result.status();
+    if (status == rip_status::timeup) { // The frame is over and leaves an object to execute.
+        ps_value last = std::exchange(ctx->error_object, rip_status::ok);
+        if (!last) {
+            status = rip_status::terminated;
+            return false;
+        }
+        ps_holder held(ctx, ps_ref(last));
+        ps_pop_frame(ctx);
+        return value_step(ctx, last, status);
+    }
+    if (status >= rip_status::input_wait)
+        return failure_handle(ctx, status, rip_status::ok);
+    // The scanner leaves the text of a syntax error on the operand stack.
+    return failure_handle(ctx, status, status == rip_status::syntaxerror ? ps_no_value : frame->marker);
+}
+
+// Most of a program's time passes in this loop.
+[[gnu::always_inline]] static inline bool procedure_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
+    auto& running = frame->as<procedure_frame>();
+    const ps_value* cursor = running.cursor;
+    while (running.procedure) {
+        ps_value v = *cursor++;
+        running.cursor = cursor;
+        if (cursor != running.end) {
+            const rip_status result = element_execute(ctx, v);
+            if (result == rip_status::ok) [[likely]]
+                continue;
+            status = result;
+            if (result != rip_status::again && !failure_handle(ctx, status, v))
+                return false;
+            break;
+        }
+        // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
+        // needs no more frames.
+        ps_array* procedure = std::exchange(running.procedure, nullptr);
+        ps_value kept =
+            v.is_object() && !(v.object()->attributes & attr_operator) ? ps_ref(v) : ps_value(rip_status::ok);
+        ps_unref(ctx, procedure);
+        status = element_execute(ctx, v);
+        if (status == rip_status::ok)
+            frame_unlink(ctx);
+        bool goes_on = status <= rip_status::again || failure_handle(ctx, status, v);
+        ps_unref(ctx, kept);
+        if (!goes_on)
+            return false;
+        break;
+    }
+    if (ctx->exec_top == frame && !running.procedure && !frame->run)
+        frame_unlink(ctx);
+    return true;
+}
+
 rip_status ps_exec_loop(rip_context* ctx) {
-    rip_status status;
+    rip_status status = rip_status::ok;
     if (ctx->pending_object) {
-        ps_value v = std::exchange(ctx->pending_object, rip_status::ok);
-        ps_holder pending(ctx, v);
-        status = execute(ctx, v);
-        if (status > rip_status::again && !failure_handle(ctx, status, v))
+        ps_holder pending(ctx, std::exchange(ctx->pending_object, rip_status::ok));
+        if (!value_step(ctx, pending.get(), status))
             return status;
     }
     for (;;) {
         cont_frame* frame = ctx->exec_top;
-        if (frame->run) {
-            if (poll_due(ctx) && interrupted(ctx)) [[unlikely]] // loops may start no procedure
-                continue;
-            ps_value result = frame->run(frame);
-            if (result == rip_status::ok) {
-                ps_pop_frame(ctx);
-                continue;
-            }
-            if (result == rip_status::again)
-                continue;
-            if (!result.is_status()) {
-                status = execute(ctx, result);
-                if (status > rip_status::again && !failure_handle(ctx, status, result))
-                    return status;
-                continue;
-            }
-            status = result.status();
-            if (status == rip_status::timeup) { // the frame is over and leaves an object to execute
-                ps_value last = std::exchange(ctx->error_object, rip_status::ok);
-                if (!last)
-                    return rip_status::terminated;
-                ps_holder held(ctx, ps_ref(last));
-                ps_pop_frame(ctx);
-                status = execute(ctx, last);
-                if (status > rip_status::again && !failure_handle(ctx, status, last))
-                    return status;
-                continue;
-            }
-            ps_value offending = status >= rip_status::input_wait    ? ps_value(rip_status::ok)
-                                 : status == rip_status::syntaxerror ? ps_no_value // the scanner left the text
-                                                                     : frame->marker;
-            if (!failure_handle(ctx, status, offending))
-                return status;
-            continue;
-        }
-
-        // A procedure: the loop that most of a program's time passes through.
-        auto& running = frame->as<procedure_frame>();
-        const ps_value* cursor = running.cursor;
-        while (running.procedure) {
-            ps_value v = *cursor++;
-            running.cursor = cursor;
-            if (cursor != running.end) {
-                status = element_execute(ctx, v);
-                if (status == rip_status::ok) [[likely]]
-                    continue;
-                if (status != rip_status::again && !failure_handle(ctx, status, v))
-                    return status;
-                break;
-            }
-            // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
-            // needs no more frames.
-            ps_array* procedure = std::exchange(running.procedure, nullptr);
-            ps_value kept =
-                v.is_object() && !(v.object()->attributes & attr_operator) ? ps_ref(v) : ps_value(rip_status::ok);
-            ps_unref(ctx, procedure);
-            status = element_execute(ctx, v);
-            if (status == rip_status::ok)
-                frame_unlink(ctx);
-            bool goes_on = status <= rip_status::again || failure_handle(ctx, status, v);
-            ps_unref(ctx, kept);
-            if (!goes_on)
-                return status;
-            break;
-        }
-        if (ctx->exec_top == frame && !running.procedure && !frame->run)
-            frame_unlink(ctx);
+        if (!(frame->run ? frame_step(ctx, frame, status) : procedure_step(ctx, frame, status)))
+            return status;
     }
 }
 
@@ -519,11 +523,7 @@ rip_status ps_exec_loop(rip_context* ctx) {
 
 struct interrupt_frame {
     rip_status code;
-    ps_value run(cont_frame& frame) {
-        if (code != rip_status::suspend)
-            frame.ctx->resuming = false;
-        return std::exchange(code, rip_status::ok);
-    }
+    ps_value run(cont_frame&) { return std::exchange(code, rip_status::ok); }
     bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
@@ -574,14 +574,14 @@ void ps_ostack_limit(rip_context* ctx) {
 
 rip_status ps_ostack_grow(rip_context* ctx, int n) {
     int count = ps_operand_count(ctx);
-    int64_t wanted = ctx->olimit - ctx->ostack + 1 + std::max(n, 256);
+    int64_t wanted = ctx->olimit - ctx->ostack + 1 + std::max({n, count / 2, 256});
     if (int64_t limit = ctx->params.max_op_stack)
         wanted = std::min(wanted, limit);
     if (wanted < int64_t{count} + n)
-        return ctx->growth_error = rip_status::stackoverflow;
+        return rip_status::stackoverflow;
     ps_value* block = ctx->ostack - ostack_sentinels;
     if (!mem_resize(ctx, block, static_cast<size_t>(wanted + ostack_sentinels)))
-        return ctx->growth_error = rip_status::VMerror;
+        return rip_status::VMerror;
     ctx->ostack = block + ostack_sentinels;
     ctx->op = ctx->ostack + count - 1;
     ctx->olimit = ctx->ostack + wanted - 1;

@@ -27,7 +27,6 @@ void ps_ostack_limit(rip_context* ctx);
 
 rip_status user_params_init(rip_context* ctx);
 void system_params_init(rip_context* ctx);
-void random_init(rip_context* ctx);
 
 extern const operator_row exec_operators[], control_operators[], stack_operators[], type_operators[], math_operators[],
     state_operators[], system_operators[], scanner_operators[], binary_operators[], bind_operators[],

@@ -14,9 +14,9 @@ namespace rip {
 namespace {
 
 rip_status status_of(file_step step) {
-    return step == file_step::ready  ? rip_status::ok
-           : step == file_step::wait ? rip_status::process_wait
-                                     : rip_status::ioerror;
+    if (step == file_step::ready)
+        return rip_status::ok;
+    return step == file_step::wait ? rip_status::process_wait : rip_status::ioerror;
 }
 
 // Input that was read ahead is no longer that of the place where output goes.
@@ -73,7 +73,6 @@ file_step file_body::flush(rip_context*) { return file_step::failed; }
 file_step file_body::close(rip_context*, bool) { return file_step::ready; }
 bool file_body::seek(rip_context*, int64_t) { return false; }
 int64_t file_body::rest(rip_context*) { return -1; }
-bool file_body::truncate(rip_context*, int64_t) { return false; }
 int64_t file_body::read_through(rip_context*, uint8_t*, int64_t) { return 0; }
 int64_t file_body::write_through(rip_context*, const uint8_t*, int64_t) { return 0; }
 
@@ -242,11 +241,6 @@ rip_status ps_file_write(rip_context* ctx, ps_file* file, const void* from, int6
     return status == rip_status::process_wait || status == rip_status::timeup ? rip_status::ioerror : status;
 }
 
-rip_status ps_file_putc(rip_context* ctx, ps_file* file, int byte) {
-    uint8_t b = static_cast<uint8_t>(byte);
-    return ps_file_write(ctx, file, &b, 1);
-}
-
 rip_status ps_file_write_partial(rip_context* ctx, ps_file* file, const uint8_t*& from, int64_t& n) {
     file_body* f = file->body;
     if (f->closed || f->error)
@@ -318,26 +312,12 @@ rip_status ps_file_seek(rip_context* ctx, ps_file* file, int64_t position) {
     return f->seek(ctx, position) ? rip_status::ok : rip_status::ioerror;
 }
 
-rip_status ps_file_skip(rip_context* ctx, ps_file* file, int64_t n) {
-    file_body* f = file->body;
-    if (n < 0 || n > f->avail)
-        return ps_file_seek(ctx, file, f->position() + n);
-    f->take(n);
-    return rip_status::ok;
-}
-
 rip_status ps_file_seek_read(rip_context* ctx, ps_file* file, int64_t position, void* to, int64_t n) {
     rip_status status = ps_file_seek(ctx, file, position);
     return status == rip_status::ok ? ps_file_read(ctx, file, to, n) : status;
 }
 
 int64_t ps_file_length(rip_context* ctx, ps_file* file) { return file->body->closed ? -1 : file->body->rest(ctx); }
-
-rip_status ps_file_truncate(rip_context* ctx, ps_file* file, int64_t length) {
-    if (rip_status status = ps_file_seek(ctx, file, 0); status != rip_status::ok)
-        return status;
-    return file->body->truncate(ctx, length) ? rip_status::ok : rip_status::ioerror;
-}
 
 // ----- whole files
 
@@ -386,19 +366,6 @@ rip_status ps_file_close(rip_context* ctx, ps_file* file, bool abandon) {
     }
 }
 
-bool ps_file_chain_at_eof(const ps_file* file) {
-    for (;;) {
-        const file_body* f = file->body;
-        if (f->closed)
-            return false;
-        if (f->at_end)
-            return true;
-        if (!ps_is_file(f->underlying))
-            return false;
-        file = ps_as_file(f->underlying);
-    }
-}
-
 bool ps_file_ends_in_procedure(const ps_file* file) {
     while (file->body->kind != file_kind::proc_target) {
         if (file->body->kind != file_kind::encoder || !ps_is_file(file->body->underlying))
@@ -417,85 +384,6 @@ bool ps_file_chain_delimited(const ps_file* file) {
             return false;
         file = ps_as_file(f->underlying);
     }
-}
-
-// ----- byte ranges
-
-namespace {
-
-int64_t piece_length(const ps_string* piece, bool even) { return even ? piece->length & ~uint32_t{1} : piece->length; }
-
-uint8_t* scratch(rip_context* ctx, int64_t n) {
-    std::vector<uint8_t>& buffer = ctx->files->source_buffer;
-    try {
-        if (buffer.size() < static_cast<size_t>(n) + 1)
-            buffer.resize(static_cast<size_t>(n) + 1);
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
-    return buffer.data();
-}
-
-} // namespace
-
-const uint8_t* ps_source_get_bytes(rip_context* ctx, ps_value source, int64_t offset, int64_t n, bool even,
-                                   rip_status* error) {
-    *error = rip_status::invalidfont;
-    if (n < 0 || offset < 0)
-        return nullptr;
-    if (ps_is_string(source)) {
-        const ps_string* string = source.as<ps_string>();
-        return offset <= string->length && n <= string->length - offset ? string->bytes + offset : nullptr;
-    }
-    if (ps_is_file(source)) {
-        ps_file* file = ps_as_file(source);
-        int64_t size = -1;
-        // A length from a damaged font must not become a large buffer.
-        if ((*error = ps_file_rewind(ctx, file)) != rip_status::ok)
-            return nullptr;
-        if ((size = ps_file_length(ctx, file)) >= 0 && (offset > size || n > size - offset)) {
-            *error = rip_status::ioerror;
-            return nullptr;
-        }
-        uint8_t* buffer = scratch(ctx, n);
-        *error = buffer ? ps_file_seek_read(ctx, file, offset, buffer, n) : rip_status::VMerror;
-        return *error == rip_status::ok ? buffer : nullptr;
-    }
-    if (!ps_is_array(source))
-        return nullptr;
-
-    const ps_array* pieces = source.as<ps_array>();
-    int64_t total = 0;
-    for (ps_value piece : *pieces) {
-        if (!ps_is_string(piece))
-            return nullptr;
-        total += piece_length(piece.as<ps_string>(), even);
-    }
-    if (offset > total || n > total - offset)
-        return nullptr;
-    uint8_t* buffer = nullptr;
-    int64_t done = 0;
-    for (ps_value value : *pieces) {
-        const ps_string* piece = value.as<ps_string>();
-        int64_t length = piece_length(piece, even);
-        if (offset >= length && !(n == 0 && offset == length)) {
-            offset -= length;
-            continue;
-        }
-        if (done == 0 && n <= length - offset)
-            return piece->bytes + offset;
-        if (!buffer && !(buffer = scratch(ctx, n))) {
-            *error = rip_status::VMerror;
-            return nullptr;
-        }
-        int64_t count = std::min(n - done, length - offset);
-        std::memcpy(buffer + done, piece->bytes + offset, static_cast<size_t>(count));
-        done += count;
-        offset = 0;
-        if (done == n)
-            break;
-    }
-    return buffer ? buffer : reinterpret_cast<const uint8_t*>("");
 }
 
 } // namespace rip

@@ -65,7 +65,7 @@ public:
     bool error = false;     // stays: every later step fails
     bool skip_lf = false;   // the bytes read so far end with CR: a LF that follows belongs to it
     bool dirty = false;     // [base, ptr) holds output not yet passed on
-    bool keep_open = false;  // closing does nothing while somebody refers to it
+    bool keep_open = false; // Only `closefile` closes it while somebody refers to it.
 
     // set when it is made
     file_kind kind = file_kind::plain;
@@ -94,7 +94,6 @@ public:
     virtual bool seek(rip_context* ctx, int64_t position);
     // Bytes from the current position to the end; -1 when unknown.
     virtual int64_t rest(rip_context* ctx);
-    virtual bool truncate(rip_context* ctx, int64_t length);
 
     // Large transfers past the empty buffer. The bytes read (0: use the buffer instead), or -1 at the end, -2.
     virtual int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n);
@@ -105,7 +104,10 @@ public:
     // Reading stops here when somebody asks whether the data has its own end, see ps_file_chain_delimited.
     enum class delimited : uint8_t { ask_source, no, yes } ends_itself = delimited::ask_source;
 
-    void take(int64_t n) { ptr += n, avail -= n; }
+    void take(int64_t n) {
+        ptr += n;
+        avail -= n;
+    }
     int64_t position() const { return base_pos + (ptr - base); }
     // A buffer of its own, empty.
     void make_buffer(int64_t size);
@@ -166,7 +168,6 @@ rip_status ps_file_write(rip_context* ctx, ps_file* file, const void* from, int6
 inline rip_status ps_file_write(rip_context* ctx, ps_file* file, std::string_view text) {
     return ps_file_write(ctx, file, text.data(), static_cast<int64_t>(text.size()));
 }
-rip_status ps_file_putc(rip_context* ctx, ps_file* file, int byte);
 // As much as goes now; `from` and `n` then tell what is left, so that an operator can go on after process_wait.
 rip_status ps_file_write_partial(rip_context* ctx, ps_file* file, const uint8_t*& from, int64_t& n);
 // Until n more bytes fit into the buffer.
@@ -181,18 +182,14 @@ rip_status ps_file_flush_chain(rip_context* ctx, ps_file* file);
 rip_status ps_file_seek(rip_context* ctx, ps_file* file, int64_t position);
 inline rip_status ps_file_rewind(rip_context* ctx, ps_file* file) { return ps_file_seek(ctx, file, 0); }
 inline int64_t ps_file_tell(const ps_file* file) { return file->body->position(); }
-rip_status ps_file_skip(rip_context* ctx, ps_file* file, int64_t n);
 rip_status ps_file_seek_read(rip_context* ctx, ps_file* file, int64_t position, void* to, int64_t n);
 // Bytes from the current position on (the length, at position 0); -1 when unknown.
 int64_t ps_file_length(rip_context* ctx, ps_file* file);
-rip_status ps_file_truncate(rip_context* ctx, ps_file* file, int64_t length);
 
 // ----- whole files
 
 rip_status ps_file_copy(rip_context* ctx, ps_file* from, ps_file* to);
 rip_status ps_file_close(rip_context* ctx, ps_file* file, bool abandon);
-// This file or one beneath it has reached its end.
-bool ps_file_chain_at_eof(const ps_file* file);
 // The bytes written go to a procedure in the end, so that writing may have to wait for it.
 bool ps_file_ends_in_procedure(const ps_file* file);
 // The data tells its own end (a marker or a count), so it can be read up to there after its reader has enough.
@@ -202,13 +199,6 @@ bool ps_file_chain_delimited(const ps_file* file);
 ps_value file_from_data_source(rip_context* ctx, ps_value string, bool repeat);
 // A read-only, seekable file over bytes that it owns.
 ps_value ps_file_of_bytes(rip_context* ctx, std::vector<uint8_t> bytes);
-
-// ----- byte ranges of a string, a file or an array of strings (font data)
-
-// Points into the source, or into a buffer that the next call reuses; null with *error set otherwise. `even`: strings
-// of odd length end with a padding byte.
-const uint8_t* ps_source_get_bytes(rip_context* ctx, ps_value source, int64_t offset, int64_t n, bool even,
-                                   rip_status* error);
 
 // ----- files by name (devices: rip/kernel/filesystem.h)
 

@@ -28,7 +28,6 @@ struct input_chunk {
 struct file_globals {
     std::vector<mounted_device> devices;
     std::vector<std::pair<std::string, std::string>> path_prefixes; // first component of a name, what replaces it
-    std::vector<uint8_t> source_buffer;                             // see ps_source_get_bytes
 
     std::deque<input_chunk> input; // the first one is being read
     bool echo = true;

@@ -84,6 +84,10 @@ struct file_operation {
     }
     // Programs find the operands again when an operator fails.
     void put_back(rip_context* ctx) const {
+        if (failed(ps_ostack_reserve(ctx, string ? 2 : 1))) { // The procedure that it waited for has filled the stack.
+            release(ctx);
+            return;
+        }
         *++ctx->op = file;
         if (string)
             *++ctx->op = string;
@@ -168,6 +172,7 @@ struct close_operation : file_operation {
 rip_status op_closefile(rip_context* ctx, ps_object*) {
     if (rip_status status = need_file(ctx, ctx->op, 0); failed(status))
         return status;
+    ps_as_file(*ctx->op)->body->keep_open = false;
     close_operation close{{ps_as_file(*ctx->op--), nullptr}};
     return run_or_wait(ctx, close, "closefile"_n);
 }
@@ -243,7 +248,7 @@ rip_status op_read(rip_context* ctx, ps_object*) {
 enum read_kind { read_string, read_hex, read_line };
 
 struct read_string_operation : file_operation {
-    int kind;
+    read_kind kind;
     int digit; // the first one of a byte, or -1
     uint32_t filled;
 
@@ -262,6 +267,8 @@ struct read_string_operation : file_operation {
             file_step step = ps_file_fill(ctx, file);
             if (step == file_step::wait)
                 return rip_status::process_wait;
+            if (step == file_step::failed)
+                break;
             if (step == file_step::end) {
                 if (digit >= 0)
                     string->bytes[filled++] = static_cast<uint8_t>(digit << 4);
@@ -320,11 +327,12 @@ private:
     rip_status finish(rip_context* ctx, bool complete) const {
         if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
             return status;
-        ps_string* part = string;
-        if (filled == string->length)
-            ps_ref(part);
-        else if (!(part = ps_string_subrange(ctx, string, 0, filled)))
+        const bool whole = filled == string->length;
+        ps_string* part = whole ? string : ps_string_subrange(ctx, string, 0, filled);
+        if (!part)
             return rip_status::VMerror;
+        if (whole)
+            ps_ref(part);
         *++ctx->op = part;
         *++ctx->op = ps_value::of_bool(complete);
         return rip_status::ok;
@@ -339,7 +347,7 @@ rip_status op_readstring(rip_context* ctx, ps_object* self) {
     ps_string* string = ctx->op->as<ps_string>();
     if (!string->writable())
         return rip_status::invalidaccess;
-    int kind = static_cast<int>(static_cast<ps_operator*>(self)->variant);
+    const auto kind = static_cast<read_kind>(static_cast<ps_operator*>(self)->variant);
     if (string->length == 0 && kind != read_line)
         return rip_status::rangecheck;
     if (rip_status status = need_file(ctx, ctx->op - 1, attr_read); failed(status))
@@ -382,10 +390,6 @@ rip_status check_writable(rip_context* ctx, const ps_value* operand) {
     return operand->object()->writable() ? rip_status::ok : rip_status::invalidaccess;
 }
 
-rip_status write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
-    return ps_write_text(ctx, file, string, marker);
-}
-
 rip_status op_write(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
@@ -406,7 +410,7 @@ rip_status op_write(rip_context* ctx, ps_object*) {
         return rip_status::VMerror;
     string->bytes[0] = byte;
     ctx->op -= 2;
-    return write_text(ctx, file, string, "write"_n);
+    return ps_write_text(ctx, file, string, "write"_n);
 }
 
 rip_status op_writestring(rip_context* ctx, ps_object*) {
@@ -419,7 +423,7 @@ rip_status op_writestring(rip_context* ctx, ps_object*) {
     if (rip_status status = check_writable(ctx, ctx->op - 1); failed(status))
         return status;
     ctx->op -= 2;
-    return write_text(ctx, ps_as_file(ctx->op[1]), ctx->op[2].as<ps_string>(), "writestring"_n);
+    return ps_write_text(ctx, ps_as_file(ctx->op[1]), ctx->op[2].as<ps_string>(), "writestring"_n);
 }
 
 rip_status op_writehexstring(rip_context* ctx, ps_object*) {
@@ -440,7 +444,7 @@ rip_status op_writehexstring(rip_context* ctx, ps_object*) {
         digits->bytes[2 * i + 1] = static_cast<uint8_t>("0123456789abcdef"[source->bytes[i] & 15]);
     }
     ps_pop(ctx);
-    return write_text(ctx, ps_as_file(*ctx->op--), digits, "writehexstring"_n);
+    return ps_write_text(ctx, ps_as_file(*ctx->op--), digits, "writehexstring"_n);
 }
 
 struct flush_operation : file_operation {

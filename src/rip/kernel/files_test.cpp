@@ -22,10 +22,7 @@ class Files : public testing::Test {
 protected:
     void SetUp() override {
         static std::once_flag once;
-        std::call_once(once, [] {
-            rip_start_record record;
-            (void)rip_init(&record);
-        });
+        std::call_once(once, [] { (void)rip_init(); });
         std::string name = platform::temp_folder() + "/vexa_files_XXXXXX";
         top = mkdtemp(name.data());
         fs::create_directories(top + "/inside/sub");
@@ -179,16 +176,9 @@ TEST_F(Files, buffersAgreeWithThePlainBytes) {
                 at += got.size();
                 break;
             }
-            case 3:
+            default:
                 at = random(static_cast<uint32_t>(plain.size()) + 100);
                 ASSERT_EQ(ps_file_seek(ctx, file, static_cast<int64_t>(at)), rip_status::ok);
-                break;
-            default:
-                if (random(50) == 0) {
-                    ASSERT_EQ(ps_file_truncate(ctx, file, static_cast<int64_t>(n)), rip_status::ok);
-                    plain.resize(n);
-                    at = 0;
-                }
             }
             ASSERT_EQ(ps_file_tell(file), static_cast<int64_t>(at));
         }

@@ -279,12 +279,6 @@ void fs_devices_unmount(rip_context* ctx) {
     ctx->files->path_prefixes.clear();
 }
 
-void fs_devices_flush_caches(rip_context* ctx) {
-    if (ctx->files)
-        for (const mounted_device& device : ctx->files->devices)
-            device.volume->flush_caches(ctx);
-}
-
 namespace {
 
 rip_status files_create(rip_context* ctx) {

@@ -43,8 +43,7 @@ public:
     // Positions are asked for only when can_seek().
     virtual bool can_seek() const { return true; }
     virtual bool seek(rip_context* ctx, int64_t position) = 0;
-    virtual int64_t size(rip_context* ctx) = 0; // -1 when unknown
-    virtual bool truncate(rip_context*, int64_t /*length*/) { return false; }
+    virtual int64_t size(rip_context* ctx) = 0;                  // -1 when unknown
     virtual const char* failure_text() const { return nullptr; } // for $error, after a failure
 };
 
@@ -69,7 +68,6 @@ public:
     virtual rip_status set_params(rip_context* ctx, ps_value dict);
     // The name means a place in the host's file system whatever the device's own directory is.
     virtual bool is_absolute(std::string_view name) const { return name.starts_with('/'); }
-    virtual void flush_caches(rip_context*) {}
 };
 
 // A row of the table that the host gives to rip_start; a row without a name ends it. The texts must live as long as
@@ -104,11 +102,9 @@ struct param_device {
 
 rip_status fs_devices_mount(rip_context* ctx);
 void fs_devices_unmount(rip_context* ctx);
-void fs_devices_flush_caches(rip_context* ctx); // memory runs low
 
 // Mounted devices by name ("%os%"), or null.
 fs_volume* fs_device_find(rip_context* ctx, std::string_view name);
-inline bool fs_ram_device_present(rip_context* ctx) { return fs_device_find(ctx, "%ram%") != nullptr; }
 
 // '*' stands for any run, '?' for any character, a backslash takes the next one as it is.
 bool fs_match_name(std::string_view pattern, std::string_view name);

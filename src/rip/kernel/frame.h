@@ -21,7 +21,6 @@ enum frame_flags : uint32_t {
     frame_stop = 0x8,             // `stop` ends here
     frame_exit_barrier = 0x10,    // `exit` may not pass
     frame_loop = 0x20,            // `exit` ends here
-    frame_counting = 0x40,        // a loop whose remaining count can be asked for
     frame_show = 0x80,            // a text-showing operator
     frame_band_loop = 0x100,      // paints a page band after band
     frame_segment = 0x800,        // opened a new exec-stack segment

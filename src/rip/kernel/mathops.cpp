@@ -123,7 +123,7 @@ static rip_status op_neg(rip_context* ctx, ps_object* self) {
     return replace(ctx, 1, ps_make_int(ctx, -value));
 }
 
-enum { to_ceiling, to_truncated, to_floor, to_nearest };
+enum rounding_way { to_ceiling, to_truncated, to_floor, to_nearest };
 
 static rip_status op_round(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
@@ -148,7 +148,7 @@ static rip_status op_round(rip_context* ctx, ps_object* self) {
     return rip_status::ok;
 }
 
-enum { fn_log, fn_ln, fn_sqrt, fn_sin, fn_cos };
+enum real_function { fn_log, fn_ln, fn_sqrt, fn_sin, fn_cos };
 
 static rip_status op_function(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
@@ -226,7 +226,10 @@ static rip_status op_bitshift(rip_context* ctx, ps_object*) {
     bool narrow = ctx->params.psll3_integer_compatibility;
     int64_t width = narrow ? 32 : 64;
     uint64_t bits = narrow ? static_cast<uint32_t>(value) : static_cast<uint64_t>(value);
-    bits = shift >= width || shift <= -width ? 0 : shift >= 0 ? bits << shift : bits >> -shift;
+    if (shift >= width || shift <= -width)
+        bits = 0;
+    else
+        bits = shift >= 0 ? bits << shift : bits >> -shift;
     return replace(ctx, 2, ps_make_int(ctx, narrow ? static_cast<int32_t>(bits) : static_cast<int64_t>(bits)));
 }
 

@@ -11,7 +11,6 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
@@ -28,7 +27,7 @@ namespace {
 
 constexpr size_t unit_size = 65536;
 constexpr size_t header_size = 64; // blocks of a run's first unit start behind it; keeps large blocks 64-byte aligned
-constexpr size_t commit_step = 1 << 20;
+constexpr size_t commit_step = platform::large_page_size;
 constexpr uint64_t usual_reserve = uint64_t{2} << 30, least_reserve = uint64_t{512} << 20;
 
 constexpr uint32_t slab_magic = 0x51AB0001, large_magic = 0x1A46E001;
@@ -97,7 +96,6 @@ struct mem_state {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
     uint64_t fail_countdown; // for tests; 1: every allocation fails
-    bool shared;
     bool relieving;
     slab no_slab;
 
@@ -109,29 +107,9 @@ struct mem_state {
     uint64_t bins_used[2];    // one bit for each bin that isn't empty
     run_tag* tags;
     run_links* links;
-
-    std::mutex lock;
 };
 
 namespace {
-
-// Held only when several threads work for the context.
-class mem_lock {
-public:
-    explicit mem_lock(mem_state* m) : mem(m->shared ? m : nullptr) {
-        if (mem)
-            mem->lock.lock();
-    }
-    ~mem_lock() {
-        if (mem)
-            mem->lock.unlock();
-    }
-    mem_lock(const mem_lock&) = delete;
-    mem_lock& operator=(const mem_lock&) = delete;
-
-private:
-    mem_state* mem;
-};
 
 // ----- runs of units
 
@@ -154,7 +132,9 @@ void bin_remove(mem_state* m, uint32_t start) {
     size_t bin = bin_of(m->tags[start].length);
     if (links.previous)
         m->links[links.previous].next = links.next;
-    else if (!(m->bins[bin] = links.next))
+    else
+        m->bins[bin] = links.next;
+    if (!m->bins[bin])
         m->bins_used[bin / 64] &= ~(uint64_t{1} << bin % 64);
     if (links.next)
         m->links[links.next].previous = links.previous;
@@ -322,19 +302,16 @@ void* try_alloc(mem_state* m, size_t size) {
     return block;
 }
 
-// Asks caches to shrink, then tries again. Those calls may allocate and free themselves. They belong to the instance's
-// own thread, so there are none while others work for it.
+// Asks caches to shrink, then tries again. Those calls may allocate and free themselves.
 void* alloc_after_relief(rip_context* ctx, size_t size) {
     mem_state* m = ctx->mem;
-    if (m->relieving || m->shared || m->fail_countdown == 1)
+    if (m->relieving || m->fail_countdown == 1)
         return nullptr;
     m->relieving = true;
     void* block = nullptr;
     for (int i = 0; mem_relievers[i] && !block; ++i)
-        if (mem_relievers[i](ctx, size)) {
-            mem_lock lock(m);
+        if (mem_relievers[i](ctx, size))
             block = try_alloc(m, size);
-        }
     m->relieving = false;
     return block;
 }
@@ -357,11 +334,7 @@ void* mem_alloc(rip_context* ctx, size_t size) {
     if (!ctx || size > SIZE_MAX / 2)
         return nullptr;
     mem_state* m = ctx->mem;
-    void* block;
-    {
-        mem_lock lock(m);
-        block = try_alloc(m, size + guard_size);
-    }
+    void* block = try_alloc(m, size + guard_size);
     if (!block)
         block = alloc_after_relief(ctx, size + guard_size);
     return block;
@@ -374,7 +347,6 @@ void mem_free(rip_context* ctx, void* block) {
     slab* s = header_of(block);
     if (static_cast<uint8_t*>(block) < m->base + unit_size || static_cast<uint8_t*>(block) >= m->base + m->committed)
         corrupted(ctx, "free: bad address", block);
-    mem_lock lock(m);
     if (s->magic == large_magic) {
         uint32_t unit = unit_of(m, s);
         m->bytes_in_use -= s->large_size;
@@ -423,7 +395,6 @@ void* mem_realloc(rip_context* ctx, void* block, size_t size) {
     if (s->magic == large_magic && size > old && block == at(s, header_size) && ctx->mem->fail_countdown != 1) {
         // Into the free units behind it, with room to grow further.
         mem_state* m = ctx->mem;
-        mem_lock lock(m);
         uint32_t unit = unit_of(m, s), have = m->tags[unit].length, end = unit + have;
         size_t need = (size + guard_size + header_size + unit_size - 1) / unit_size;
         uint32_t more = need > have ? static_cast<uint32_t>(std::min<size_t>(need - have, m->units)) : 0;
@@ -484,25 +455,28 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
     return block ? block + (-reinterpret_cast<uintptr_t>(block) & (alignment - 1)) : nullptr;
 }
 
-void* mem_page_buffer_alloc(rip_context* ctx, size_t size) { return mem_alloc_aligned(ctx, 64, size); }
-void mem_page_buffer_free(rip_context* ctx, void* buffer) { mem_free(ctx, buffer); }
-
 rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     uint64_t size = reserve ? reserve : usual_reserve;
     size = std::max<uint64_t>(size / unit_size, 32) * unit_size;
-    void* range;
+    void* range = platform::reserve_memory(size + commit_step);
     // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
-    while (!(range = platform::reserve_memory(size + unit_size)) && !reserve && size > least_reserve)
+    while (!range && !reserve && size > least_reserve) {
         size -= (usual_reserve - least_reserve) / 32;
+        range = platform::reserve_memory(size + commit_step);
+    }
     if (!range)
         return rip_status::VMerror;
-    auto* base = reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + unit_size - 1) & ~(unit_size - 1));
+    auto* base =
+        reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + commit_step - 1) & ~(commit_step - 1));
+    // An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time.
+    platform::prefer_large_pages(base, size);
     // The range's own start is kept in the first page for mem_shutdown.
     uint32_t units = static_cast<uint32_t>(size / unit_size);
     size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
     uint32_t first = static_cast<uint32_t>((tables + unit_size - 1) / unit_size);
-    if (!platform::commit_memory(base, first * unit_size)) {
-        platform::release_memory(range, size + unit_size);
+    const size_t committed = std::min<size_t>(size, (tables + commit_step - 1) / commit_step * commit_step);
+    if (!platform::commit_memory(base, committed)) {
+        platform::release_memory(range, size + commit_step);
         return rip_status::VMerror;
     }
     auto* m = new (base) mem_state{};
@@ -511,7 +485,7 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     m->base = base;
     m->range_size = size;
     m->units = units;
-    m->committed = first * unit_size;
+    m->committed = committed;
     m->frontier = first;
     m->links = reinterpret_cast<run_links*>(base + sizeof(mem_state) + sizeof(void*));
     m->tags = reinterpret_cast<run_tag*>(m->links + units);
@@ -528,7 +502,7 @@ void mem_shutdown(rip_context* ctx) {
     ctx->mem = nullptr;
     void* range;
     memcpy(&range, m->base + sizeof(mem_state), sizeof range);
-    size_t size = m->range_size + unit_size;
+    size_t size = m->range_size + commit_step;
     MEM_UNPOISON(m->base, m->committed);
     m->~mem_state();
     platform::release_memory(range, size);
@@ -536,7 +510,6 @@ void mem_shutdown(rip_context* ctx) {
 
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
 uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
-void mem_share(rip_context* ctx, bool shared) { ctx->mem->shared = shared; }
 void mem_fail_after(rip_context* ctx, uint64_t nth) { ctx->mem->fail_countdown = nth ? nth + 1 : 0; }
 
 } // namespace rip

@@ -1,6 +1,6 @@
 // An instance's memory: one range of addresses that is handed out in blocks, and given back as a whole in the end.
 //
-// Everything takes the context first and may be called from each thread that works for the context. A null answer means
+// Everything takes the context first and is called by the one thread that drives the instance. A null answer means
 // that the memory limit is reached, after caches have been asked to shrink; return VMerror then.
 #pragma once
 
@@ -67,10 +67,6 @@ private:
     T* held;
 };
 
-// The one large buffer that a page is rendered into, see rip/graphics.
-[[nodiscard]] void* mem_page_buffer_alloc(rip_context* ctx, size_t size);
-void mem_page_buffer_free(rip_context* ctx, void* buffer);
-
 // ----- an instance's memory as a whole
 
 // Sets ctx->mem. `reserve` is the limit in bytes; 0: the usual one (2 GiB, or what the system gives).
@@ -79,8 +75,6 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve);
 void mem_shutdown(rip_context* ctx);
 uint64_t mem_reserved(const rip_context* ctx);     // the limit
 uint64_t mem_bytes_in_use(const rip_context* ctx); // in blocks that were not freed
-// While several threads work for the context (rip_worker_queue sets it).
-void mem_share(rip_context* ctx, bool shared);
 // For tests: the nth allocation from now on fails, and each one after it; 0: none fails.
 void mem_fail_after(rip_context* ctx, uint64_t nth);
 

@@ -139,9 +139,6 @@ int64_t float_to_fixed12(float x) {
     return static_cast<int64_t>(std::round(static_cast<double>(x) * 4096));
 }
 
-uint32_t ps_gcd(uint32_t a, uint32_t b) { return std::gcd(a, b); }
-uint32_t ps_lcm(uint32_t a, uint32_t b) { return a && b ? a / std::gcd(a, b) * b : 0; }
-
 int64_t round_down_to_multiple(int64_t a, int64_t b) {
     if (b == 0)
         return a;
@@ -152,16 +149,6 @@ int64_t round_up_to_multiple(int64_t a, int64_t b) { return b == 0 ? a : -round_
 
 float fast_hypot(float a, float b) { return std::sqrt(a * a + b * b); }
 
-void vec_scaled_difference(float* out, const float* a, const float* b, float t, int n) {
-    for (int i = 0; i < n; ++i)
-        out[i] = (a[i] - b[i]) * t;
-}
-void vec_lerp(float* out, const float* a, float t, const float* b, int n) {
-    for (int i = 0; i < n; ++i)
-        out[i] = a[i] + (b[i] - a[i]) * t;
-}
-
-void bytes_invert(uint8_t* bytes, size_t n) { bytes_invert_copy(bytes, bytes, n); }
 void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n) {
     for (size_t i = 0; i < n; ++i)
         target[i] = static_cast<uint8_t>(~source[i]);
@@ -190,9 +177,9 @@ rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list 
     locale_t before = uselocale(c_locale);
     int length = vsnprintf(buffer, size, format, args);
     uselocale(before);
-    return length < 0                            ? rip_status::ioerror
-           : static_cast<size_t>(length) >= size ? rip_status::rangecheck
-                                                 : rip_status::ok;
+    if (length < 0)
+        return rip_status::ioerror;
+    return static_cast<size_t>(length) >= size ? rip_status::rangecheck : rip_status::ok;
 }
 
 rip_status rip_snprintf(char* buffer, size_t size, const char* format, ...) {

@@ -48,16 +48,10 @@ constexpr int hex_digit(int c) {
 }
 
 int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
-uint32_t ps_gcd(uint32_t a, uint32_t b);
-uint32_t ps_lcm(uint32_t a, uint32_t b);
 int64_t round_down_to_multiple(int64_t a, int64_t b); // b = 0: a
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
 
-void vec_scaled_difference(float* out, const float* a, const float* b, float t, int n); // (a - b) * t
-void vec_lerp(float* out, const float* a, float t, const float* b, int n);              // a + (b - a) * t
-
-void bytes_invert(uint8_t* bytes, size_t n);
 void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
 
 // Writes scaled / 10^digits in decimal, without trailing zeros, and answers the end. It takes at most 24 characters.

@@ -26,14 +26,15 @@ public:
 
     int64_t read(rip_context*, uint8_t* to, int64_t n) override {
         int64_t got = file.read(to, static_cast<size_t>(n));
-        return got > 0 ? got : got == 0 ? -1 : trouble(-2);
+        if (got < 0)
+            return trouble(-2);
+        return got > 0 ? got : -1;
     }
     bool write(rip_context*, const uint8_t* from, int64_t n) override {
         return file.write(from, static_cast<size_t>(n)) || trouble(0);
     }
     bool seek(rip_context*, int64_t position) override { return file.seek(position) || trouble(0); }
     int64_t size(rip_context*) override { return file.size(); }
-    bool truncate(rip_context*, int64_t length) override { return file.truncate(length) || trouble(0); }
     const char* failure_text() const override { return text.c_str(); }
 
 private:
@@ -72,7 +73,9 @@ public:
             return nullptr;
         std::string path = find(name);
         if (path.empty()) {
-            if (!(mode & mode_create) || (path = place_for(name)).empty())
+            if (mode & mode_create)
+                path = place_for(name);
+            if (path.empty())
                 return nullptr;
             if (!platform::make_directories(path.substr(0, path.rfind('/')))) {
                 *error = report(ctx, name);

@@ -471,9 +471,10 @@ static rip_status set_one(rip_context* ctx, std::string_view name, ps_value v) {
     if (name == "BlackOverprint") {
         if (!v.is_bool() && v.literal() != "TextOnly"_n)
             return rip_status::typecheck;
-        p.overprint_black = !v.is_bool()  ? black_overprint::text_only
-                            : v.is_true() ? black_overprint::yes
-                                          : black_overprint::no;
+        if (v.is_bool())
+            p.overprint_black = v.is_true() ? black_overprint::yes : black_overprint::no;
+        else
+            p.overprint_black = black_overprint::text_only;
     } else if (name == "DefaultBlendSpace") {
         for (const space_row& row : blend_spaces)
             if (v.is_name() && v.literal() == row.name) {
@@ -506,9 +507,9 @@ static rip_status op_setuserparams(rip_context* ctx, ps_object*) {
 }
 
 rip_status ps_set_job_name(rip_context* ctx, ps_value name) {
-    if (!ps_is_string(name))
+    if (!ps_is_string(name) && name != ps_no_value)
         return rip_status::typecheck;
-    ps_unref(ctx, std::exchange(ctx->job_name, ps_ref(name)));
+    ps_unref(ctx, std::exchange(ctx->job_name, name == ps_no_value ? ps_value(rip_status::ok) : ps_ref(name)));
     if (ctx->config->job_name_changed)
         ctx->config->job_name_changed(ctx, name);
     return rip_status::ok;
@@ -594,9 +595,7 @@ static rip_status op_currentpacking(rip_context* ctx, ps_object*) {
     return ps_push(ctx, ps_value::of_bool(ctx->packing));
 }
 
-static rip_status op_quit(rip_context* ctx, ps_object*) {
-    return ctx->quit_forbidden ? rip_status::invalidaccess : rip_status::expired;
-}
+static rip_status op_quit(rip_context*, ps_object*) { return rip_status::expired; }
 
 static rip_status op_serialnumber(rip_context* ctx, ps_object*) {
     return ps_push(ctx, ps_value::of_int(ctx->config->serial_number));

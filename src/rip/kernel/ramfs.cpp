@@ -21,16 +21,9 @@ struct ram_data {
     explicit ram_data(rip_context* ctx) : ctx(ctx) {}
     ram_data(const ram_data&) = delete;
     ram_data& operator=(const ram_data&) = delete;
-    ~ram_data() { cut(0); }
-
-    void cut(int64_t new_length) {
-        length = new_length;
-        for (size_t keep = static_cast<size_t>((new_length + block_size - 1) / block_size); blocks.size() > keep;) {
-            mem_free(ctx, blocks.back());
-            blocks.pop_back();
-        }
-        if (int64_t used = new_length % block_size)
-            std::memset(blocks.back() + used, 0, static_cast<size_t>(block_size - used));
+    ~ram_data() {
+        for (uint8_t* block : blocks)
+            mem_free(ctx, block);
     }
 
     // What was never written reads as zeros.
@@ -86,12 +79,6 @@ public:
         return true;
     }
     int64_t size(rip_context*) override { return data->length; }
-    bool truncate(rip_context*, int64_t length) override {
-        if (length > data->length)
-            return data->grow(length);
-        data->cut(length);
-        return true;
-    }
     const char* failure_text() const override { return text; }
 
 private:

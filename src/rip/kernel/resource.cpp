@@ -1,6 +1,4 @@
 // The resource operators. Each runs the procedure of that purpose from its category's implementation dictionary.
-#include "rip/kernel/resource.h"
-
 #include "rip/kernel/exec.h"
 #include "rip/kernel/filesystem.h"
 
@@ -22,7 +20,7 @@ constexpr resource_kind kinds[] = {
     {"@undefineresource"_n, "undefineresource"_n, "UndefineResource"_n, 2},
     {"@resourceforall"_n, "resourceforall"_n, "ResourceForAll"_n, 4},
 };
-enum { kind_define, kind_find, kind_status, kind_undefine, kind_forall };
+enum resource_request { kind_define, kind_find, kind_status, kind_undefine, kind_forall };
 
 ps_value category_implementation(rip_context* ctx, ps_value category) {
     ps_value categories = ps_dict_get(ctx->systemdict, "categorydict"_n);
@@ -192,72 +190,7 @@ rip_status op_stringmatch(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-ps_dict* encodings(rip_context* ctx) {
-    ps_value category = category_implementation(ctx, "Encoding"_n);
-    ps_value instances = ps_is_dict(category) ? ps_dict_get(category.as<ps_dict>(), "Instances"_n) : ps_no_value;
-    return ps_is_dict(instances) ? instances.as<ps_dict>() : nullptr;
-}
-
-bool is_encoding(ps_value v) { return ps_is_array(v) && v.as<ps_array>()->length == 256; }
-
 } // namespace
-
-ps_value ps_resource_instances(rip_context* ctx, ps_value category) {
-    ps_value holder, found;
-    if (ctx->vm_mode) {
-        holder = category_implementation(ctx, category);
-        found = "Instances"_n;
-    } else {
-        holder = ps_dict_get(ctx->userdict, "Resources"_n);
-        found = category;
-    }
-    if (holder == ps_no_value)
-        return ps_no_value;
-    if (!ps_is_dict(holder))
-        return rip_status::typecheck;
-    found = ps_dict_get(holder.as<ps_dict>(), found);
-    return found == ps_no_value || ps_is_dict(found) ? found : ps_value(rip_status::typecheck);
-}
-
-ps_value ps_encoding_best_match(rip_context* ctx, const ps_value* glyphs, std::span<const ps_value> names,
-                                ps_array** encoding) {
-    ps_value best = ps_null;
-    int fewest = 257;
-    const ps_dict* instances = encodings(ctx);
-    for (ps_value name : names) {
-        ps_value instance = instances ? ps_dict_get(instances, name) : ps_no_value;
-        if (!is_encoding(instance))
-            continue;
-        const ps_value* items = instance.as<ps_array>()->items;
-        int differences = 0;
-        for (int i = 0; i < 256; ++i)
-            differences += glyphs[i] != items[i] && glyphs[i] != ".notdef"_n;
-        if (differences < fewest) {
-            fewest = differences;
-            best = name;
-            *encoding = instance.as<ps_array>();
-        }
-    }
-    return best;
-}
-
-ps_value ps_encoding_find_name(rip_context* ctx, const ps_array* encoding, ps_array** same) {
-    const ps_dict* instances = encodings(ctx);
-    if (!instances || encoding->length != 256)
-        return ps_null;
-    for (const dict_entry& entry : *instances) {
-        if (!entry.used() || !is_encoding(entry.value))
-            continue;
-        auto* instance = entry.value.as<ps_array>();
-        if (!std::equal(encoding->begin(), encoding->end(), instance->begin(),
-                        [](ps_value ours, ps_value theirs) { return ours == theirs || ours == ".notdef"_n; }))
-            continue;
-        if (instance != encoding && std::equal(encoding->begin(), encoding->end(), instance->begin()))
-            *same = instance;
-        return entry.key;
-    }
-    return ps_null;
-}
 
 const operator_row resource_operators[] = {
     {"defineresource", op_resource, kind_define},

@@ -143,7 +143,7 @@ rip_status bind_font_directory(rip_context* ctx) {
 }
 
 void forget_gstate(rip_context* ctx, ps_save* save) {
-    if (save->gstate && save_graphics_hooks && save_graphics_hooks->forget)
+    if (save->gstate)
         save_graphics_hooks->forget(ctx, save);
 }
 
@@ -220,11 +220,11 @@ struct restore_frame {
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
         const save_graphics* graphics = save_graphics_hooks;
-        if (stage == 0 && save->covers_global && graphics && graphics->forget_page)
+        if (stage == 0 && save->covers_global)
             if (rip_status error = graphics->forget_page(ctx); failed(error))
                 return error;
         stage = std::max(stage, 1);
-        if (stage == 1 && save->gstate && graphics && graphics->unwind) {
+        if (stage == 1 && save->gstate) {
             rip_status status = graphics->unwind(ctx, save);
             if (failed(status))
                 result = status;
@@ -245,10 +245,8 @@ struct restore_frame {
 };
 
 rip_status restore_to(rip_context* ctx, ps_save* save) {
-    const save_graphics* graphics = save_graphics_hooks;
-    if (graphics && graphics->change_device)
-        if (rip_status status = graphics->change_device(ctx, save); status != rip_status::ok)
-            return status;
+    if (rip_status status = save_graphics_hooks->change_device(ctx, save); status != rip_status::ok)
+        return status;
     return vm_restore_push(ctx, save);
 }
 
@@ -305,8 +303,7 @@ struct event_frame {
 };
 
 rip_status with_events(rip_context* ctx, rip_status (*operation)(rip_context*), int32_t event, ps_value marker) {
-    const save_graphics* graphics = save_graphics_hooks;
-    if (!graphics || !graphics->wants_events || !graphics->wants_events(ctx))
+    if (!save_graphics_hooks->wants_events(ctx))
         return operation(ctx);
     auto* frame = ps_push_frame<event_frame>(ctx, 0, marker);
     if (!frame)
@@ -468,11 +465,10 @@ ps_value vm_save(rip_context* ctx) {
     save->packing = ctx->packing;
     save->vm_mode = ctx->vm_mode;
     save->name_count = ctx->names.count;
-    if (save_graphics_hooks && save_graphics_hooks->push)
-        if (rip_status error = save_graphics_hooks->push(ctx, save); failed(error)) {
-            ps_unref(ctx, save);
-            return error;
-        }
+    if (rip_status error = save_graphics_hooks->push(ctx, save); failed(error)) {
+        ps_unref(ctx, save);
+        return error;
+    }
     save->params = ctx->params;
     user_params_ref(save->params);
     save->clock = ++local.clock;

@@ -28,6 +28,10 @@ rip_status scanner_init(rip_context* ctx) {
     ctx->scanner = mem_new<ps_scanner>(ctx);
     if (!ctx->scanner)
         return rip_status::VMerror;
+    // It is made before the first save, so that the end of a job takes back just the names of that job.
+    ctx->scanner->user_names = ps_dict_new(ctx, 0, attr_global);
+    if (!ctx->scanner->user_names)
+        return rip_status::VMerror;
     char_class* classes = ctx->scanner->classes; // all regular
     for (char c : std::string_view("\0\t ", 3))
         classes[static_cast<uint8_t>(c)] = char_class::space;
@@ -86,11 +90,19 @@ static ps_value exec_name(rip_context* ctx, std::string_view text) {
 
 static bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
+// The answer is larger than every base for a character that is no digit.
+static unsigned radix_digit(char c) {
+    if (is_digit(c))
+        return c - '0';
+    const int letter = c | 32;
+    return letter >= 'a' && letter <= 'z' ? letter - 'a' + 10 : 99;
+}
+
 static ps_value radix_number(rip_context* ctx, std::string_view text, bool negative, unsigned base,
                              std::string_view digits) {
     uint64_t value = 0;
     for (char c : digits) {
-        unsigned digit = is_digit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'z' ? (c | 32) - 'a' + 10 : 99;
+        unsigned digit = radix_digit(c);
         if (digit >= base)
             return exec_name(ctx, text);
         value = value * base + digit;

@@ -66,8 +66,8 @@ void scanner_free(rip_context* ctx);
 
 struct ps_scanner {
     char_class classes[256];
-    ps_value user_names; // an array for binary tokens, counted, or 0
-    scan_state* idle;    // states to use again
+    struct ps_dict* user_names; // It holds the names of binary tokens by their numbers. Counted.
+    scan_state* idle;           // states to use again
 };
 
 enum class scan_step : uint8_t { between, name, string, hex, less, slash, greater, ascii85, comment, binary, stream };

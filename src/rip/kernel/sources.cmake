@@ -33,13 +33,11 @@ rip_folder(kernel
     stackops.cpp
     stdio.cpp
     system.cpp
-    threads.cpp
     typeops.cpp
     vm.cpp
   TESTS
     files_test.cpp
     numbers_test.cpp
-    threads_test.cpp
     vm_test.cpp
   LIBS
 )

@@ -159,14 +159,23 @@ static bool text_of(const rip_context* ctx, ps_value v, std::string_view* text) 
     return true;
 }
 
-enum { less, less_equal, greater_equal, greater };
+enum order_test { order_lt, order_le, order_ge, order_gt };
 
-template<class T> static bool ordered(int64_t how, T a, T b) {
-    return how == less ? a < b : how == less_equal ? a <= b : how == greater_equal ? a >= b : a > b;
+template<class T> static bool ordered(order_test how, T a, T b) {
+    switch (how) {
+    case order_lt:
+        return a < b;
+    case order_le:
+        return a <= b;
+    case order_ge:
+        return a >= b;
+    default:
+        return a > b;
+    }
 }
 
 static rip_status op_order(rip_context* ctx, ps_object* self) {
-    int64_t how = static_cast<ps_operator*>(self)->variant;
+    const auto how = static_cast<order_test>(static_cast<ps_operator*>(self)->variant);
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     ps_value a = ctx->op[-1], b = *ctx->op;
@@ -190,10 +199,16 @@ static rip_status op_order(rip_context* ctx, ps_object* self) {
 
 // ----- combining
 
-enum { bit_and, bit_or, bit_xor };
+enum bit_operation { bit_and, bit_or, bit_xor };
+
+static int64_t combined_bits(bit_operation how, int64_t x, int64_t y) {
+    if (how == bit_and)
+        return x & y;
+    return how == bit_or ? x | y : x ^ y;
+}
 
 static rip_status op_bits(rip_context* ctx, ps_object* self) {
-    int64_t how = static_cast<ps_operator*>(self)->variant;
+    const auto how = static_cast<bit_operation>(static_cast<ps_operator*>(self)->variant);
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     ps_value a = ctx->op[-1], b = *ctx->op;
@@ -201,15 +216,14 @@ static rip_status op_bits(rip_context* ctx, ps_object* self) {
     if (b.is_bool()) {
         if (!a.is_bool())
             return rip_status::typecheck;
-        bool x = a.is_true(), y = b.is_true();
-        result = ps_value::of_bool(how == bit_and ? x && y : how == bit_or ? x || y : x != y);
+        result = ps_value::of_bool(combined_bits(how, a.is_true(), b.is_true()) != 0);
     } else {
         if (!a.is_number() || !b.is_number())
             return rip_status::typecheck;
         int64_t x, y;
         if (!ps_get_int64(ctx, a, &x) || !ps_get_int64(ctx, b, &y))
             return rip_status::rangecheck;
-        result = ps_make_int(ctx, how == bit_and ? x & y : how == bit_or ? x | y : x ^ y);
+        result = ps_make_int(ctx, combined_bits(how, x, y));
         if (result.is_error())
             return result.status();
     }
@@ -251,10 +265,10 @@ const operator_row stack_operators[] = {
     {"<<", psop_mark},
     {"eq", op_equal, 0},
     {"ne", op_equal, 1},
-    {"lt", op_order, less},
-    {"le", op_order, less_equal},
-    {"ge", op_order, greater_equal},
-    {"gt", op_order, greater},
+    {"lt", op_order, order_lt},
+    {"le", op_order, order_le},
+    {"ge", op_order, order_ge},
+    {"gt", op_order, order_gt},
     {"and", op_bits, bit_and},
     {"or", op_bits, bit_or},
     {"xor", op_bits, bit_xor},

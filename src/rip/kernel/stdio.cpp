@@ -178,7 +178,7 @@ public:
             return rip_status::invalidfileaccess;
         // They outlive every save.
         uint32_t vm_mode = std::exchange(ctx->vm_mode, attr_global);
-        ps_value file = which == input ? open_stdin(ctx) : which == output ? open_output(ctx) : open_errors(ctx);
+        ps_value file = open_stream(ctx);
         ctx->vm_mode = vm_mode;
         return file;
     }
@@ -189,6 +189,11 @@ public:
     rip_status set_params(rip_context* ctx, ps_value dict) override { return stdio_set_params(ctx, dict); }
 
 private:
+    ps_value open_stream(rip_context* ctx) const {
+        if (which == input)
+            return open_stdin(ctx);
+        return which == output ? open_output(ctx) : open_errors(ctx);
+    }
     static ps_value open_errors(rip_context* ctx) {
         if (ps_is_file(ctx->std_err) && !ps_as_file(ctx->std_err)->body->closed)
             return ps_ref(ctx->std_err);
@@ -221,11 +226,13 @@ private:
 fs_volume* stdio_device(std::string_view name) {
     static standard_volume in(standard_volume::input), out(standard_volume::output), errors(standard_volume::errors),
         both(standard_volume::both);
-    return name == "%stdin%"    ? &in
-           : name == "%stdout%" ? &out
-           : name == "%stderr%" ? &errors
-           : name == "%stdio%"  ? &both
-                                : nullptr;
+    if (name == "%stdin%")
+        return &in;
+    if (name == "%stdout%")
+        return &out;
+    if (name == "%stderr%")
+        return &errors;
+    return name == "%stdio%" ? &both : nullptr;
 }
 
 rip_status stdio_get_params(rip_context* ctx, ps_value dict) {

@@ -39,39 +39,6 @@ static rip_status op_usertime(rip_context* ctx, ps_object*) {
 
 // ----- random numbers
 
-static constexpr uint32_t random_start[31] = {
-    0x9B663182, 0x32D9C024, 0x9A319039, 0x27FB47B9, 0x8999220B, 0xF5AD9D0E, 0x8A88D77B, 0xF5A42AB8,
-    0xC622C298, 0x36413F93, 0xAC94EFDC, 0x616E6B96, 0x6FA6F051, 0xD7158FD6, 0x904F35F7, 0xE369735D,
-    0x1588CA88, 0xDA672E2A, 0x2D436B86, 0xB11EE0B7, 0xEB3D799F, 0x8C2E680F, 0x946554FD, 0xAB5C5918,
-    0xBEB1DBB0, 0x7449E56B, 0x48F340FB, 0xF103BC02, 0xDF0A6FB5, 0xDE3B81E0, 0x5DA1F342,
-};
-
-void random_init(rip_context* ctx) {
-    std::copy_n(random_start, 31, ctx->random_table);
-    ctx->random_index = -1;
-}
-
-int32_t rip_random(rip_context* ctx) {
-    uint32_t* r = ctx->random_table;
-    if (ctx->random_index < 0) {
-        r[30] += r[2];
-        r[29] += r[1];
-        r[28] += r[0];
-        for (int k = 27; k >= 0; --k)
-            r[k] += r[k + 3];
-        ctx->random_index = 30;
-    }
-    return static_cast<int32_t>(r[ctx->random_index--] >> 1);
-}
-
-void rip_random_seed(rip_context* ctx, uint32_t seed) {
-    for (int i = 30; i >= 0; --i, seed = seed * 1103515145U + 12345)
-        ctx->random_table[i] = seed;
-    ctx->random_index = -1;
-    for (int i = 0; i < 310; ++i)
-        rip_random(ctx);
-}
-
 static rip_status op_rand(rip_context* ctx, ps_object*) {
     ctx->rand_seed = 907633129U - ctx->rand_seed * 1043968403U;
     uint32_t x = ctx->rand_seed & 0x7FFFFFFF;

@@ -15,18 +15,23 @@ ps_value ps_object_set_attrs(rip_context* ctx, ps_value v, uint32_t set, uint32_
     if (!v.is_object()) {
         if (!v.is_immediate())
             return v;
-        return set & attr_exec ? v.executable() : clear & attr_exec ? v.literal() : v;
+        if (set & attr_exec)
+            return v.executable();
+        return clear & attr_exec ? v.literal() : v;
     }
     ps_object* object = v.object();
     if (object->type == type_number)
         return v;
-    if (set & attr_exec)
-        set |= object->type == type_array      ? uint32_t{attr_procedure}
-               : object->type == type_operator ? uint32_t{attr_operator}
-                                               : 0;
+    if (set & attr_exec && object->type == type_array)
+        set |= attr_procedure;
+    if (set & attr_exec && object->type == type_operator)
+        set |= attr_operator;
     uint32_t attributes = (object->attributes | set) & ~clear;
     if (attributes == object->attributes)
         return v;
+    // The access of a dictionary belongs to its value, so `restore` takes a change back.
+    if (object->type == type_dict && (attributes ^ object->attributes) & attr_access)
+        RETURN_IF_FAILED(vm_dict_prepare_write(ctx, static_cast<ps_dict*>(object)));
     if (object->refs == 1 && object->type != type_operator) {
         object->attributes = attributes;
         return v;
@@ -80,7 +85,7 @@ static rip_status set_attributes(rip_context* ctx, uint32_t set, uint32_t clear)
 // ----- type
 
 ps_value ps_type_of(ps_value v) {
-    if (v.is_int() || v.is_object(type_number))
+    if (is_integer(v))
         return "integertype"_n;
     if (v.is_real())
         return "realtype"_n;

@@ -62,6 +62,12 @@ enum class [[nodiscard]] rip_status : uint32_t{
 // True for errors and control codes: not for ok, again and handled.
 constexpr bool failed(rip_status s) { return s >= rip_status::undefined; }
 
+#define RETURN_IF_FAILED(...)                                                                                          \
+    do {                                                                                                               \
+        if (const ::rip::rip_status status_ = (__VA_ARGS__); failed(status_))                                          \
+            return status_;                                                                                            \
+    } while (false)
+
 // Only for `switch`: a ps_value converts to it by itself.
 enum class ps_word : uint64_t {};
 
@@ -136,13 +142,12 @@ enum ps_attribute : uint32_t {
     attr_write = 0x2,
     attr_read = 0x4,
     attr_access = 0x7,
-    attr_global = 0x8,      // lives in global VM
-    attr_restored = 0x20,   // a save object that has been used
-    attr_procedure = 0x40,  // an executable array
-    attr_operator = 0x100,  // calls its function when executed
-    attr_packed = 0x200,    // a packed array
-    attr_bottom = 0x400,    // a dictionary that never leaves the dictionary stack
-    attr_borrowed = 0x2000, // a shape whose blocks belong to somebody else
+    attr_global = 0x8,     // lives in global VM
+    attr_restored = 0x20,  // a save object that has been used
+    attr_procedure = 0x40, // an executable array
+    attr_operator = 0x100, // calls its function when executed
+    attr_packed = 0x200,   // a packed array
+    attr_bottom = 0x400,   // a dictionary that never leaves the dictionary stack
 };
 
 // Types of objects. The gaps are immediates.

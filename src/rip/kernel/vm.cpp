@@ -103,45 +103,25 @@ struct copier {
             return rip_status::limitcheck;
         link here{o, above};
         switch (o->type) {
-        case type_operator:
-            return copy_operator(static_cast<ps_operator*>(o), &here, depth);
         case type_dict:
             return copy_dict(static_cast<ps_dict*>(o), &here, depth);
         case type_array:
             return copy_array(static_cast<ps_array*>(o), &here, depth);
         case type_number:
             return ps_make_int(ctx, static_cast<ps_number*>(o)->value);
+        case type_operator: // The exec loop relies on it that no operator is ever freed.
         case type_pdf_reference:
-        case type_pdf_stream: // they stand for parts of a file
+        case type_pdf_stream: // These two stand for parts of a file.
             return ps_ref(v);
         case type_string: {
             ps_string* s = ps_string_from(ctx, static_cast<ps_string*>(o)->text(), vm_for(o));
             return s ? ps_value(s) : rip_status::VMerror;
         }
         case type_file:
-            return file_copier ? file_copier(ctx, o, vm_for(o)) : rip_status::limitcheck;
+            return file_copier(ctx, o, vm_for(o));
         default:
             return rip_status::limitcheck;
         }
-    }
-
-    ps_value copy_operator(ps_operator* source, const link* here, int depth) {
-        auto* target = vm_new<ps_operator>(ctx, type_operator, vm_for(source));
-        if (!target)
-            return rip_status::VMerror;
-        target->attributes = attributes_for(source);
-        target->run = source->run;
-        target->variant = source->variant;
-        target->name = copy(source->name, here, depth + 1);
-        target->data = copy(source->data, here, depth + 1);
-        for (ps_value* part : {&target->name, &target->data})
-            if (part->is_error()) {
-                rip_status error = part->status();
-                *part = rip_status::ok;
-                ps_unref(ctx, target);
-                return error;
-            }
-        return target;
     }
 
     ps_value copy_array(ps_array* source, const link* here, int depth) {
@@ -326,17 +306,9 @@ void ps_object_free(rip_context* ctx, ps_object* o) {
         }
         free_container(ctx, static_cast<ps_array*>(o));
         return;
-    case type_dict: {
-        auto* dict = static_cast<ps_dict*>(o);
-        if (dict->represents && dict_keepers[dict->represents->type]) {
-            dict->refs = 1; // for the keeper, which may take references for a while
-            bool kept = dict_keepers[dict->represents->type](ctx, dict);
-            if (--dict->refs || kept)
-                return;
-        }
-        free_container(ctx, dict);
+    case type_dict:
+        free_container(ctx, static_cast<ps_dict*>(o));
         return;
-    }
     default:
         if (object_releases[o->type] && !object_releases[o->type](ctx, o))
             return;

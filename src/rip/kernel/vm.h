@@ -38,7 +38,6 @@ ps_string* ps_string_subrange(rip_context* ctx, ps_string* source, size_t offset
 
 ps_array* ps_array_new(rip_context* ctx, size_t length, uint32_t global); // nulls
 ps_array* ps_array_subrange(rip_context* ctx, ps_array* source, size_t offset, size_t length);
-inline ps_value ps_array_get(const ps_array* array, size_t index) { return array->items[index]; } // no reference
 // Whether it is packed is known by the original only.
 inline ps_array* ps_array_original(const ps_array* array) {
     return const_cast<ps_array*>(array->sub_flags & array_is_part ? static_cast<const ps_array*>(array->older) : array);
@@ -78,14 +77,10 @@ struct ps_gstate : ps_object {
 // memory of the object itself goes afterwards. False: the object lives on (it got a new reference).
 using object_release = bool(rip_context*, ps_object*);
 extern object_release* const object_releases[type_count]; // rip/objecttypes.cpp
-// Asked before a dictionary goes that stands for an object of the type; true: it lives on, with a new reference.
-extern bool (*const dict_keepers[type_count])(rip_context*, ps_dict*); // rip/objecttypes.cpp
 // A copy of a file whose data can be read again (ReusableStreamDecode) in the given VM; limitcheck for others.
 extern ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global); // rip/objecttypes.cpp
 // `copy` of graphics states. On ok the target holds the source's content.
 extern rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target); // rip/objecttypes.cpp
-// `put` has changed a dictionary that stood for a compiled CIE colour space, which it no longer does.
-extern rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space); // rip/objecttypes.cpp
 bool ps_operator_release(rip_context* ctx, ps_object* object);
 bool ps_save_release(rip_context* ctx, ps_object* object);
 
@@ -127,7 +122,7 @@ struct ps_save : ps_object {
     void* gstate;       // the graphics state that the save pushed; save_graphics only
 };
 
-// What graphics adds to save and restore. The functions may be null.
+// What graphics adds to save and restore.
 struct save_graphics {
     // Pushes a copy of the graphics state for the save, and marks it.
     rip_status (*push)(rip_context*, ps_save*);
@@ -144,7 +139,7 @@ struct save_graphics {
     bool (*wants_events)(rip_context*);
     rip_status (*event)(rip_context*, int32_t event);
 };
-extern const save_graphics* const save_graphics_hooks; // rip/objecttypes.cpp; null: no graphics
+extern const save_graphics* const save_graphics_hooks; // rip/objecttypes.cpp
 
 // Called by each restore after the old content is back, before what is newer is emptied: caches drop what they keep for
 // newer objects (`vm_object_survives_restore` tells them which). Ended by null.

@@ -3,7 +3,7 @@
 set(rom "${CMAKE_CURRENT_BINARY_DIR}/rom.bin")
 set(lib "${CMAKE_CURRENT_SOURCE_DIR}/lib")
 file(GLOB_RECURSE rom_files CONFIGURE_DEPENDS "${lib}/lib/*" "${lib}/resource/*" "${lib}/font/*")
-set(rom_trees "%lib%=${lib}/lib" "%resource%=${lib}/resource" "%font%=${lib}/font")
+set(rom_trees "%lib%=${lib}/lib" "%resource%=${lib}/resource" "%font%=${lib}/font" --compress)
 
 set(cmaps "/usr/share/poppler/cMap")
 if(EXISTS "${cmaps}/Identity-H")

@@ -96,9 +96,13 @@ bool beyond_limits(const device_box& box) {
     return !(box.x0 >= -device_limit && box.x1 <= device_limit && box.y0 >= -device_limit && box.y1 <= device_limit);
 }
 
-// How a stroke is outlined for pixels.
-stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, bool thin) {
+// How a stroke is outlined for the pixels of the rows [first, end).
+stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, bool thin, int32_t first,
+                                    int32_t end) {
     stroke_options options = stroke_options_of(ctx);
+    const float reach = ctx->gs->stroke_margin_y + 2; // the rules for thin shapes may add a row
+    options.lowest_wanted = static_cast<float>(first) - reach;
+    options.highest_wanted = static_cast<float>(end) + reach;
     options.equal_phase = true;
     if (path->flags & path_glyph_outline) {
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
@@ -247,7 +251,7 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
     const auto convert = [&](auto& converter) {
         outline_reader reader(converter, gs->flatness, first, end);
-        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin), reader)
+        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin, first, end), reader)
                                  : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };

@@ -14,7 +14,7 @@ namespace rip {
 namespace {
 
 // In the order of `rows`, then what the compiler adds.
-enum class operation : uint8_t {
+enum class operation : uint32_t {
     abs,
     add,
     and_,
@@ -82,11 +82,13 @@ constexpr operation_row rows[] = {
 // clang-format on
 static_assert(std::size(rows) == static_cast<size_t>(operation::push));
 
+// Digests take instructions as bytes, so there must be no padding.
 struct instruction {
     operation code;
     uint32_t target = 0; // or the error
     double value = 0;
 };
+static_assert(sizeof(instruction) == sizeof(operation) + sizeof(uint32_t) + sizeof(double));
 
 // Booleans are -1 and 0, so that `and`, `or`, `xor` and `not` need no types.
 constexpr double as_bool(bool b) { return b ? -1 : 0; }
@@ -94,8 +96,15 @@ int64_t as_int(double v) {
     constexpr double most = 9e18;
     return v > -most && v < most ? static_cast<int64_t>(v) : 0; // NaN: 0
 }
-// The operators work on integers of 32 bits.
-double as_int32(uint64_t v) { return static_cast<int32_t>(static_cast<uint32_t>(v)); }
+bool is_whole(double v) { return std::isfinite(v) && v == std::floor(v); }
+
+// The operator works on integers of 32 bits.
+double shift_bits(double value, double places) {
+    if (!(std::abs(places) < 32))
+        return 0;
+    const auto bits = static_cast<uint32_t>(as_int(value));
+    return static_cast<int32_t>(places >= 0 ? bits << as_int(places) : bits >> as_int(-places));
+}
 
 // Arrays are numbers, too: NaNs of a kind that no operation gives.
 constexpr uint64_t array_tag = 0x7FFC'0000'0000'0000;
@@ -158,6 +167,7 @@ protected:
 
 private:
     static rip_status run(operation code, double* stack, size_t& n);
+    static rip_status rearrange(operation code, double* stack, size_t& n);
     rip_status read_array(operation code, double* stack, size_t& n) const;
 };
 
@@ -192,7 +202,6 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
     const double b = n > 0 ? *top : 0;
     double* const left = n > 1 ? top - 1 : top;
     const double a = *left;
-    const auto is_whole = [](double v) { return v == std::floor(v); };
     // One result in place of two operands.
     const auto result = [&](double v) {
         *left = v;
@@ -265,12 +274,8 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
     case operation::not_:
         *top = static_cast<double>(~as_int(b));
         break;
-    case operation::bitshift: {
-        const auto bits = static_cast<uint32_t>(as_int(a));
-        return result(std::abs(b) >= 32 ? 0
-                      : b >= 0          ? as_int32(uint64_t{bits} << as_int(b))
-                                        : as_int32(bits >> as_int(-b)));
-    }
+    case operation::bitshift:
+        return result(shift_bits(a, b));
     case operation::eq:
         return result(as_bool(a == b));
     case operation::ne:
@@ -283,6 +288,17 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
         return result(as_bool(a < b));
     case operation::le:
         return result(as_bool(a <= b));
+    default:
+        return rearrange(code, stack, n);
+    }
+    return rip_status::ok;
+}
+
+// These are the operations that compute nothing.
+rip_status calculator_function::rearrange(operation code, double* stack, size_t& n) {
+    const double b = n > 0 ? stack[n - 1] : 0;
+    const double a = n > 1 ? stack[n - 2] : 0;
+    switch (code) {
     case operation::true_:
     case operation::false_:
         if (n == room)
@@ -295,7 +311,7 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
         stack[n++] = b;
         break;
     case operation::exch:
-        std::swap(*left, *top);
+        std::swap(stack[n - 2], stack[n - 1]);
         break;
     case operation::pop:
         --n;
@@ -311,7 +327,7 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
             return rip_status::stackunderflow;
         const auto count = static_cast<size_t>(b);
         if (code == operation::index) {
-            *top = stack[below - 1 - count];
+            stack[below] = stack[below - 1 - count];
             break;
         }
         if (below + count > room)
@@ -344,7 +360,7 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
 
 // ----- compiling
 
-constexpr size_t most_code = 1 << 20;
+constexpr size_t most_elements_read = 1 << 20;
 constexpr int deepest_procedure = 100;
 
 struct compiler {
@@ -353,6 +369,8 @@ struct compiler {
     rip_context* ctx = nullptr;
     std::vector<std::vector<double>>* arrays = nullptr;
     bool lasting = true, computes = true;
+    // Procedures and arrays may hold each other many times over, so what is read is counted, not what is made.
+    size_t elements_read = 0;
 
     // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
     bool add(const ps_array& program, int depth) {
@@ -360,7 +378,7 @@ struct compiler {
             return false;
         const ps_array* waiting[2] = {};
         for (ps_value v : program) {
-            if (code.size() > most_code)
+            if (++elements_read > most_elements_read)
                 return false;
             if (ctx && ps_is_operator(v))
                 v = v.as<ps_operator>()->name.executable();
@@ -417,6 +435,10 @@ struct compiler {
         std::vector<double> items;
         for (const ps_value item : array) {
             float number = 0;
+            if (++elements_read > most_elements_read) {
+                computes = false;
+                break;
+            }
             if (ps_is_array(item) && !item.object()->executable() && depth < deepest_procedure)
                 items.push_back(add_array(*item.as<ps_array>(), depth + 1));
             else if (ps_get_float(item, &number))

@@ -18,6 +18,13 @@
 
 namespace rip {
 
+// A NaN passes. Unlike std::clamp, this is defined for a range whose ends a dictionary gives in the wrong order.
+static float clip_to(float_range range, float value) {
+    if (value < range.lo)
+        return range.lo;
+    return value > range.hi ? range.hi : value;
+}
+
 rip_status function::operator()(const float* in, float* out) const {
     constexpr size_t few = 16;
     std::array<float, few> clipped;
@@ -27,12 +34,12 @@ rip_status function::operator()(const float* in, float* out) const {
         many.resize(domain.size());
         v = many.data();
     }
-    for (size_t i = 0; i < domain.size(); ++i) // NaN passes
-        v[i] = in[i] < domain[i].lo ? domain[i].lo : in[i] > domain[i].hi ? domain[i].hi : in[i];
+    for (size_t i = 0; i < domain.size(); ++i)
+        v[i] = clip_to(domain[i], in[i]);
     if (rip_status status = evaluate(v, out); failed(status))
         return status;
     for (size_t i = 0; i < range.size(); ++i)
-        out[i] = out[i] < range[i].lo ? range[i].lo : out[i] > range[i].hi ? range[i].hi : out[i];
+        out[i] = clip_to(range[i], out[i]);
     return rip_status::ok;
 }
 
@@ -112,19 +119,19 @@ public:
     std::vector<float> c0, difference;
     float exponent = 1;
 
-    bool is_zero(int32_t output) const override {
-        constexpr float little = 0.015F;
-        return output >= 0 && output < outputs && std::abs(c0[static_cast<size_t>(output)]) < little &&
-               std::abs(difference[static_cast<size_t>(output)]) < little;
-    }
-
 protected:
     rip_status evaluate(const float* in, float* out) const override {
-        const float x = in[0];
-        const float t = exponent == 1 ? x : exponent == 0 ? 1 : x == 0 ? 0 : std::pow(x, exponent);
+        const float t = power_of(in[0]);
         for (size_t i = 0; i < c0.size(); ++i)
             out[i] = c0[i] + t * difference[i];
         return rip_status::ok;
+    }
+
+private:
+    float power_of(float x) const {
+        if (exponent == 0)
+            return 1;
+        return exponent == 1 || x == 0 ? x : std::pow(x, exponent);
     }
 };
 
@@ -133,10 +140,6 @@ public:
     std::vector<float> ends; // of each part; the last is that of the domain
     std::vector<float_scale> encode;
     std::vector<std::shared_ptr<const function>> parts;
-
-    bool is_zero(int32_t output) const override {
-        return std::ranges::all_of(parts, [output](const auto& part) { return part->is_zero(output); });
-    }
 
 protected:
     // A value at a bound belongs to the part on its right.
@@ -150,13 +153,28 @@ protected:
 // ----- reading dictionaries
 
 constexpr int most_parts = 2000;
-constexpr int deepest = 32; // functions within functions
-constexpr size_t most_samples = size_t{1} << 28;
+constexpr int deepest_function = 32;
+
+// What a function and all the functions within it may still take. A few dictionaries that name each other many times
+// would otherwise make a tree that no memory holds.
+struct function_allowance {
+    size_t functions = size_t{1} << 17;
+    size_t samples = size_t{1} << 28;
+};
+
+// A function is given by a dictionary or by a PDF stream. The answer is null for anything else.
+ps_dict* dictionary_of_function(ps_value value) {
+    if (value.is_object(type_pdf_stream))
+        return value.as<pdf_stream>()->dictionary;
+    return ps_is_dict(value) ? value.as<ps_dict>() : nullptr;
+}
 
 struct function_reader {
     rip_context* ctx;
-    const ps_dict* dict;
-    ps_value stream{}; // of a PDF function, or 0
+    ps_value given;
+    function_allowance& left;
+    const ps_dict* dict = dictionary_of_function(given);
+    const bool stream = given.is_object(type_pdf_stream);
 
     ps_value get(ps_value key) const { return ps_dict_get(dict, key); }
 
@@ -182,7 +200,7 @@ struct function_reader {
     ps_value open_data() const {
         if (stream) {
             const pdf_exec_state* content = pdf_current_exec(ctx);
-            return pdf_stream_open_decoded(ctx, content ? content->document : nullptr, stream.as<pdf_stream>());
+            return pdf_stream_open_decoded(ctx, content ? content->document : nullptr, given.as<pdf_stream>());
         }
         const ps_value source = get("DataSource"_n);
         if (ps_is_string(source))
@@ -253,6 +271,8 @@ rip_status function_reader::sampled(sampled_function& f) const {
     if (m > sampled_function::most_inputs)
         return rip_status::limitcheck;
     size_t count = f.range.size();
+    if (count == 0)
+        return rip_status::typecheck;
     std::vector<float_range> encodes;
     if (!absent(encode) && !pairs(encode, encodes, static_cast<int>(m)))
         return rip_status::typecheck;
@@ -265,11 +285,12 @@ rip_status function_reader::sampled(sampled_function& f) const {
         f.sizes.push_back(n);
         f.cubic &= n >= 4;
         count *= static_cast<size_t>(n);
-        if (count > most_samples)
+        if (count > left.samples)
             return rip_status::limitcheck;
         f.encode.push_back(
             mapping(f.domain[i], encodes.empty() ? float_range{0, static_cast<float>(n - 1)} : encodes[i]));
     }
+    left.samples -= std::min(count, left.samples);
 
     const ps_value data = open_data();
     if (data.is_error())
@@ -307,8 +328,12 @@ rip_status function_reader::exponential(exponential_function& f) const {
     if (!read_end(c0, 0, f.c0) || !read_end(c1, 1, f.difference) ||
         (!absent(range) && !pairs(range, f.range, f.outputs)))
         return rip_status::typecheck;
-    for (size_t i = 0; i < f.c0.size(); ++i)
+    for (size_t i = 0; i < f.c0.size(); ++i) {
+        // Some programs write the two ends as the range, also where the function falls.
+        if (!f.range.empty() && f.range[i] == float_range{f.c0[i], f.difference[i]} && f.range[i].lo > f.range[i].hi)
+            std::swap(f.range[i].lo, f.range[i].hi);
         f.difference[i] -= f.c0[i];
+    }
     return rip_status::ok;
 }
 
@@ -323,15 +348,7 @@ rip_status function_reader::stitching(stitching_function& f, int depth) const {
         return rip_status::typecheck;
     for (ps_value v : *functions.as<ps_array>()) {
         std::shared_ptr<const function> part;
-        const function_reader reader{ctx,
-                                     v.is_object(type_pdf_stream) ? v.as<pdf_stream>()->dictionary
-                                     : ps_is_dict(v)              ? v.as<ps_dict>()
-                                                                  : nullptr,
-                                     v.is_object(type_pdf_stream) ? v : ps_value{rip_status::ok}};
-        if (!reader.dict)
-            return rip_status::typecheck;
-        if (rip_status status = reader.read(part, depth + 1); failed(status))
-            return status;
+        RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
         if (part->inputs() != 1 || (!f.parts.empty() && part->outputs != f.outputs))
             return rip_status::typecheck;
         f.outputs = part->outputs;
@@ -382,15 +399,18 @@ rip_status function_reader::calculator(std::shared_ptr<const function>& result) 
 }
 
 rip_status function_reader::read(std::shared_ptr<const function>& result, int depth) const {
-    if (depth > deepest)
+    if (depth > deepest_function || left.functions == 0)
         return rip_status::limitcheck;
-    const ps_value type = get("FunctionType"_n);
+    --left.functions;
+    int32_t type = 0;
+    if (!dict || !ps_get_int(get("FunctionType"_n), &type))
+        return rip_status::typecheck;
     const auto keep = [&](auto made, rip_status status) {
         if (!failed(status))
             result = std::move(made);
         return status;
     };
-    switch (type.is_int() ? type.integer() : -1) {
+    switch (type) {
     case 0: {
         auto f = std::make_shared<sampled_function>();
         return keep(f, sampled(*f));
@@ -427,18 +447,19 @@ bool function_release(rip_context*, ps_object* object) {
 }
 
 rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<const function>& result) {
-    const bool is_stream = value.is_object(type_pdf_stream);
-    if (!is_stream && !ps_is_dict(value))
+    ps_dict* dict = dictionary_of_function(value);
+    if (!dict)
         return rip_status::typecheck;
-    ps_dict* dict = is_stream ? value.as<pdf_stream>()->dictionary : value.as<ps_dict>();
     const bool unchanging = ctx->dom || ctx->gs->state_flags & state_document_content;
     if (unchanging && dict->represents && dict->represents->type == type_function) {
         result = static_cast<function_record*>(dict->represents)->body;
         return rip_status::ok;
     }
-    const function_reader reader{ctx, dict, is_stream ? value : ps_value{rip_status::ok}};
-    if (rip_status status = reader.read(result, 0); failed(status))
-        return status;
+    function_allowance left;
+    RETURN_IF_FAILED(function_reader{ctx, value, left}.read(result, 0));
+    // A dictionary that is also a font or a page device must stay one.
+    if (dict->represents && dict->represents->type != type_function)
+        return rip_status::ok;
     function_record* record = function_record_new(ctx, result);
     if (!record)
         return rip_status::VMerror;

@@ -44,8 +44,6 @@ public:
     int32_t inputs() const { return static_cast<int32_t>(domain.size()); }
     // Clips inputs and outputs. What the outputs are is not defined after an error.
     rip_status operator()(const float* in, float* out) const;
-    // Negligible everywhere?
-    virtual bool is_zero(int32_t /*output*/) const { return false; }
     // What digests take besides the dictionary: the program of a calculator, which may have come from a file.
     virtual std::span<const std::byte> program() const { return {}; }
 

@@ -3,7 +3,7 @@
 // A strip of rows at a time, the mesh is read through and everything that meets the strip is painted into it, in order.
 // So a mesh of any size needs no memory but its data. A triangle paints every pixel that it touches: neighbours leave
 // no gaps, also where they follow a common curve in different steps.
-#include "rip/colour/colourinternal.h"
+#include "rip/colour/sampleconverter.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
@@ -82,7 +82,8 @@ class mesh_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
 
-    rip_status prepare() {
+private:
+    rip_status prepare() override {
         by_function = !shading.functions.empty();
         if (shading.data->values > max_values || maker.comps > max_values)
             return rip_status::limitcheck;
@@ -93,17 +94,14 @@ public:
             high = shading.functions[0]->domain[0].hi;
             RETURN_IF_FAILED(ramp.make(maker, low, high, 4096));
         } else if (shading.colour.flags & cspace_indexed) {
-            const ps_array* space = colour_special_space(shading.colour, cspace_indexed);
-            if (!space || space->length < 4 || !ps_is_string(space->items[3]))
-                return rip_status::rangecheck;
-            table = space->items[3].as<ps_string>();
+            if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
+                return status;
         }
         const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size() + mask_bytes();
         strip_rows = static_cast<int32_t>(std::clamp<size_t>((size_t{8} << 20) / std::max<size_t>(row, 1), 1, 4096));
         return rip_status::ok;
     }
 
-private:
     size_t mask_bytes() const { return static_cast<size_t>(visible.x1 - visible.x0) / 8 + 1; }
 
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
@@ -141,13 +139,13 @@ private:
     rip_status settle(vertex& p) const { // its colour
         if (by_function) {
             p.v[0] = high > low ? (p.v[0] - low) / (high - low) : 0;
-        } else if (table) {
-            const auto index = static_cast<size_t>(std::max(std::round(p.v[0]), 0.0F)),
+        } else if (!lookup.empty()) {
+            const auto index = static_cast<size_t>(p.v[0] > 0 ? std::min(std::round(p.v[0]), 65536.0F) : 0),
                        n = static_cast<size_t>(maker.comps);
-            if ((index + 1) * n > table->length)
+            if ((index + 1) * n > lookup.size())
                 return rip_status::rangecheck;
             for (size_t i = 0; i < n; ++i)
-                p.v[i] = static_cast<float>(table->bytes[index * n + i]) / 255;
+                p.v[i] = lookup[index * n + i];
         }
         return rip_status::ok;
     }
@@ -160,8 +158,9 @@ private:
     }
 
     rip_status draw_free(mesh_reader& reader) {
-        vertex a{}, b{}, c{};
-        int known = 0;
+        std::array<vertex, 3> corners{};
+        auto& [a, b, c] = corners;
+        size_t known = 0;
         while (!reader.at_end()) {
             const int flag = reader.flag();
             vertex p{};
@@ -169,7 +168,7 @@ private:
             if (known < 3 || flag == 0) {
                 if (known == 3)
                     known = 0;
-                (known == 0 ? a : known == 1 ? b : c) = p;
+                corners[known] = p;
                 if (++known < 3)
                     continue;
             } else {
@@ -429,7 +428,7 @@ private:
     int values = 0;
     float low = 0, high = 1;
     colour_ramp ramp;
-    const ps_string* table = nullptr;
+    std::vector<float> lookup; // An Indexed space has the components of its base here.
 
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;
     std::vector<uint8_t> samples, masks;
@@ -437,11 +436,9 @@ private:
 
 } // namespace
 
-rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
+rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& visible,
                       dev_node* node, int bits) {
-    auto rows = std::make_unique<mesh_rows>(ctx, *pattern->shading, area, visible, node, bits, false);
-    RETURN_IF_FAILED(rows->prepare());
-    return shading_start(ctx, std::move(rows));
+    return shading_start(ctx, std::make_unique<mesh_rows>(ctx, *pattern->shading, visible, node, bits, false));
 }
 
 } // namespace rip

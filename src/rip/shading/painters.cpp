@@ -17,15 +17,11 @@ sample_maker::sample_maker(const shading_record& s, int bits)
       bytes(bits == 16 ? 2 : 1) {}
 
 void sample_maker::put(const float* values, uint8_t* to) const {
-    const bool plain = shading.colour.flags & cspace_indexed;
     const float top = bytes == 2 ? 65535.0F : 255.0F;
     for (int i = 0; i < comps; ++i) {
-        float v = values[i];
-        if (!plain) {
-            const float_scale& r = shading.ranges[static_cast<size_t>(i)];
-            v = r.scale != 0 ? (v - r.offset) / r.scale : 0;
-        }
-        const auto sample = static_cast<uint32_t>(std::clamp(v, 0.0F, 1.0F) * top + 0.5F); // NaN gives 0 or 1
+        const float_scale& r = shading.ranges[static_cast<size_t>(i)];
+        const float v = r.scale != 0 ? (values[i] - r.offset) / r.scale : 0;
+        const auto sample = static_cast<uint32_t>((v > 0 ? std::min(v, 1.0F) : 0) * top + 0.5F); // A NaN gives 0.
         if (bytes == 2) {
             const auto wide = static_cast<uint16_t>(sample);
             std::memcpy(to + 2 * i, &wide, 2);
@@ -60,9 +56,9 @@ rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, int 
 
 // ----- rows
 
-shading_rows::shading_rows(rip_context* context, const shading_record& s, const pixel_box& whole_area,
-                           const pixel_box& shown, dev_node* target, int bits, bool whole)
-    : ctx(context), shading(s), area(whole_area), visible(shown), maker(s, bits), covers_all(whole), node(target) {}
+shading_rows::shading_rows(rip_context* context, const shading_record& s, const pixel_box& shown, dev_node* target,
+                           int bits, bool whole)
+    : ctx(context), shading(s), visible(shown), maker(s, bits), covers_all(whole), node(target) {}
 
 shading_rows::~shading_rows() {
     ps_unref(ctx, image.outline);
@@ -94,38 +90,60 @@ void shading_rows::repeat(uint8_t* to, const uint8_t* sample, int32_t count) con
     }
 }
 
-rip_status shading_rows::run() {
+rip_status shading_rows::begin_image() {
     const int32_t width = visible.x1 - visible.x0, height = visible.y1 - visible.y0;
+    const bool indexed = shading.colour.flags & cspace_indexed;
+    RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
+    image.kind = covers_all ? image_kind::image : image_kind::masked;
+    image.orientation = image_orientation::rows;
+    image.no_prerotate = true;
+    image.bits = maker.bytes * 8;
+    image.ncomps = maker.comps;
+    image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
+    image.width = image.width0 = width;
+    image.height = image.height0 = height;
+    if (!covers_all) {
+        image.mask_width = image.mask_width0 = width;
+        image.mask_height = image.mask_height0 = height;
+    }
+    image.colour = &colour;
+    image.intent = ctx->gs->rendering_intent;
+    if (std::ranges::any_of(shading.ranges, [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
+        for (const float_scale& r : shading.ranges)
+            decode.insert(decode.end(), {r.offset, r.scale});
+        decode.insert(decode.end(), {0, 1});
+        image.decode = decode.data();
+    }
+    RETURN_IF_FAILED(
+        path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height), image.outline));
+    samples.resize(static_cast<size_t>(width) * maker.size() + 8);
+    mask.resize(static_cast<size_t>(width) / 8 + 9);
+    return dev_fwd_slot10(ctx, &image, node);
+}
+
+rip_status shading_rows::send_row() {
+    std::fill(mask.begin(), mask.end(), uint8_t{0});
+    RETURN_IF_FAILED(fill_row(visible.y0 + next, samples.data(), mask.data()));
+    image.width = image.width0;
+    image.has_row = true;
+    image.row = image.row_count = next;
+    image.row_data = samples.data();
+    if (!covers_all) {
+        image.has_mask_row = true;
+        image.mask_width = image.mask_width0;
+        image.mask_row = image.mask_row_count = next;
+        image.mask_row_data = mask.data();
+    }
+    ++next;
+    return dev_fwd_slot12(ctx, &image, node);
+}
+
+rip_status shading_rows::run() {
     if (at == stage::begin) {
+        if (const rip_status status = prepare(); status != rip_status::ok)
+            return status;
         at = stage::rows;
-        const bool indexed = shading.colour.flags & cspace_indexed;
-        RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
-        image.kind = covers_all ? image_kind::image : image_kind::masked;
-        image.orientation = image_orientation::rows;
-        image.no_prerotate = true;
-        image.bits = maker.bytes * 8;
-        image.ncomps = maker.comps;
-        image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
-        image.width = image.width0 = width;
-        image.height = image.height0 = height;
-        if (!covers_all) {
-            image.mask_width = image.mask_width0 = width;
-            image.mask_height = image.mask_height0 = height;
-        }
-        image.colour = &colour;
-        image.intent = ctx->gs->rendering_intent;
-        if (!indexed && std::any_of(shading.ranges.begin(), shading.ranges.end(),
-                                    [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
-            for (const float_scale& r : shading.ranges)
-                decode.insert(decode.end(), {r.offset, r.scale});
-            decode.insert(decode.end(), {0, 1});
-            image.decode = decode.data();
-        }
-        RETURN_IF_FAILED(path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height),
-                                        image.outline));
-        samples.resize(static_cast<size_t>(width) * maker.size() + 8);
-        mask.resize(static_cast<size_t>(width) / 8 + 9);
-        const rip_status status = dev_fwd_slot10(ctx, &image, node);
+        const rip_status status = begin_image();
         if (status == rip_status::handled || image.skip_data) {
             at = stage::finished;
             return rip_status::ok;
@@ -133,35 +151,18 @@ rip_status shading_rows::run() {
         if (status != rip_status::ok)
             return status;
     }
-    while (at == stage::rows) {
-        if (next >= height) {
-            at = stage::end;
-            break;
-        }
-        std::fill(mask.begin(), mask.end(), uint8_t{0});
-        RETURN_IF_FAILED(fill_row(visible.y0 + next, samples.data(), mask.data()));
-        image.width = image.width0;
-        image.has_row = true;
-        image.row = image.row_count = next;
-        image.row_data = samples.data();
-        if (!covers_all) {
-            image.has_mask_row = true;
-            image.mask_width = image.mask_width0;
-            image.mask_row = image.mask_row_count = next;
-            image.mask_row_data = mask.data();
-        }
-        ++next;
-        const rip_status status = dev_fwd_slot12(ctx, &image, node);
+    if (at == stage::finished)
+        return rip_status::ok;
+    while (next < visible.y1 - visible.y0) {
+        const rip_status status = send_row();
         if (status == rip_status::again || failed(status))
             return status;
+        rip_host_long_poll(ctx);
         if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
             return rip_status::interrupt;
     }
-    if (at == stage::end) {
-        at = stage::finished;
-        return dev_fwd_slot11(ctx, node);
-    }
-    return rip_status::ok;
+    at = stage::finished;
+    return dev_fwd_slot11(ctx, node);
 }
 
 namespace {
@@ -202,9 +203,9 @@ int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 
 
 class function_rows final : public shading_rows {
 public:
-    function_rows(rip_context* context, const shading_record& s, const pixel_box& whole_area, const pixel_box& shown,
-                  dev_node* target, int bits, const rip_matrix& to_domain)
-        : shading_rows(context, s, whole_area, shown, target, bits, false), inverse(to_domain),
+    function_rows(rip_context* context, const shading_record& s, const pixel_box& shown, dev_node* target, int bits,
+                  const rip_matrix& to_domain)
+        : shading_rows(context, s, shown, target, bits, false), inverse(to_domain),
           values(static_cast<size_t>(std::max(s.ncomps, 4))) {
         // Functions are slow: above 300 pixels an inch one value serves several.
         if (const page_params* page = context->gs->page_device)
@@ -243,7 +244,7 @@ private:
 class axial_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
-    rip_status prepare(const rip_matrix& inverse) {
+    rip_status make_ramp(const rip_matrix& inverse) {
         const shading_data& d = *shading.data;
         const double vx = d.coords[2] - d.coords[0], vy = d.coords[3] - d.coords[1], length = vx * vx + vy * vy;
         // The part of the way from the first point to the second: linear in the pixel's place.
@@ -301,7 +302,7 @@ private:
 class radial_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
-    rip_status prepare(const rip_matrix& to_shading, double scale) {
+    rip_status make_ramp(const rip_matrix& to_shading, double scale) {
         inverse = to_shading;
         const shading_data& d = *shading.data;
         r0 = d.coords[2];
@@ -347,7 +348,7 @@ private:
         const int32_t width = visible.x1 - visible.x0;
         for (int32_t x = 0; x < width; ++x, to += size) {
             const double s = part_at(p.x + x * p.dx, p.y + x * p.dy);
-            if (s == s) { // a number
+            if (!std::isnan(s)) {
                 std::memcpy(to, ramp.at(static_cast<float>(std::clamp(s, 0.0, 1.0))), size);
                 if (run < 0)
                     run = x;
@@ -365,30 +366,28 @@ private:
     colour_ramp ramp;
 };
 
-rip_status paint_function(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
-                          dev_node* node, int bits) {
+rip_status paint_function(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node,
+                          int bits) {
     const shading_record& s = *pattern->shading;
     rip_matrix to_device, inverse;
     mtx_concat(to_device, s.data->matrix, s.matrix);
     if (!invert(to_device, inverse))
         return rip_status::ok;
-    return shading_start(ctx, std::make_unique<function_rows>(ctx, s, area, visible, node, bits, inverse));
+    return shading_start(ctx, std::make_unique<function_rows>(ctx, s, visible, node, bits, inverse));
 }
 
-rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
-                       dev_node* node, int bits) {
+rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
     const shading_record& s = *pattern->shading;
     const shading_data& d = *s.data;
     rip_matrix inverse;
     if ((d.coords[0] == d.coords[2] && d.coords[1] == d.coords[3]) || !invert(s.matrix, inverse))
         return rip_status::ok;
-    auto rows = std::make_unique<axial_rows>(ctx, s, area, visible, node, bits, d.extend[0] && d.extend[1]);
-    RETURN_IF_FAILED(rows->prepare(inverse));
+    auto rows = std::make_unique<axial_rows>(ctx, s, visible, node, bits, d.extend[0] && d.extend[1]);
+    RETURN_IF_FAILED(rows->make_ramp(inverse));
     return shading_start(ctx, std::move(rows));
 }
 
-rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
-                        dev_node* node, int bits) {
+rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
     const shading_record& s = *pattern->shading;
     const shading_data& d = *s.data;
     rip_matrix inverse;
@@ -398,9 +397,9 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
     // Both extended and one circle within the other: every point is covered.
     const bool inside =
         std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
-    auto rows = std::make_unique<radial_rows>(ctx, s, area, visible, node, bits, d.extend[0] && d.extend[1] && inside);
-    RETURN_IF_FAILED(
-        rows->prepare(inverse, std::sqrt(std::fabs(static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c))));
+    auto rows = std::make_unique<radial_rows>(ctx, s, visible, node, bits, d.extend[0] && d.extend[1] && inside);
+    RETURN_IF_FAILED(rows->make_ramp(
+        inverse, std::sqrt(std::fabs(static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c))));
     return shading_start(ctx, std::move(rows));
 }
 

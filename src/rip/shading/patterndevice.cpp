@@ -89,7 +89,7 @@ rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node*
 // ----- one mark painted with the pattern
 
 struct paint_frame {
-    enum class step : uint8_t { save, clip, box, background, shade, unshade, end_group, restore, finished };
+    enum class step : uint8_t { save, clip, box, background, shade, end_group, restore, finished };
     pattern_record* pattern; // counted
     dev_node* node;
     rip_path* path;   // the shape; counted
@@ -143,52 +143,16 @@ struct paint_frame {
                 return pattern_tiles_begin(ctx, pattern, node);
             }
             const shading_record& s = *pattern->shading;
-            if (!shading_painters[s.type] || (s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty()))
+            if (s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty())
                 return rip_status::handled;
             at = step::background;
             return pattern->box_path ? clip_with(ctx, pattern->box_path, fill_rule::nonzero, node) : rip_status::ok;
         }
-        case step::background: {
-            if (gs->clip->region && gs->clip->region->empty())
-                return rip_status::handled;
-            leave_pattern_space(ctx, gs->colour);
-            const shading_record& s = *pattern->shading;
-            const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
-            int32_t group[3] = {rgb ? 3 : -1, -1, 2 | tr_group_opaque};
-            RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, group, sizeof group, node));
-            in_group = true;
-            at = step::shade;
-            if (!s.background)
-                return rip_status::ok;
-            gsave_guard guard(ctx);
-            RETURN_IF_FAILED(guard.status());
-            RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
-            RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
-            const fill_rule clip_rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
-            rip_path* clip = gs->clip;
-            RETURN_IF_FAILED(clip->empty() && clip->region ? dev_fwd_content(ctx, clip->region, node)
-                                                           : dev_fwd_fill(ctx, clip, clip_rule, node));
-            return guard.finish();
-        }
-        case step::shade: {
-            at = step::unshade;
-            pixel_box visible = box_of_clip(ctx), area = visible;
-            if (bounds) {
-                path_stroke_outline(ctx, bounds);
-                area = box_around(bounds->box);
-                visible = {std::max(visible.x0, area.x0), std::min(visible.x1, area.x1), std::max(visible.y0, area.y0),
-                           std::min(visible.y1, area.y1)};
-            }
-            if (pattern->shading->type != 2) {
-                RETURN_IF_FAILED(shrink(ctx, area, node));
-                RETURN_IF_FAILED(shrink(ctx, visible, node));
-            }
-            if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
-                return rip_status::handled;
-            const int bits = std::max(dev_chain_precision(ctx, gs->device_chain), 8);
-            return shading_painters[pattern->shading->type](ctx, pattern, area, visible, node, bits);
-        }
-        case step::unshade:
+        case step::background:
+            return paint_background(ctx);
+        case step::shade:
+            at = step::end_group;
+            return shade(ctx);
         case step::end_group:
             at = step::restore;
             in_group = false;
@@ -201,6 +165,46 @@ struct paint_frame {
             break;
         }
         return rip_status::ok;
+    }
+
+    rip_status paint_background(rip_context* ctx) {
+        gstate* gs = ctx->gs;
+        if (gs->clip->region && gs->clip->region->empty())
+            return rip_status::handled;
+        leave_pattern_space(ctx, gs->colour);
+        const shading_record& s = *pattern->shading;
+        const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
+        int32_t group[3] = {rgb ? 3 : -1, -1, 2 | tr_group_opaque};
+        RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, group, sizeof group, node));
+        in_group = true;
+        at = step::shade;
+        if (!s.background)
+            return rip_status::ok;
+        gsave_guard guard(ctx);
+        RETURN_IF_FAILED(guard.status());
+        RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
+        RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
+        const fill_rule clip_rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
+        rip_path* clip = gs->clip;
+        RETURN_IF_FAILED(clip->empty() && clip->region ? dev_fwd_content(ctx, clip->region, node)
+                                                       : dev_fwd_fill(ctx, clip, clip_rule, node));
+        return guard.finish();
+    }
+
+    rip_status shade(rip_context* ctx) {
+        pixel_box visible = box_of_clip(ctx);
+        if (bounds) {
+            path_stroke_outline(ctx, bounds);
+            const pixel_box mark = box_around(bounds->box);
+            visible = {std::max(visible.x0, mark.x0), std::min(visible.x1, mark.x1), std::max(visible.y0, mark.y0),
+                       std::min(visible.y1, mark.y1)};
+        }
+        if (pattern->shading->type != 2)
+            RETURN_IF_FAILED(shrink(ctx, visible, node));
+        if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
+            return rip_status::handled;
+        const int bits = std::max(dev_chain_precision(ctx, ctx->gs->device_chain), 8);
+        return shading_painters[pattern->shading->type](ctx, pattern, visible, node, bits);
     }
 
     bool cleanup(cont_frame& frame, cleanup_reason reason) {

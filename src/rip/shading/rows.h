@@ -30,11 +30,8 @@ class colour_ramp {
 public:
     rip_status make(const sample_maker& maker, float t0, float t1, int count);
     const uint8_t* at(float part) const { // 0 to 1
-        const float i = part * static_cast<float>(last) + 0.5F;
-        return samples.data() + static_cast<size_t>(i <= 0                          ? 0
-                                                    : i >= static_cast<float>(last) ? last
-                                                                                    : static_cast<int>(i)) *
-                                    size;
+        const float place = std::min(part * static_cast<float>(last) + 0.5F, static_cast<float>(last));
+        return samples.data() + (place > 0 ? static_cast<size_t>(place) : 0) * size;
     }
     size_t size = 0;
 
@@ -47,8 +44,7 @@ rip_status shading_colour(const shading_record& shading, const float* in, float*
 
 class shading_rows {
 public:
-    shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& area, const pixel_box& visible,
-                 dev_node* node, int bits, bool whole);
+    shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& visible, dev_node* node, int bits, bool whole);
     virtual ~shading_rows();
     shading_rows(const shading_rows&) = delete;
     shading_rows& operator=(const shading_rows&) = delete;
@@ -56,6 +52,8 @@ public:
     rip_status run(); // again: a device pushed a frame; call once more after it
 
 protected:
+    // This comes before the first row. It is called once more after `again`.
+    virtual rip_status prepare() { return rip_status::ok; }
     // Fills the pixels from visible.x0 to visible.x1 of device row y, and their bits in `mask` (all clear before).
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
@@ -64,12 +62,15 @@ protected:
 
     rip_context* ctx;
     const shading_record& shading;
-    pixel_box area, visible;
+    pixel_box visible;
     sample_maker maker;
     bool covers_all; // no mask is needed
 
 private:
-    enum class stage : uint8_t { begin, rows, end, finished };
+    enum class stage : uint8_t { begin, rows, finished };
+
+    rip_status begin_image();
+    rip_status send_row();
 
     dev_node* node;
     stage at = stage::begin;

@@ -29,11 +29,10 @@ struct shading_data {
 rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* shading, const rip_matrix& to_device);
 void shading_free(rip_context* ctx, shading_record* shading);
 
-// Paints a shading of one type into the pixels of `area` through `node`, in samples of 8 or 16 bits; only `visible` of
-// them shows.
-using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& area, const pixel_box& visible,
+// Paints a shading of one type into the `visible` pixels through `node`, in samples of 8 or 16 bits.
+using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible,
                                    dev_node* node, int bits);
-extern shading_painter* const shading_painters[8]; // by type; null: can't be painted yet
+extern shading_painter* const shading_painters[8]; // The index is the ShadingType, 1 to 7.
 
 // Paints the cells of a tiling pattern that meet the current clip. `again`: frames were pushed.
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_node* node);

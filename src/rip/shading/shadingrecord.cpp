@@ -254,30 +254,36 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
     return dev_control(ctx, control::pattern_cie_colour, &c);
 }
 
+rip_status read_base_space(rip_context* ctx, shading_record& s) {
+    const ps_value space = colour_special_space(s.colour, cspace_indexed)->items[1];
+    const int code = cspace_classify(ctx, space);
+    if (code < 0)
+        return rip_status::typecheck;
+    colour_record& base = s.base_colour;
+    base.flags = static_cast<uint32_t>(code);
+    base.colorant = ps_null;
+    base.icc_index = -1;
+    base.space = ps_ref(space);
+    if (base.flags & cspace_devicen)
+        return colour_devicen_setup(ctx, base);
+    return base.flags & cspace_separation ? colour_separation_setup(ctx, base) : rip_status::ok;
+}
+
+// Colours are blended in the base of an Indexed space, so the ranges are those of the base.
 rip_status read_ranges(rip_context* ctx, shading_record& s) {
-    const colour_record& c = s.colour;
-    if (c.flags & cspace_cie && !(c.flags & (cspace_indexed | cspace_separation | cspace_devicen))) {
+    const bool indexed = s.colour.flags & cspace_indexed;
+    if (indexed)
+        RETURN_IF_FAILED(read_base_space(ctx, s));
+    const colour_record& c = indexed ? s.base_colour : s.colour;
+    const int count = colour_ncomps(c);
+    if (c.flags & cspace_cie && !(c.flags & (cspace_separation | cspace_devicen))) {
         float pairs[8] = {0, 1, 0, 1, 0, 1, 0, 1};
         cie_component_ranges(ctx, c.space, static_cast<int>(c.flags & 0xFF), pairs);
-        for (int i = 0; i < std::min(s.ncomps, 4); ++i)
+        for (int i = 0; i < std::min(count, 4); ++i)
             s.ranges.push_back({pairs[2 * i], pairs[2 * i + 1] - pairs[2 * i]});
     } else {
-        s.ranges.assign(static_cast<size_t>(s.ncomps), {0, 1});
+        s.ranges.assign(static_cast<size_t>(count), {0, 1});
     }
-    if (c.flags & cspace_indexed)
-        if (const ps_array* space = colour_special_space(c, cspace_indexed); space && space->length > 1) {
-            const int base = cspace_classify(ctx, space->items[1]);
-            if (base < 0)
-                return rip_status::typecheck;
-            s.base_colour.flags = static_cast<uint32_t>(base);
-            s.base_colour.colorant = ps_null;
-            s.base_colour.icc_index = -1;
-            s.base_colour.space = ps_ref(space->items[1]);
-            if (s.base_colour.flags & cspace_devicen)
-                return colour_devicen_setup(ctx, s.base_colour);
-            if (s.base_colour.flags & cspace_separation)
-                return colour_separation_setup(ctx, s.base_colour);
-        }
     return rip_status::ok;
 }
 
@@ -328,9 +334,12 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
     RETURN_IF_FAILED(read_functions(ctx, dict, s));
     if (!s.functions.empty() && s.colour.flags & cspace_indexed)
         return wrong(ctx, "Function"_n, ps_dict_get(dict, "Function"_n));
-    RETURN_IF_FAILED(type == 1  ? read_function_based(ctx, dict, s, *data)
-                     : type < 4 ? read_axial_radial(ctx, dict, s, *data)
-                                : read_mesh(ctx, dict, s, *data));
+    if (type == 1)
+        RETURN_IF_FAILED(read_function_based(ctx, dict, s, *data));
+    else if (type < 4)
+        RETURN_IF_FAILED(read_axial_radial(ctx, dict, s, *data));
+    else
+        RETURN_IF_FAILED(read_mesh(ctx, dict, s, *data));
     if (const entry alias(ctx, dict, "AntiAlias"_n); !alias.absent()) {
         if (!alias.value.is_bool())
             return alias.wrong();

@@ -55,9 +55,20 @@ void blend_remove_backdrop(uint16_t* colour, const uint16_t* group_alpha, const 
 // How light a colour is: what luminosity masks are made of.
 void blend_luminosity(const blend_layout& layout, const uint16_t* const* colour, uint16_t* light, int count);
 
-constexpr uint16_t blend_times(uint32_t a, uint32_t b) { // rounded
-    const uint32_t t = a * b + 32768;
-    return static_cast<uint16_t>((t + (t >> 16)) >> 16);
+// The following keep to numbers of 16 bits and the halves of their products, of which a vector holds twice as many as
+// of whole products.
+constexpr uint16_t blend_high_half(uint16_t a, uint16_t b) { return static_cast<uint16_t>(uint32_t{a} * b >> 16); }
+
+// a * b / 65535, rounded: with t = a * b + 32768, that is the high half of t plus the carry of the sum of its halves.
+constexpr uint16_t blend_times(uint16_t a, uint16_t b) {
+    const auto product = static_cast<uint16_t>(uint32_t{a} * b), low = static_cast<uint16_t>(product + 32768);
+    const auto high = static_cast<uint16_t>(blend_high_half(a, b) + (product >> 15));
+    return static_cast<uint16_t>(high + (static_cast<uint16_t>(low + high) < low));
+}
+
+// level / 257, rounded.
+constexpr uint8_t blend_to_byte(uint16_t level) {
+    return static_cast<uint8_t>(static_cast<uint16_t>(blend_high_half(level, 65281) + 128) >> 8);
 }
 
 } // namespace rip

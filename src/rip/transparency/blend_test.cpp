@@ -97,6 +97,15 @@ TEST(Blend, knockoutMarksSeeOnlyTheFirstBackdrop) {
     EXPECT_NEAR(static_cast<float>(g.own_alpha) / blend_one, 0.5F, 3e-5F);
 }
 
+TEST(Blend, shortArithmeticRoundsAsDivisionDoes) {
+    for (uint32_t a = 0; a <= blend_one; ++a) {
+        ASSERT_EQ(blend_to_byte(static_cast<uint16_t>(a)), (a + 128) / 257) << a;
+        for (const uint32_t b : {0U, 1U, 257U, 32767U, 32768U, 65534U, 65535U, a, a * 40503 % 65536})
+            ASSERT_EQ(blend_times(static_cast<uint16_t>(a), static_cast<uint16_t>(b)), (a * b + 32767) / 65535)
+                << a << " * " << b;
+    }
+}
+
 TEST(Blend, luminosityKeepsTheBackdropsHue) {
     uint16_t c[3] = {word(0.8F), word(0.4F), word(0.4F)}, alpha = blend_one;
     const uint16_t gray = word(0.5F), full = blend_one;

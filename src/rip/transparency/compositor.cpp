@@ -5,12 +5,15 @@
 #include "rip/colour/colour.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <numeric>
 #include <utility>
 
 namespace rip {
@@ -26,6 +29,11 @@ pixel_box common(const pixel_box& a, const pixel_box& b) {
     const pixel_box c{std::max(a.x0, b.x0), std::min(a.x1, b.x1), std::max(a.y0, b.y0), std::min(a.y1, b.y1)};
     return c.x0 < c.x1 && c.y0 < c.y1 ? c : pixel_box{};
 }
+pixel_box box_around(const pixel_box& a, const pixel_box& b) { // the first may be empty
+    if (a.x0 >= a.x1)
+        return b;
+    return {std::min(a.x0, b.x0), std::max(a.x1, b.x1), std::min(a.y0, b.y0), std::max(a.y1, b.y1)};
+}
 pixel_box pixel_box_of(const region* r) {
     return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{};
 }
@@ -36,6 +44,21 @@ void fill_levels(uint16_t* levels, int32_t count, uint16_t level) {
         std::memset(levels, level & 0xFF, static_cast<size_t>(count) * sizeof level);
     else
         std::fill_n(levels, count, level);
+}
+
+bool all_clear(const uint16_t* alphas, int32_t count) {
+    return std::accumulate(alphas, alphas + count, uint16_t{0}, std::bit_or<uint16_t>()) == 0;
+}
+
+// The alphas become the luminosity that the pixels have when they are composited with black.
+void to_luminosity_on_black(const blend_layout& layout, layer_pixels at, int32_t count) {
+    const uint16_t* colours[blend_channels];
+    for (int c = 0; c < layout.count; ++c)
+        colours[c] = at.colour(c);
+    uint16_t light[blend_run];
+    blend_luminosity(layout, colours, light, count);
+    for (int32_t i = 0; i < count; ++i)
+        at.alpha()[i] = blend_times(light[i], at.alpha()[i]);
 }
 
 // Calls run(x0, x1, y) for all spans inside the box, from the top down.
@@ -132,66 +155,18 @@ struct compositor::channels {
     std::vector<channel> all;
 };
 
-struct compositor::layer {
-    pixel_box box{};
-    const channels* space;
-    bool isolated, knockout;
+struct compositor::layer : tiled_layer {
+    using tiled_layer::tiled_layer;
+
+    const channels* space = nullptr;
+    bool knockout = false;
     bool is_mask = false, by_alpha = false, has_transfer = false;
     uint16_t transfer[257];
-    pixel_buffer pixels; // planes: the colours, alpha, the other two
-    size_t plane = 0;    // pixels in one
-    uint16_t *alpha = nullptr, *group_alpha = nullptr, *shape = nullptr;
-    layer* start = nullptr; // the group began on top of it; null: on nothing
-    // Marks that just cover each other need not know what lies behind the group: its planes are as those of an isolated
-    // one until something blends (see_backdrop). Then the backdrop is part of colours and alpha.
-    bool sees_backdrop = false;
-    // Rows are made when the first mark reaches them; before, there is nothing in them.
-    std::vector<uint8_t> made;
-    int32_t low = INT32_MAX, high = INT32_MIN; // of those that are made
-
-    int32_t width() const { return box.x1 - box.x0; }
-    bool empty() const { return box.x0 >= box.x1; }
-    size_t at(int32_t x, int32_t y) const {
-        return static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(width()) + static_cast<size_t>(x - box.x0);
-    }
-    uint16_t* colour(int c) const { return pixels.values.get() + plane * static_cast<size_t>(c); }
-    bool has(int32_t y) const { return made[static_cast<size_t>(box.y1 - 1 - y)]; }
-    // Is there anything beneath the group in this row? The group around it may show its own backdrop there.
-    bool has_backdrop(int32_t y) const {
-        if (!sees_backdrop)
-            return false;
-        if (start->has_backdrop(y))
-            start->make_row(y);
-        return start->has(y);
-    }
-    void make_row(int32_t y) {
-        if (!std::exchange(made[static_cast<size_t>(box.y1 - 1 - y)], uint8_t{1}))
-            start_row(y);
-    }
-
-private:
-    void start_row(int32_t y) {
-        low = std::min(low, y);
-        high = std::max(high, y);
-        const size_t to = at(box.x0, y);
-        const auto n = static_cast<size_t>(width());
-        if (has_backdrop(y)) {
-            const size_t from = start->at(box.x0, y);
-            for (int c = 0; c < space->layout.count; ++c)
-                std::copy_n(start->colour(c) + from, n, colour(c) + to);
-            std::copy_n(start->alpha + from, n, alpha + to);
-        } else {
-            std::fill_n(alpha + to, n, uint16_t{0}); // the colours don't count then
-        }
-        for (uint16_t* other : {group_alpha, shape})
-            if (other)
-                std::fill_n(other + to, n, uint16_t{0});
-    }
 };
 
 struct compositor::soft_mask {
     pixel_box box{};
-    std::vector<uint16_t> values; // as the layers' rows
+    std::vector<uint16_t> values; // rows from the top down
     uint16_t outside = 0;
 };
 
@@ -238,7 +213,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     image_step = tr_image_step::end;
     matte_is = matte_state::none;
     while (!layers.empty())
-        spare.push_back(std::move(pop_layer()->pixels));
+        spare.push_back(std::move(pop_layer()->memory));
     colours_come_in = spaces.front().get();
     static_cast<void>(dev_control(ctx, control::front_converter_off)); // the last page may have broken off
 
@@ -259,7 +234,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     cover.buffer = cover_pixels.data();
 
     push_layer(true, false, *spaces[0]);
-    if (over_marks && !top()->empty())
+    if (over_marks)
         take_painted_marks();
 }
 
@@ -282,9 +257,6 @@ uint16_t stored_level(const band_writer& w, size_t place, int32_t x, int32_t y) 
 // What was painted without a compositor is opaque, but white is taken for the bare paper.
 void compositor::take_painted_marks() {
     layer& root = *top();
-    for (int32_t y = band.y0; y < band.y1; ++y)
-        root.make_row(y);
-    std::fill_n(root.alpha, root.plane, uint16_t{0});
     for (size_t c = 0; c < spaces[0]->all.size(); ++c)
         for (const band_writer* w : page.writers) {
             const bool separation = w->format & bw_separation;
@@ -294,9 +266,10 @@ void compositor::take_painted_marks() {
             for (int32_t y = band.y0; y < band.y1; ++y)
                 for (int32_t x = band.x0; x < band.x1; ++x) {
                     const uint16_t level = stored_level(*w, place, x, y);
-                    root.colour(static_cast<int>(c))[root.at(x, y)] = level;
+                    const layer_pixels at = root.make(x, y);
+                    *at.colour(static_cast<int>(c)) = level;
                     if (level != blend_one)
-                        root.alpha[root.at(x, y)] = blend_one;
+                        *at.alpha() = blend_one;
                 }
         }
 }
@@ -304,17 +277,17 @@ void compositor::take_painted_marks() {
 // The next page's compositor takes over the memory: pages come in many parts, each with a device of its own.
 compositor::~compositor() {
     while (!layers.empty())
-        spare.push_back(std::move(pop_layer()->pixels));
+        spare.push_back(std::move(pop_layer()->memory));
     spare.push_back(std::move(image_pixels));
     size_t bytes = 0;
-    std::vector<pixel_buffer>& kept = kept_buffers();
-    for (pixel_buffer& buffer : spare)
+    std::vector<level_buffer>& kept = kept_buffers();
+    for (level_buffer& buffer : spare)
         if (buffer.size && (bytes += buffer.size * sizeof(uint16_t)) <= most_kept_bytes)
             kept.push_back(std::move(buffer));
 }
 
-std::vector<compositor::pixel_buffer>& compositor::kept_buffers() {
-    static thread_local std::vector<pixel_buffer> buffers;
+std::vector<level_buffer>& compositor::kept_buffers() {
+    static thread_local std::vector<level_buffer> buffers;
     return buffers;
 }
 
@@ -364,59 +337,15 @@ rip_status compositor::use_space(rip_context* ctx) {
 }
 
 void compositor::push_layer(bool isolated, bool knockout, const channels& space) {
-    auto made = std::make_unique<layer>();
-    layer& l = *made;
-    l.isolated = isolated;
-    l.knockout = knockout;
-    l.space = &space;
-    layer* outer = layers.empty() ? nullptr : top();
-    l.box = outer ? common(common(pixel_box_of(clip_now()), outer->box), band) : band;
-    l.plane = static_cast<size_t>(l.box.x1 - l.box.x0) * static_cast<size_t>(l.box.y1 - l.box.y0);
+    layer* const outer = layers.empty() ? nullptr : top();
+    const pixel_box box = outer ? common(common(pixel_box_of(clip_now()), outer->box), band) : band;
+    tiled_layer* beneath = nullptr;
     if (!isolated && outer)
-        l.start = outer->knockout ? outer->start : outer;
-    const bool needs_shape = outer && (outer->knockout || outer->shape);
-    const auto count = static_cast<size_t>(space.layout.count);
-    const size_t needed = l.plane * (count + 1 + (l.start != nullptr) + needs_shape);
-    // The smallest one that is large enough, else the largest
-    const auto best = std::min_element(spare.begin(), spare.end(), [needed](const auto& a, const auto& b) {
-        return a.size >= needed && b.size >= needed ? a.size < b.size : a.size > b.size;
-    });
-    if (best != spare.end()) {
-        l.pixels = std::move(*best);
-        spare.erase(best);
-    }
-    l.pixels.need(needed);
-    l.made.assign(static_cast<size_t>(l.box.y1 - l.box.y0), 0);
-    uint16_t* next = l.pixels.values.get() + l.plane * count;
-    l.alpha = next;
-    if (needs_shape)
-        l.shape = next += l.plane;
-    layers.push_back(std::move(made));
-}
-
-void compositor::see_backdrop(layer& l) {
-    if (!l.start || std::exchange(l.sees_backdrop, true))
-        return;
-    see_backdrop(*l.start);
-    l.group_alpha = l.pixels.values.get() + l.pixels.size - l.plane;
-    const int32_t n = l.width();
-    for (int32_t y = l.low; y <= l.high; ++y) {
-        if (!l.has(y))
-            continue;
-        const size_t at = l.at(l.box.x0, y);
-        std::copy_n(l.alpha + at, n, l.group_alpha + at);
-        if (!l.has_backdrop(y))
-            continue;
-        const size_t below = l.start->at(l.box.x0, y);
-        for (int c = 0; c < l.space->layout.count; ++c)
-            blend_add_backdrop(l.colour(c) + at, l.group_alpha + at, l.start->colour(c) + below, l.start->alpha + below,
-                               n);
-        for (int32_t i = 0; i < n; ++i) {
-            const uint32_t own = l.alpha[at + static_cast<size_t>(i)],
-                           other = l.start->alpha[below + static_cast<size_t>(i)];
-            l.alpha[at + static_cast<size_t>(i)] = static_cast<uint16_t>(own + other - blend_times(own, other));
-        }
-    }
+        beneath = outer->knockout ? outer->start : outer;
+    const bool needs_shape = outer && (outer->knockout || outer->has_shape);
+    layers.push_back(std::make_unique<layer>(box, space.layout.count, beneath, needs_shape, spare));
+    top()->knockout = knockout;
+    top()->space = &space;
 }
 
 std::unique_ptr<compositor::layer> compositor::pop_layer() {
@@ -445,10 +374,10 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         own_space ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space) : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
-        bytes += l->pixels.size * sizeof(uint16_t);
+        bytes += l->memory.size * sizeof(uint16_t);
     if (bytes > most_layer_bytes && !is_mask) {
         opened.has_layer = false;
-    } else if (is_page && plain && &space == outer.space && outer.low > outer.high) {
+    } else if (is_page && plain && &space == outer.space && outer.tiles().empty()) {
         outer.knockout = knockout; // the page's own group
         opened.has_layer = false;
     } else if (!is_mask && plain && !outer.knockout && !knockout && (!isolated || group.flags & tr_group_opaque)) {
@@ -482,9 +411,9 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
         return status;
     if (group->is_mask)
         keep_mask(*group, id);
-    else if (!group->empty() && group->low <= group->high)
+    else
         status = merge(ctx, *group);
-    spare.push_back(std::move(group->pixels));
+    spare.push_back(std::move(group->memory));
     return status;
 }
 
@@ -537,37 +466,26 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
     std::vector<uint16_t> in, out, converted;
     opacity = unit16(params.fill_alpha);
     uint16_t own[blend_run], shapes[blend_run];
-    for (int32_t y = group.high; y >= group.low; --y)
-        for (int32_t x = group.box.x0; x < group.box.x1 && group.has(y); x += blend_run) {
-            const int32_t n = std::min(blend_run, group.box.x1 - x);
-            const size_t at = group.at(x, y);
-            const uint16_t* alpha = (group.group_alpha ? group.group_alpha : group.alpha) + at;
-            if (std::all_of(alpha, alpha + n, [](uint16_t a) { return a == 0; }) &&
-                (!group.shape ||
-                 std::all_of(group.shape + at, group.shape + at + n, [](uint16_t a) { return a == 0; })))
-                continue;
-            blend_source source{};
-            source.mode = params.mode;
-            for (int c = 0; c < group.space->layout.count; ++c) {
-                uint16_t* colours = group.colour(c) + at;
-                if (group.has_backdrop(y)) {
-                    const size_t below = group.start->at(x, y);
-                    blend_remove_backdrop(colours, alpha, group.start->colour(c) + below, group.start->alpha + below,
-                                          n);
-                }
-                source.colour[static_cast<size_t>(c)] = colours;
-            }
-            if (&from != &to)
-                if (const rip_status status = convert(ctx, from, to, source, n, in, out, converted); failed(status))
-                    return status;
-            source.alpha = alphas(x, y, n, alpha, own);
-            if (group.shape) {
-                source.shape = group.shape + at;
-                if (params.alpha_is_shape)
-                    source.shape = alphas(x, y, n, group.shape + at, shapes);
-            }
-            blend_run_at(into, x, y, n, source);
+    for (const auto [x, y, n] : group.tiles()) {
+        const layer_pixels at = group.find(x, y);
+        const uint16_t* const alpha = group.group_alpha(at) ? group.group_alpha(at) : at.alpha();
+        const uint16_t* const shape = group.shape(at);
+        if (all_clear(alpha, n) && (!shape || all_clear(shape, n)))
+            continue;
+        blend_source source{};
+        source.mode = params.mode;
+        const layer_pixels beneath = group.backdrop(x, y);
+        for (int c = 0; c < from.layout.count; ++c) {
+            if (beneath)
+                blend_remove_backdrop(at.colour(c), alpha, beneath.colour(c), beneath.alpha(), n);
+            source.colour[static_cast<size_t>(c)] = at.colour(c);
         }
+        if (&from != &to)
+            RETURN_IF_FAILED(convert(ctx, from, to, source, n, in, out, converted));
+        source.alpha = alphas(x, y, n, alpha, own);
+        source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
+        blend_run_at(into, x, y, n, source);
+    }
     return rip_status::ok;
 }
 
@@ -582,49 +500,30 @@ void compositor::keep_mask(layer& group, int32_t id) {
         const uint32_t low = group.transfer[i], high = group.transfer[std::min(i + 1, 256U)];
         return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
     };
-    made->outside = transfer(0);
-    // Only the part that differs from the outside is kept: the box grows by a row at a time.
+    const uint16_t outside = made->outside = transfer(0);
+    // The mask's values take the place of the group's alphas. Only the part that differs from the outside is kept.
     pixel_box& box = made->box;
-    const uint16_t* colours[blend_channels];
-    const int n = group.width();
-    std::vector<uint16_t> row(static_cast<size_t>(n));
-    uint16_t* const values = row.data();
-    std::vector<std::pair<int32_t, std::vector<uint16_t>>> parts; // of each row: the first column and its values
-    for (int32_t y = group.high; y >= group.low; --y) {
-        parts.emplace_back();
-        if (!group.has(y))
-            continue;
-        const size_t at = group.at(group.box.x0, y);
-        if (group.by_alpha) {
-            std::copy_n(group.alpha + at, n, values);
-        } else { // composited with black
-            for (int c = 0; c < group.space->layout.count; ++c)
-                colours[c] = group.colour(c) + at;
-            blend_luminosity(group.space->layout, colours, values, n);
-            for (int k = 0; k < n; ++k)
-                values[k] = blend_times(values[k], group.alpha[at + static_cast<size_t>(k)]);
-        }
+    for (const auto [x, y, n] : group.tiles()) {
+        const layer_pixels at = group.find(x, y);
+        uint16_t* const values = at.alpha();
+        if (!group.by_alpha)
+            to_luminosity_on_black(group.space->layout, at, n);
         for (int k = 0; k < n; ++k)
             values[k] = transfer(blend_times(values[k], opacity_of_group));
-        const auto differs = [made](uint16_t v) { return v != made->outside; };
-        const auto from = std::find_if(row.begin(), row.end(), differs);
-        if (from == row.end())
-            continue;
-        const auto to = std::find_if(row.rbegin(), row.rend(), differs).base();
-        const int32_t x0 = group.box.x0 + static_cast<int32_t>(from - row.begin()),
-                      x1 = group.box.x0 + static_cast<int32_t>(to - row.begin());
-        parts.back() = {x0, {from, to}};
-        box = box.x0 == box.x1 ? pixel_box{x0, x1, y, y + 1}
-                               : pixel_box{std::min(box.x0, x0), std::max(box.x1, x1), y, box.y1};
+        int32_t from = 0, to = n;
+        while (from < to && values[from] == outside)
+            ++from;
+        while (from < to && values[to - 1] == outside)
+            --to;
+        if (from < to)
+            box = box_around(box, {x + from, x + to, y, y + 1});
     }
     const auto width = static_cast<size_t>(box.x1 - box.x0);
-    made->values.assign(width * static_cast<size_t>(box.y1 - box.y0), made->outside);
-    for (int32_t y = box.y0; y < box.y1; ++y) {
-        const auto& [x0, part] = parts[static_cast<size_t>(group.high - y)];
-        std::copy(part.begin(), part.end(),
-                  made->values.begin() + static_cast<std::ptrdiff_t>(static_cast<size_t>(box.y1 - 1 - y) * width) +
-                      (part.empty() ? 0 : x0 - box.x0));
-    }
+    made->values.assign(width * static_cast<size_t>(box.y1 - box.y0), outside);
+    for (const auto [x, y, n] : group.tiles())
+        if (const pixel_box part = common(box, {x, x + n, y, y + 1}); part.x0 < part.x1)
+            std::copy_n(group.find(part.x0, y).alpha(), part.x1 - part.x0,
+                        made->values.data() + static_cast<size_t>(box.y1 - 1 - y) * width + (part.x0 - box.x0));
     // Masks are used by what follows them, then those from before count again: when there are too many, the ones in
     // between go first.
     mask_bytes += made->values.size() * sizeof(uint16_t);
@@ -741,26 +640,25 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
     return out;
 }
 
+// The run lies in one tile.
 void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source) {
-    if (!l.knockout && !l.shape && std::all_of(source.alpha, source.alpha + n, [](uint16_t a) { return a == 0; }))
+    if (!l.knockout && !l.has_shape && all_clear(source.alpha, n))
         return;
     if (source.mode != blend_mode::normal ||
         std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
-        see_backdrop(l);
-    l.make_row(y);
-    const size_t at = l.at(x, y);
+        l.see_backdrop();
+    const layer_pixels at = l.make(x, y);
     blend_target target{};
     for (int c = 0; c < l.space->layout.count; ++c)
-        target.colour[static_cast<size_t>(c)] = l.colour(c) + at;
-    target.alpha = l.alpha + at;
-    target.group_alpha = l.group_alpha ? l.group_alpha + at : nullptr;
-    target.shape = l.shape ? l.shape + at : nullptr;
+        target.colour[static_cast<size_t>(c)] = at.colour(c);
+    target.alpha = at.alpha();
+    target.group_alpha = l.group_alpha(at);
+    target.shape = l.shape(at);
     target.knockout = l.knockout;
-    if (l.knockout && l.has_backdrop(y)) {
-        const size_t below = l.start->at(x, y);
+    if (const layer_pixels beneath = l.knockout ? l.backdrop(x, y) : layer_pixels{}) {
         for (int c = 0; c < l.space->layout.count; ++c)
-            target.first_colour[static_cast<size_t>(c)] = l.start->colour(c) + below;
-        target.first_alpha = l.start->alpha + below;
+            target.first_colour[static_cast<size_t>(c)] = beneath.colour(c);
+        target.first_alpha = beneath.alpha();
     }
     blend_pixels(l.space->layout, target, source, n);
 }
@@ -771,14 +669,11 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     const int count = l.space->layout.count;
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         painted == (count == 32 ? ~0U : (1U << count) - 1)) {
-        l.make_row(y);
-        const size_t at = l.at(x0, y);
-        const int32_t n = x1 - x0;
-        for (int c = 0; c < count; ++c)
-            fill_levels(l.colour(c) + at, n, colour[static_cast<size_t>(c)]);
-        for (uint16_t* plane : {l.alpha, l.group_alpha, l.shape})
-            if (plane)
-                std::fill_n(plane + at, n, blend_one);
+        each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
+            const layer_pixels at = l.make_opaque(x, y, n);
+            for (int c = 0; c < count; ++c)
+                fill_levels(at.colour(c), n, colour[static_cast<size_t>(c)]);
+        });
         return;
     }
     uint16_t own[blend_run], colours[blend_channels][blend_run];
@@ -790,12 +685,11 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
             std::fill_n(colours[c], longest, colour[static_cast<size_t>(c)]);
             source.colour[static_cast<size_t>(c)] = colours[c];
         }
-    for (int32_t x = x0; x < x1; x += blend_run) {
-        const int32_t n = std::min(blend_run, x1 - x);
+    each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
         source.alpha = alphas(x, y, n, nullptr, own);
         source.shape = params.alpha_is_shape ? source.alpha : nullptr;
         blend_run_at(l, x, y, n, source);
-    }
+    });
 }
 
 void compositor::fill(const region& shape) {
@@ -878,46 +772,44 @@ void compositor::remove_matte(uint16_t* samples, int channel, int32_t x, int32_t
                 std::clamp<int64_t>(backdrop + int64_t{samples[i] - backdrop} * blend_one / shares[i], 0, blend_one));
 }
 
-void compositor::fill_image(const region& within) {
+// A run of the image's pixels that lies in one tile.
+void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     layer& l = *top();
     const int count = l.space->layout.count;
-    const bool direct =
-        opacity == blend_one && !mask && params.mode == blend_mode::normal &&
-        std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; });
-    take_cover(cover, within, l.box, [&](int32_t x0, int32_t x1, int32_t y) {
-        const auto samples = [&](int c, int32_t x) {
-            const band_writer& w = image_writers[static_cast<size_t>(c)];
-            return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
-        };
-        if (matte_is == matte_state::awaited) {
-            for (int c = 0; c < count; ++c)
-                matte[static_cast<size_t>(c)] = *samples(c, x0);
-            return;
-        }
-        if (direct) {
-            l.make_row(y);
-            const size_t at = l.at(x0, y);
-            for (int c = 0; c < count; ++c)
-                std::copy_n(samples(c, x0), x1 - x0, l.colour(c) + at);
-            for (uint16_t* plane : {l.alpha, l.group_alpha, l.shape})
-                if (plane)
-                    std::fill_n(plane + at, x1 - x0, blend_one);
-            return;
-        }
-        uint16_t own[blend_run];
-        blend_source source{};
-        source.mode = params.mode;
-        for (int32_t x = x0; x < x1; x += blend_run) {
-            const int32_t n = std::min(blend_run, x1 - x);
-            for (int c = 0; c < count && matte_is == matte_state::known; ++c)
-                remove_matte(samples(c, x), c, x, y, n);
-            for (int c = 0; c < count; ++c)
-                source.colour[static_cast<size_t>(c)] =
-                    image_writers[static_cast<size_t>(c)].halftoned ? samples(c, x) : nullptr;
-            source.alpha = alphas(x, y, n, nullptr, own);
-            source.shape = params.alpha_is_shape ? source.alpha : nullptr;
-            blend_run_at(l, x, y, n, source);
-        }
+    const auto samples = [&](int c) {
+        const band_writer& w = image_writers[static_cast<size_t>(c)];
+        return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
+    };
+    if (matte_is == matte_state::awaited) {
+        for (int c = 0; c < count; ++c)
+            matte[static_cast<size_t>(c)] = *samples(c);
+        return;
+    }
+    if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
+        std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
+        const layer_pixels at = l.make_opaque(x, y, n);
+        for (int c = 0; c < count; ++c)
+            std::copy_n(samples(c), n, at.colour(c));
+        return;
+    }
+    blend_source source{};
+    source.mode = params.mode;
+    for (int c = 0; c < count; ++c) {
+        if (!image_writers[static_cast<size_t>(c)].halftoned)
+            continue;
+        if (matte_is == matte_state::known)
+            remove_matte(samples(c), c, x, y, n);
+        source.colour[static_cast<size_t>(c)] = samples(c);
+    }
+    uint16_t own[blend_run];
+    source.alpha = alphas(x, y, n, nullptr, own);
+    source.shape = params.alpha_is_shape ? source.alpha : nullptr;
+    blend_run_at(l, x, y, n, source);
+}
+
+void compositor::fill_image(const region& within) {
+    take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
+        each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });
     });
     image_writers.clear();
     if (matte_is == matte_state::awaited)
@@ -931,18 +823,17 @@ namespace {
 // One formula for every pixel, without branches, so that the compiler does many at once. Where alpha is 0 the paper
 // comes out as it was, whatever the colour.
 template<class Pixel, class Colour>
-void put_pixels(uint8_t* row, size_t step, Pixel invert, Colour&& colour, const uint16_t* alpha, int32_t count) {
+void put_pixels(uint8_t* __restrict row, size_t step, Pixel invert, Colour&& colour, const uint16_t* alpha,
+                int32_t count) {
     for (int32_t i = 0; i < count; ++i) {
         uint8_t* const at = row + static_cast<size_t>(i) * step;
         Pixel old;
         std::memcpy(&old, at, sizeof old);
         const uint16_t a = alpha[i], rest = static_cast<uint16_t>(blend_one - a);
         const auto paper = static_cast<uint16_t>(static_cast<Pixel>(old ^ invert) * (sizeof(Pixel) == 1 ? 257U : 1U));
-        uint32_t value = uint32_t{blend_times(colour(i), a)} + blend_times(paper, rest);
-        value = value < blend_one ? value : blend_one;
-        if constexpr (sizeof(Pixel) == 1)
-            value = ((value << 8) - value + 32895) >> 16; // a 257th, rounded
-        const auto stored = static_cast<Pixel>(value ^ invert);
+        // The two parts are at most `a` and `rest`, so their sum fits.
+        const auto value = static_cast<uint16_t>(blend_times(colour(i), a) + blend_times(paper, rest));
+        const auto stored = static_cast<Pixel>((sizeof(Pixel) == 1 ? blend_to_byte(value) : value) ^ invert);
         std::memcpy(at, &stored, sizeof stored);
     }
 }
@@ -950,91 +841,71 @@ void put_pixels(uint8_t* row, size_t step, Pixel invert, Colour&& colour, const 
 // The same for opaque pixels of 8 bits: the paper doesn't count.
 inline void narrow_pixels(uint8_t* __restrict row, uint8_t invert, const uint16_t* __restrict colour, int32_t count) {
     for (int32_t i = 0; i < count; ++i)
-        row[i] = static_cast<uint8_t>((colour[i] * 255U + 32895) >> 16) ^ invert;
+        row[i] = blend_to_byte(colour[i]) ^ invert;
 }
 
 // Composites a row of the page with what its plane holds: the paper.
 template<class Pixel>
 VEXA_VECTOR_CLONES [[gnu::flatten]] void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour,
                                                  const uint16_t* alpha, int32_t count) {
-    constexpr int32_t most = 64;
-    for (int32_t i = 0; i < count; i += most) {
-        const int32_t n = std::min(most, count - i);
-        uint16_t any = 0, all = blend_one;
-        for (int32_t k = 0; k < n; ++k) {
-            any |= alpha[i + k];
-            all &= alpha[i + k];
-        }
-        if (!any) // as nearly everywhere
-            continue;
-        uint8_t* const at = row + static_cast<size_t>(i) * step;
-        if (sizeof(Pixel) == 1 && step == 1 && colour && all == blend_one)
-            narrow_pixels(at, static_cast<uint8_t>(invert), colour + i, n);
-        else if (!colour)
-            put_pixels(
-                at, step, invert, [](int32_t) { return blend_one; }, alpha + i, n);
-        else if (step == sizeof(Pixel))
-            put_pixels(
-                at, sizeof(Pixel), invert, [c = colour + i](int32_t k) { return c[k]; }, alpha + i, n);
-        else
-            put_pixels(
-                at, step, invert, [c = colour + i](int32_t k) { return c[k]; }, alpha + i, n);
-    }
+    if (!colour)
+        put_pixels(
+            row, step, invert, [](int32_t) { return blend_one; }, alpha, count);
+    else if (step != sizeof(Pixel))
+        put_pixels(
+            row, step, invert, [colour](int32_t i) { return colour[i]; }, alpha, count);
+    else if (sizeof(Pixel) == 1 &&
+             std::accumulate(alpha, alpha + count, blend_one, std::bit_and<uint16_t>()) == blend_one)
+        narrow_pixels(row, static_cast<uint8_t>(invert), colour, count);
+    else
+        put_pixels(
+            row, sizeof(Pixel), invert, [colour](int32_t i) { return colour[i]; }, alpha, count);
 }
 
 } // namespace
 
+rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_layer::tile& tile) const {
+    const auto [x, y, count] = tile;
+    const layer_pixels at = layers.front()->find(x, y);
+    const auto& own = spaces.front()->all;
+    const auto column = static_cast<size_t>(x - w.x0);
+    const auto invert8 = static_cast<uint8_t>(w.invert[0]);
+    const auto invert16 = static_cast<uint16_t>(w.invert[0]);
+    if (w.bpp >= 24) {
+        for (size_t c = 0; c < own.size() && c < 4; ++c) {
+            const size_t place = 4 * column + w.chan_pos[c];
+            const uint16_t* levels = at.colour(static_cast<int>(c));
+            if (w.bpp <= 32)
+                put_row<uint8_t>(w.row(y) + place, 4, invert8, levels, at.alpha(), count);
+            else
+                put_row<uint16_t>(w.row(y) + 2 * place, 8, invert16, levels, at.alpha(), count);
+        }
+        return rip_status::ok;
+    }
+    const auto channel = std::find_if(own.begin(), own.end(), [&w](const auto& c) { return c.name == w.colorant; });
+    // The plate of opacity has no channel.
+    const uint16_t* levels = channel == own.end() ? nullptr : at.colour(static_cast<int>(channel - own.begin()));
+    if (w.format & bw_separation && w.bpp == 8) {
+        put_row<uint8_t>(w.row(y) + column, 1, invert8, levels, at.alpha(), count);
+    } else if (w.format & bw_separation && w.bpp == 16) {
+        put_row<uint16_t>(w.row(y) + 2 * column, 2, invert16, levels, at.alpha(), count);
+    } else { // screened: as an image
+        uint8_t samples[blend_run];
+        std::fill_n(samples, count, uint8_t{255});
+        put_row<uint8_t>(samples, 1, 0, levels, at.alpha(), count);
+        const rip_matrix m{1, 0, 0, 1, static_cast<float>(x), static_cast<float>(y)};
+        return w.ops->image_row(ctx, &w, page.band_region, 0, m, image_orientation::rows, samples, count);
+    }
+    return rip_status::ok;
+}
+
 rip_status compositor::finish(rip_context* ctx) {
     active = false;
     while (!groups.empty()) // left open: the page broke off
-        if (const rip_status status = end_group(ctx, 0); failed(status))
-            return status;
-    const layer& root = *layers.front();
-    const channels& own = *spaces.front();
-    const int32_t width = root.width();
-    std::vector<uint8_t> samples;
-    for (int32_t y = root.high; y >= root.low; --y) {
-        if (!root.has(y))
-            continue;
-        const size_t at = root.at(root.box.x0, y);
-        const uint16_t* alpha = root.alpha + at;
-        for (band_writer* w : page.writers) {
-            const auto channel_of = [&](ps_value name) -> const uint16_t* {
-                for (size_t c = 0; c < own.all.size(); ++c)
-                    if (own.all[c].name == name)
-                        return root.colour(static_cast<int>(c)) + at;
-                return nullptr; // the plate of opacity
-            };
-            uint8_t* row = w->row(y);
-            if (w->format & bw_separation && w->bpp == 8) {
-                for (int32_t x = 0; x < width; x += blend_run) {
-                    const uint16_t* colour = channel_of(w->colorant);
-                    put_row<uint8_t>(row + x, 1, static_cast<uint8_t>(w->invert[0]), colour ? colour + x : nullptr,
-                                     alpha + x, std::min(blend_run, width - x));
-                }
-            } else if (w->format & bw_separation && w->bpp == 16) {
-                put_row<uint16_t>(row, 2, static_cast<uint16_t>(w->invert[0]), channel_of(w->colorant), alpha, width);
-            } else if (w->bpp >= 24) {
-                for (size_t c = 0; c < own.all.size() && c < 4; ++c) {
-                    const size_t place = w->chan_pos[c];
-                    const uint16_t* colour = root.colour(static_cast<int>(c)) + at;
-                    if (w->bpp <= 32)
-                        put_row<uint8_t>(row + place, 4, static_cast<uint8_t>(w->invert[0]), colour, alpha, width);
-                    else
-                        put_row<uint16_t>(row + 2 * place, 8, static_cast<uint16_t>(w->invert[0]), colour, alpha,
-                                          width);
-                }
-            } else { // screened: as an image
-                samples.assign(static_cast<size_t>(width), 255);
-                put_row<uint8_t>(samples.data(), 1, 0, channel_of(w->colorant), alpha, width);
-                const rip_matrix m{1, 0, 0, 1, static_cast<float>(root.box.x0), static_cast<float>(y)};
-                if (const rip_status status = w->ops->image_row(ctx, w, page.band_region, 0, m, image_orientation::rows,
-                                                                samples.data(), width);
-                    failed(status))
-                    return status;
-            }
-        }
-    }
+        RETURN_IF_FAILED(end_group(ctx, 0));
+    for (const tiled_layer::tile& tile : layers.front()->tiles())
+        for (band_writer* w : page.writers)
+            RETURN_IF_FAILED(put_tile(ctx, *w, tile));
     return rip_status::ok;
 }
 

@@ -9,6 +9,7 @@
 #include "rip/graphics/page.h"
 #include "rip/raster/band_writer.h"
 #include "rip/transparency/blend.h"
+#include "rip/transparency/layer.h"
 #include "rip/transparency/marks.h"
 
 #include <cstdint>
@@ -59,18 +60,7 @@ private:
     struct channels;
     struct layer;
     struct soft_mask;
-    struct pixel_buffer { // what it holds at first is anything
-        std::unique_ptr<uint16_t[]> values;
-        size_t size = 0;
-        void need(size_t count) {
-            if (count > size) {
-                values.reset();
-                values = std::make_unique_for_overwrite<uint16_t[]>(count);
-                size = count;
-            }
-        }
-    };
-    static std::vector<pixel_buffer>& kept_buffers();
+    static std::vector<level_buffer>& kept_buffers();
     struct open_group {
         tr_params params; // the group is painted with them
         bool has_layer;
@@ -91,11 +81,12 @@ private:
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
-    void see_backdrop(layer& group);
     std::unique_ptr<layer> pop_layer();
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source);
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
+    void image_run(int32_t x, int32_t y, int32_t count);
+    rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;
 
     page_output& page;
     pixel_box band;
@@ -104,7 +95,7 @@ private:
     std::vector<std::unique_ptr<channels>> spaces; // the first one: the page's own colorants
     const channels* colours_come_in = nullptr;
     std::vector<std::unique_ptr<layer>> layers; // the first one: the page
-    std::vector<pixel_buffer> spare;            // planes of groups that have ended
+    std::vector<level_buffer> spare;            // planes of groups that have ended
     std::vector<open_group> groups;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
@@ -124,7 +115,7 @@ private:
     uint32_t painted = 0; // channels
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
-    pixel_buffer image_pixels;
+    level_buffer image_pixels;
     std::vector<band_writer> image_writers;
 };
 

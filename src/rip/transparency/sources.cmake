@@ -2,7 +2,9 @@ rip_folder(transparency
   SOURCES
     blend.cpp
     compositor.cpp
+    layer.cpp
   TESTS
     blend_test.cpp
+    layer_test.cpp
   LIBS
 )

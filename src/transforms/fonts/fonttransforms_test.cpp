@@ -76,7 +76,7 @@ protected:
             std::copy(bytes.begin(), bytes.end(), table->getStorage());
             if (tag == tagOf("head")) {
                 table = std::make_unique<DIZ::Font::TTHeadTable>();
-                table->unpack(0, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
+                table->unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
             }
             packager.addTable(std::move(table));
         }
@@ -319,7 +319,7 @@ TEST_F(FontTransforms, invisibleTextGetsAGlyphForEachCharacter) {
     const Font shared = withTables(subsetOf(trueType(), u"A"), [](Tables& tables) {
         DIZ::Font::TTCmapTable cmap;
         cmap.glyphs = {{'A', 1}, {'B', 1}};
-        const uint8_t* bytes = cmap.pack(0);
+        const uint8_t* bytes = cmap.pack(dizBigEndian);
         tables[tagOf("cmap")].assign(bytes, bytes + cmap.getPackedSize());
     });
     const auto repeater = IInvisibleTextUnicodeGlyphRepeater::create(root);

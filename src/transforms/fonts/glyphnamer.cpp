@@ -31,7 +31,7 @@ template<class Table> Table readTable(const Accessor& accessor) {
     uint32_t tag = 0;
     table.getTag(tag);
     const auto blob = readTableBlob(accessor, tag);
-    if (!blob || !table.unpack(0, blob->getStorage(), uint32_t(blob->getPackedSize())))
+    if (!blob || !table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
         throwError(errFontProcessing);
     return table;
 }

@@ -41,7 +41,7 @@ struct CTransformState {
     bool hasRenderingIntent = false;
     int32_t renderingIntent = DIZ::eIntentPerceptual;
     int32_t blackPointCompensation = DIZ::eBPCDefault;
-    uint32_t edgeMode = DIZ::eEdgeNormal;
+    DIZ::eEdgeMode edgeMode = DIZ::eEdgeNormal;
     eBrushUse brushUse = eBrushUseNone;
     bool uncoloredPattern = false; // the content is a stencil: its own colours don't show
     uint32_t depth = 0;            // the nodes above

@@ -135,10 +135,9 @@ shared_ptr<IDOMBrush> CPcl5Brushes::getBrush(const Pcl5Color& color, const Patte
     const Matrix cellToDevice =
         concat(concat(scale, quarterTurns(pattern.quarterTurns)), translation(pattern.origin.x, pattern.origin.y));
     const auto width = float(bitmap.width), height = float(bitmap.height);
-    constexpr uint8_t constantSpacing = 1;
-    return IDOMTilingPatternBrush::create(m_factory, getCell(color, pattern, ground), {0, 0, width, height},
-                                          IDOMTilingPatternBrush::eColored, nullptr, width, height, constantSpacing,
-                                          concat(cellToDevice, inverse(nodeToDevice)));
+    return IDOMTilingPatternBrush::create(
+        m_factory, getCell(color, pattern, ground), {0, 0, width, height}, IDOMTilingPatternBrush::eColored, nullptr,
+        width, height, IDOMTilingPatternBrush::eConstantSpacing, concat(cellToDevice, inverse(nodeToDevice)));
 }
 
 } // namespace DrunVexa::pcl5

@@ -211,7 +211,7 @@ private:
         constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
         const auto encoding = std::ranges::find(encodings, getNameEntry("E", "Raw", stream));
         if (encoding != std::end(encodings))
-            sound.encoding = IDOMAudioFile::eEncodingRaw + int32_t(encoding - encodings);
+            sound.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (encoding - encodings));
         sound.addHeader = true;
         sound.stream = samples;
         samples->open();

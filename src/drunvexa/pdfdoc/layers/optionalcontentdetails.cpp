@@ -19,13 +19,7 @@ class COptionalContentGroupReference : public IOptionalContentGroupReference {
 public:
     explicit COptionalContentGroupReference(const CPDFFarReference& identity) : m_identity(identity) {}
     const CPDFFarReference& getIdentity() const override { return m_identity; }
-    void updateHash(uint64_t& state) override {
-        hashBytes("ObjectReference", 15, state);
-        hashValue(m_identity.sourceId, state);
-        hashValue(m_identity.allocatorId, state);
-        hashValue(m_identity.reference.objectNumber, state);
-        hashValue(m_identity.reference.generation, state);
-    }
+    void updateHash(uint64_t& state) override { hashObjectIdentity(m_identity, state); }
 
 private:
     const CPDFFarReference m_identity;

@@ -62,6 +62,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
             wanted.flatness = gs.flatness;
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
+        wanted.transparency = content.transparency; // an uncoloured cell has it, too
     }
     if (!content.colour_allowed)
         return rip_status::ok;
@@ -212,6 +213,7 @@ bool dist_state_in_force(dist_content& content) {
 
 void dist_close_levels(dist_content& content) {
     dist_flush_marks(content);
+    dist_end_shift(content);
     clip_writer writer(content);
     content.clips.close_all(writer);
 }

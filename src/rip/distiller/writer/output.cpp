@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <random>
 
 namespace rip {
 namespace {
@@ -58,7 +59,7 @@ rip_status dist_output_close(dist_state& state, bool keep) {
 const std::string& dist_document_id_seed(dist_state& state) {
     std::string& seed = state.writer->identifier;
     if (seed.empty()) {
-        const int64_t moment[] = {std::chrono::system_clock::now().time_since_epoch().count(), rip_random(state.ctx)};
+        const int64_t moment[] = {std::chrono::system_clock::now().time_since_epoch().count(), std::random_device()()};
         md5_ctx md5;
         md5_init(&md5);
         md5_update(&md5, moment, sizeof moment);

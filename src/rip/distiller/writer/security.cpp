@@ -9,6 +9,7 @@
 #include <openssl/rand.h>
 #include <openssl/x509.h>
 #include <unicode/unistr.h>
+#include <unicode/ustring.h>
 
 namespace rip {
 namespace {
@@ -200,14 +201,23 @@ void security::up_to_revision4(dist_state& state) {
     dictionary.merge({{"O", string_of(owner_entry)}, {"U", string_of(user_entry)}});
 }
 
+// UnicodeString::toUTF8String needs a variable of the library, which would then be loaded at every start.
+std::string utf8_of(const icu::UnicodeString& text) {
+    std::string utf8(static_cast<size_t>(text.length()) * 3, '\0');
+    int32_t length = 0;
+    UErrorCode error = U_ZERO_ERROR;
+    u_strToUTF8WithSub(utf8.data(), static_cast<int32_t>(utf8.size()), &length, text.getBuffer(), text.length(), 0xFFFD,
+                       nullptr, &error);
+    utf8.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
+    return utf8;
+}
+
 // Passwords are UTF-8 in this revision; one that can't be is taken for a text string.
 bool prepare(const std::string& password, bytes& prepared) {
-    std::string utf8;
-    icu::UnicodeString::fromUTF8(password).toUTF8String(utf8);
+    std::string utf8 = utf8_of(icu::UnicodeString::fromUTF8(password));
     if (utf8 != password) {
         const std::u16string wide = dist_text_to_utf16(password);
-        utf8.clear();
-        icu::UnicodeString(wide.data(), static_cast<int32_t>(wide.size())).toUTF8String(utf8);
+        utf8 = utf8_of(icu::UnicodeString(wide.data(), static_cast<int32_t>(wide.size())));
     }
     return prepare_password(view_of(utf8), prepared);
 }

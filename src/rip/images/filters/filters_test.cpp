@@ -60,10 +60,7 @@ class Filters : public testing::Test {
 protected:
     void SetUp() override {
         static std::once_flag once;
-        std::call_once(once, [] {
-            rip_start_record record;
-            (void)rip_init(&record);
-        });
+        std::call_once(once, [] { (void)rip_init(); });
         ctx = rip_instance_new(
             [](rip_config& config, void*) {
                 config.message = config.error_output = [](rip_context*, const char*, size_t) {};

@@ -78,10 +78,7 @@ protected:
 
 bytes decoded(const bytes& data, ps_value* values = nullptr) {
     static std::once_flag once;
-    std::call_once(once, [] {
-        rip_start_record record;
-        (void)rip_init(&record);
-    });
+    std::call_once(once, [] { (void)rip_init(); });
     rip_context* ctx =
         rip_instance_new([](rip_config& config,
                             void*) { config.message = config.error_output = [](rip_context*, const char*, size_t) {}; },

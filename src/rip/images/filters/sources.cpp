@@ -86,7 +86,6 @@ struct proc_frame {
     ps_value finish(cont_frame& frame) const {
         if (!waiting)
             return rip_status::ok;
-        frame.ctx->resuming = true;
         frame.ctx->error_object = waiting;
         return rip_status::timeup;
     }

@@ -1,0 +1,94 @@
+#include "rip/transparency/layer.h"
+
+#include <utility>
+
+namespace rip {
+namespace {
+
+// The smallest one that is large enough, else the largest.
+level_buffer take_best_buffer(std::vector<level_buffer>& spare, size_t needed) {
+    const auto best = std::min_element(spare.begin(), spare.end(), [needed](const auto& a, const auto& b) {
+        return a.size >= needed && b.size >= needed ? a.size < b.size : a.size > b.size;
+    });
+    level_buffer taken;
+    if (best != spare.end()) {
+        taken = std::move(*best);
+        spare.erase(best);
+    }
+    taken.need(needed);
+    return taken;
+}
+
+} // namespace
+
+void level_buffer::need(size_t count) {
+    if (count <= size)
+        return;
+    values.reset();
+    size = 0;
+    values = std::make_unique_for_overwrite<uint16_t[]>(count);
+    size = count;
+}
+
+tiled_layer::tiled_layer(const pixel_box& area, int colour_count, tiled_layer* beneath, bool with_shape,
+                         std::vector<level_buffer>& spare)
+    : box(area), start(beneath), has_shape(with_shape), colours(colour_count),
+      columns(box.x0 < box.x1 ? static_cast<size_t>(column_of(box.x1 - 1) - column_of(box.x0) + 1) : 0),
+      tile_size(static_cast<size_t>(colours + 1 + has_shape + (start != nullptr)) * blend_run),
+      numbers(columns * static_cast<size_t>(box.y1 - box.y0)) {
+    memory = take_best_buffer(spare, numbers.size() * tile_size);
+}
+
+layer_pixels tiled_layer::add_tile(int32_t x, int32_t y, bool initialise) {
+    const int32_t left = column_of(x) * blend_run, first = std::max(left, box.x0);
+    made.push_back({first, y, std::min(left + blend_run, box.x1) - first});
+    const auto number = static_cast<uint32_t>(made.size());
+    numbers[place_of(x, y)] = number;
+    if (initialise) {
+        const layer_pixels whole = pixels_at(number, left);
+        uint16_t* rest = whole.colour(0);
+        if (const layer_pixels beneath = backdrop(x, y)) {
+            const int32_t into_tile = x - left;
+            rest = std::copy(beneath.colour(0) - into_tile, beneath.extra(0) - into_tile, rest);
+        }
+        // Colours don't count under an alpha of 0, but the formulas read them all the same.
+        std::fill(rest, whole.colour(0) + tile_size, uint16_t{0});
+    }
+    return pixels_at(number, x);
+}
+
+layer_pixels tiled_layer::make_opaque(int32_t x, int32_t y, int32_t count) {
+    layer_pixels at = find(x, y);
+    if (!at)
+        at = add_tile(x, y, count < blend_run);
+    for (uint16_t* plane : {at.alpha(), group_alpha(at), shape(at)})
+        if (plane)
+            std::fill_n(plane, count, blend_one);
+    return at;
+}
+
+layer_pixels tiled_layer::backdrop(int32_t x, int32_t y) {
+    if (!sees_backdrop)
+        return {};
+    // The group around it may show its own backdrop where it has no marks.
+    return start->backdrop(x, y) ? start->make(x, y) : start->find(x, y);
+}
+
+void tiled_layer::see_backdrop() {
+    if (!start || std::exchange(sees_backdrop, true))
+        return;
+    start->see_backdrop();
+    for (const auto [x, y, count] : made) {
+        const layer_pixels at = find(x, y), beneath = backdrop(x, y);
+        uint16_t *const alpha = at.alpha(), *const own = group_alpha(at);
+        std::copy_n(alpha, count, own);
+        if (!beneath)
+            continue;
+        for (int c = 0; c < colours; ++c)
+            blend_add_backdrop(at.colour(c), own, beneath.colour(c), beneath.alpha(), count);
+        for (int32_t i = 0; i < count; ++i)
+            alpha[i] = static_cast<uint16_t>(own[i] + beneath.alpha()[i] - blend_times(own[i], beneath.alpha()[i]));
+    }
+}
+
+} // namespace rip

@@ -1,0 +1,110 @@
+// The pixels of an open group, in tiles of one row and blend_run columns.
+//
+// A tile is made when the first mark reaches it; before, there is nothing in it. Tiles take their memory in the order
+// in which they are made, so time and memory follow what a page has in a band, not the band's size. All layers cut
+// their rows at the same columns, and so a run of pixels that lies in one tile of a layer does so in every other.
+#pragma once
+
+#include "rip/graphics/page.h"
+#include "rip/transparency/blend.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace rip {
+
+// Memory that is used again and again. What it holds at first is anything.
+struct level_buffer {
+    std::unique_ptr<uint16_t[]> values;
+    size_t size = 0;
+
+    void need(size_t count);
+};
+
+// A pixel of a layer and those behind it in its tile. The tile's planes follow each other: the colours, alpha, and then
+// those that only some layers have.
+class layer_pixels {
+public:
+    layer_pixels() = default;
+    layer_pixels(uint16_t* in_first_plane, int colour_count) : first(in_first_plane), colours(colour_count) {}
+
+    explicit operator bool() const { return first != nullptr; }
+    uint16_t* colour(int channel) const { return first + channel * blend_run; }
+    uint16_t* alpha() const { return colour(colours); }
+    uint16_t* extra(int index) const { return colour(colours + 1 + index); }
+
+private:
+    uint16_t* first = nullptr;
+    int colours = 0;
+};
+
+// Calls run(x, count) for the parts of [x0, x1) that lie in one tile each.
+template<class Run> void each_tile_run(int32_t x0, int32_t x1, Run&& run) {
+    while (x0 < x1) {
+        const int32_t count = std::min(blend_run - (x0 & (blend_run - 1)), x1 - x0);
+        run(x0, count);
+        x0 += count;
+    }
+}
+
+class tiled_layer {
+public:
+    // The part of a tile that lies in the layer's box.
+    struct tile {
+        int32_t x, y, count;
+    };
+
+    // `beneath`: the layer that the group begins on top of; null: it begins on nothing. The memory is the one of
+    // `spare` that fits best.
+    tiled_layer(const pixel_box& area, int colour_count, tiled_layer* beneath, bool with_shape,
+                std::vector<level_buffer>& spare);
+
+    const pixel_box box;
+    tiled_layer* const start;
+    const bool has_shape;
+    level_buffer memory;
+
+    std::span<const tile> tiles() const { return made; }
+    // The pixel lies in the box. `find` answers none where no tile was made.
+    layer_pixels find(int32_t x, int32_t y) const { return pixels_at(numbers[place_of(x, y)], x); }
+    layer_pixels make(int32_t x, int32_t y) {
+        const layer_pixels found = find(x, y);
+        return found ? found : add_tile(x, y, true);
+    }
+    // Makes a run opaque, for a caller who then sets all its colours.
+    layer_pixels make_opaque(int32_t x, int32_t y, int32_t count);
+
+    // Null where the layer has no such plane.
+    uint16_t* shape(layer_pixels at) const { return has_shape ? at.extra(0) : nullptr; }
+    uint16_t* group_alpha(layer_pixels at) const { return sees_backdrop ? at.extra(has_shape) : nullptr; }
+
+    // Marks that just cover each other need not know what lies behind the group: its planes are as those of an isolated
+    // one until this is called. From then on the backdrop is part of colours and alpha.
+    void see_backdrop();
+    // What the group sees beneath a pixel, if there is anything.
+    layer_pixels backdrop(int32_t x, int32_t y);
+
+private:
+    static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
+    size_t place_of(int32_t x, int32_t y) const {
+        return static_cast<size_t>(y - box.y0) * columns + static_cast<size_t>(column_of(x) - column_of(box.x0));
+    }
+    layer_pixels pixels_at(uint32_t number, int32_t x) const {
+        if (!number)
+            return {};
+        return {memory.values.get() + (number - 1) * tile_size + (x & (blend_run - 1)), colours};
+    }
+    layer_pixels add_tile(int32_t x, int32_t y, bool initialise);
+
+    const int colours;
+    const size_t columns, tile_size;
+    bool sees_backdrop = false;
+    std::vector<uint32_t> numbers; // for each place: its tile's in `made`, from 1; 0: none
+    std::vector<tile> made;
+};
+
+} // namespace rip
