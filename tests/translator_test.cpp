@@ -190,6 +190,22 @@ TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
     }
 }
 
+// A screen for each stripe. On a device of one bit the output must be screened just as the job is.
+TEST(Translator, halftonesArePreserved) {
+    const std::string job = R"(/data { /ReusableStreamDecode filter } def
+        /lines << /HalftoneType 1 /Frequency 8 /Angle 15 /SpotFunction { exch pop } >> def
+        /squares { << /HalftoneType 6 /Width 2 /Height 2 /Thresholds <20e060a0> data >> } def
+        0.5 setgray [ lines squares << /HalftoneType 3 /Width 2 /Height 2 /Thresholds <2060e0a0> >>
+          << /HalftoneType 5 /Default squares /Cyan lines >>
+          << /HalftoneType 10 /Xsquare 2 /Ysquare 1 /Thresholds <20e060a080> data >>
+          << /HalftoneType 16 /Width 2 /Height 1 /Thresholds <2000e000> data >>
+        ] { sethalftone 0 0 16 100 rectfill 16 0 translate } forall showpage)";
+    const std::string screen = ghostscript + "-sDEVICE=bit -o - $F";
+    const std::string expected = runOn(job, screen);
+    EXPECT_TRUE(runOn(translate("level3;preservehalftones", job), screen) == expected);
+    EXPECT_FALSE(runOn(translate("level3", job), screen) == expected);
+}
+
 TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
     const std::string make = R"(
         /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25
