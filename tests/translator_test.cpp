@@ -311,7 +311,12 @@ TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
     const std::string job =
         "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "
         "/C /90ms-RKSJ-V [/Mincho] composefont 30 scalefont setfont 50 90 moveto <93fa967b> show showpage";
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", translate("level3", job));
+    const std::string program = translate("level3", job);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", program);
+    // A printer that lacks it too learns the collection, so that its substitute shows the same characters.
+    PsInstance printer("");
+    printer.runJob(program);
+    EXPECT_PRED_FORMAT2(IsSubstring, "-Japan1 ]%%", printer.takeOutput());
 }
 
 TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {
