@@ -2,6 +2,8 @@
 #pragma once
 
 #include "drunvexa/input.h"
+
+#include "dom/domtypes.h"
 #include "drunvexa/stringconversion.h"
 
 #include "drun/base35fonts.h"
@@ -18,7 +20,7 @@ struct CPDFInputSettings {
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool keepTags = true;
-    int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
+    DIZ::eRenderingIntent renderingIntent = DIZ::eIntentRelativeColorimetric; // It holds for objects that name none.
     std::exception_ptr inputError;
 };
 
@@ -36,7 +38,7 @@ public:
     // empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
-    virtual void setRenderingIntent(int32_t intent) = 0;
+    virtual void setRenderingIntent(DIZ::eRenderingIntent intent) = 0;
     // For a file made of a job that failed: its assembly's throwInputError throws this.
     virtual void setInputError(const std::exception_ptr& error) = 0;
 
