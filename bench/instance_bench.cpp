@@ -3,7 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
-// With the product's library; the texts are unpacked once in the process.
+// The instances run the product's own start-up library.
 static void startFurtherInstance(benchmark::State& state) {
     PsInstance first("");
     first.runJob("");

@@ -73,6 +73,44 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
     });
 }
 
+// "run" makes a procedure one that only the interpreter can run. Each "cell" fills the next point of the page.
+TEST(DistillerPaint, proceduresMeanWhatTheyDidWhenTheyWereSet) {
+    const std::string names = R"(
+        /run { 20 string cvs cvr } def /cell { 0 0 1 1 rectfill 1 0 translate } def
+        /spot { /red exch def [/Separation 3 -1 roll /DeviceRGB /tint load] setcolorspace } def
+        /others { 20 { [/Separation /Other /DeviceGray {}] setcolorspace } repeat } def )";
+    const std::string spots = "/A 1 spot cell gsave /B 0 spot cell others grestore 1 0 translate cell "
+                              "/A 0 spot cell";
+    const std::string palette = "[/Indexed /DeviceRGB 0 { run pop red 1 0 }] setcolorspace cell ";
+    const std::string gray = "[/CIEBasedA << /DecodeA { k mul } /WhitePoint [0.9505 1 1.089] /MatrixA [0.9505 1 1.089] "
+                             "/RangeLMN [0 2 0 2 0 2] >>] setcolorspace 1 setcolor cell cell ";
+    const std::string apply = "/TransferFunctionInfo /Apply";
+    check({
+        {"", names + "/tint { pop red 1 0 } def " + spots, "YGYG"},
+        {"", names + "/tint { run pop red 1 0 } def " + spots, "YGYG"},
+        {"", names + "/red 1 def " + palette + "/red 0 def " + palette, "YG.."},
+        {"", names + "/k 0 def " + gray + "/k 1 def " + gray, "##.."},
+        {apply,
+         names + "/curve { run k mul } def 1 setgray /k 0 def /curve load settransfer cell gsave /k 1 def "
+                 "{ k mul } settransfer cell grestore 1 0 translate cell /curve load settransfer cell",
+         "#.#."},
+        {apply,
+         names + "/curve { k mul } def 1 setgray [0 1] { /k exch def /curve load settransfer cell } forall "
+                 "0 setgray cell",
+         "#.#."},
+        {apply,
+         "{ 1 exch sub } settransfer 40 10 { add 2 div } setscreen "
+         "<< /PreserveHalftoneInfo true >> setdistillerparams 1 setgray box",
+         "####",
+         {"/HalftoneType 1"}},
+        // No table could hold this tint transform, so the alternate space takes its place.
+        {"",
+         "/none 0 def [/DeviceN [1 1 20 { 2 string cvs } for] /DeviceRGB [19 { /add cvx } repeat /none cvx dup] cvx] "
+         "setcolorspace box",
+         "RRRR"},
+    });
+}
+
 TEST(DistillerPaint, patternsAndShadingsAreKept) {
     const std::string tile = "<< /PatternType 1 /TilingType 1 /BBox [0 0 2 1] /XStep 2 /YStep 1 /PaintType ";
     const std::string patch = "0 -1 -1 -1 0 -1 1 -1 2 1 2 3 2 5 2 5 1 5 0 5 -1 3 -1 1 -1 ";

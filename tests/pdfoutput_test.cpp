@@ -202,6 +202,38 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
         EXPECT_HAS(file.text(), part);
 }
 
+// Han characters alone don't tell their language.
+TEST_F(PDFOutput, formGetsAFontInThePreferredLanguage) {
+    const Source form{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /DA (/Helv 2 Tf) /DR << /Font << /Helv 5 0 R >> >> >>",
+        .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /V <FEFF4E2D> /Rect [0 0 4 4] /P 3 0 R >>"},
+    };
+    for (const auto& [language, collection] : {std::pair{eFormLanguage::japanese, "(Japan1)"},
+                                               {eFormLanguage::korean, "(Korea1)"},
+                                               {eFormLanguage::simplifiedChinese, "(GB1)"},
+                                               {eFormLanguage::traditionalChinese, "(CNS1)"}}) {
+        output->setPreferredFormLanguage(language);
+        const PDFFile file = write(form);
+        EXPECT_EQ(file.messages + file.complaints(), "");
+        EXPECT_HAS(file.text(), collection);
+        EXPECT_EQ(countOf(file.text(), "/DescendantFonts"), 1);
+    }
+}
+
+TEST_F(PDFOutput, repeatedShapesAreWrittenInEqualWords) {
+    std::string hatch = "0.5 w ";
+    for (int i = 0; i < 200; ++i) {
+        const std::string place = "q 1 0 0 1 " + std::to_string(i % 20 * 5) + " " + std::to_string(i / 20 * 5) + " cm ";
+        hatch += place + (i == 100 ? "Q 1 0 0 rg " + place : "") + (i % 2 ? "1 1 m 4 3 l S" : "1 1 2 3 re f") + " Q ";
+    }
+    const Source source{.content = hatch + "BT /F 9 Tf 5 52 Td (Hello) Tj ET", .page = "/MediaBox [0 0 100 60]"};
+    const PDFFile file = write(source);
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_GT(countOf(file.text(), "1 0 0 1 5 0 cm"), 140);
+    EXPECT_EQ(file.picture(), PDFFile(source.bytes()).picture());
+}
+
 TEST_F(PDFOutput, passwordsProtectTheFile) {
     const struct {
         const char *version, *bits, *expected;

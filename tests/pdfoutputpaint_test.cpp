@@ -108,7 +108,8 @@ protected:
     }
 
     // One row of RGB pixels.
-    shared_ptr<IDOMImageBrush> picture(const std::vector<uint8_t>& row, int32_t extraChannel, const Rect& place) const {
+    shared_ptr<IDOMImageBrush> picture(const std::vector<uint8_t>& row, eExtraChannelType extraChannel,
+                                       const Rect& place) const {
         shared_ptr<IImageFrameWriter> writer;
         const auto made =
             IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceRGB::create(factory),

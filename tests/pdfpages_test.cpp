@@ -558,6 +558,58 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     EXPECT_EQ(told, "");
 }
 
+TEST_F(PdfPages, rareObjectsAreRead) {
+    const std::string white = "/WhitePoint [0.9505 1 1.089] ";
+    const std::string screen = "<< /HalftoneType 1 /Frequency 60 /Angle 45 /SpotFunction ";
+    checkBothRoads({
+        {"a CalGray image",
+         overPage + "/A Do",
+         {image(2, 1, "/BitsPerComponent 8 /ColorSpace [/CalGray << " + white + "/Gamma 2.2 >>]", "00FF")},
+         "KKKK...."},
+        {"a CalRGB image",
+         overPage + "/A Do",
+         {image(2, 1,
+                "/BitsPerComponent 8 /ColorSpace [/CalRGB << " + white +
+                    "/Matrix [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 0.0722 0.9505] >>]",
+                "FF0000 000000")},
+         "RRRRKKKK"},
+        {"a calibrated group", "/A Do", {group(cells(0), "/I true /CS [/CalRGB << " + white + ">>]")}, "K......."},
+        {"halftones",
+         "/A gs" + cells(0) + "/B gs" + cells(2),
+         {"<< /HT " + screen + "[/Unknown /Round] >> >>",
+          "<< /HT << /HalftoneType 5 /Default " + screen + "/Line /TransferFunction /Identity >> /Cyan 8 0 R >> >>",
+          stream("/HalftoneType 6 /Width 2 /Height 1 /Filter /ASCIIHexDecode", "40C0>")},
+         "K.K....."},
+        {"a form with a mask, under two line widths",
+         "/A Do 2 w 1 0 0 1 40 0 cm /A Do",
+         {form("/B gs" + cells(0, 3)), maskOf(8), group("1 g" + cells(1), "/CS /DeviceGray")},
+         ".K...K.."},
+    });
+}
+
+TEST_F(PdfPages, membershipDictionariesHideEveryKindOfMark) {
+    const std::pair<const char*, bool> cases[] = {
+        {"/OCGs [9 0 R 10 0 R]", true},           {"/OCGs [9 0 R 10 0 R] /P /AllOn", false},
+        {"/OCGs 10 0 R /P /AllOff", true},        {"/VE [/And 9 0 R [/Not 10 0 R]]", true},
+        {"/VE [/Or 10 0 R [/Not 9 0 R]]", false},
+    };
+    for (const auto& [rule, shows] : cases) {
+        Objects objects = onePage("/OC /M BDC" + cells(0) +
+                                      "BT /A 90 Tf 2 -20 Td (I) Tj ET q 10 0 0 10 30 0 cm BI /W 1 /H 1 /BPC 8 /CS /G "
+                                      "/F /AHx ID 00> EI Q /B Do EMC" +
+                                      cells(7),
+                                  {helvetica, form(cells(5)), std::string("<< /Type /OCMD ") + rule + " >>",
+                                   "<< /Type /OCG /Name (on) >>", "<< /Type /OCG /Name (off) >>"});
+        objects[0] =
+            "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [9 0 R 10 0 R] /D << /OFF [10 0 R] >> >> >>";
+        objects[4].insert(2, " /Properties << /M 8 0 R >>");
+        EXPECT_EQ(cellsOf(renderDirectly(objects,
+                                         "<< /OptionalContent true /OptionalContentInOldPDF true >> setuserparams ")),
+                  shows ? "KK.K.K.K" : ".......K")
+            << rule;
+    }
+}
+
 TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
     for (const char* use : {"/A Do", "q /B gs Q"}) {
         Objects objects = onePage("1 0 0 rg" + cells(0) + use + cells(2),

@@ -103,6 +103,27 @@ TEST(Startup, jobs) {
     EXPECT_TRUE(rip_instance_alive(instance.ctx));
 }
 
+TEST(Startup, theHostHearsOfJobs) {
+    static std::string heard;
+    {
+        Instance instance;
+        rip_config& config = *instance.ctx->config;
+        config.job_state_changed = [](rip_context*, job_state state) {
+            if (state == job_state::flushing)
+                heard += "flushing ";
+        };
+        config.job_name_changed = [](rip_context*, ps_value name) {
+            heard += ps_is_string(name) ? name.as<ps_string>()->text() : "nameless ";
+        };
+        config.destroyed = [](rip_context*) { heard += "destroyed"; };
+        config.ram_size = [](rip_context*) { return int64_t{4096}; };
+        EXPECT_EQ(instance.run("statusdict /jobname (mine ) put statusdict /jobname undef "
+                               "currentsystemparams /RamSize get = currentfile flushfile (skipped) ="),
+                  "4096\n");
+    }
+    EXPECT_EQ(heard, "mine nameless flushing destroyed");
+}
+
 // Instances share the unpacked files and nothing else.
 TEST(Startup, instancesInThreads) {
     std::vector<std::thread> threads;

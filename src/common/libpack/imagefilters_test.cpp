@@ -262,7 +262,7 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
     // What is white stays white, in every size.
-    for (int method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
+    for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})
             for (double resolution : {95, 71, 40, 23, 5, 1}) {
                 const Rows white(31, Row(53, (1 << bits) - 1));

@@ -42,7 +42,7 @@ protected:
 };
 
 TEST_F(FilterParams, readWhatTheTicketSays) {
-    constexpr int32_t init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
+    constexpr auto init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
     int target = 0;
     add(init, u"int", "own", value(PValue(1)));
     add(init, u"int", pipelineNamespace, value(PValue(2)));

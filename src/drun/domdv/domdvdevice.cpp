@@ -363,6 +363,7 @@ uint64_t CDomDevice::hashGStateForForm() {
     hashValue(m_blendMode, state);
     hashValue(m_softMask.signature, state);
     hashValue(gs.rendering_intent.bits, state);
+    hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
     hashValue(m_textKnockout, state);
     hashValue(m_blackPointCompensation, state);

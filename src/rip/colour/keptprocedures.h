@@ -4,6 +4,7 @@
 #include "rip/colour/procedures.h"
 
 #include <array>
+#include <functional>
 #include <map>
 
 namespace rip {
@@ -14,8 +15,19 @@ public:
     // `again`: a frame was pushed that samples the procedure; ask once more when it has ended.
     rip_status find(rip_context* ctx, const colour_procedure& wanted, std::shared_ptr<const function>& result);
 
+    // One text may give other results later, since a job can redefine the names in it. So work that is done when the
+    // job sets a space or a transfer function is wrapped by this: for it, `find` runs each procedure anew, once.
+    std::function<rip_status()> afresh(std::function<rip_status()> work);
+
 private:
-    std::map<std::array<uint8_t, 16>, std::shared_ptr<const function>> sampled; // null: the interpreter is at work
+    struct sample {
+        std::shared_ptr<const function> result; // null while the interpreter is at work
+        uint64_t round = 0;                     // in which it was taken
+    };
+    std::map<std::array<uint8_t, 16>, sample> sampled;
+    // A round lasts as long as its wrapped work exists. The flag is true while that work runs.
+    uint64_t round = 0;
+    std::weak_ptr<bool> is_at_work;
 };
 
 } // namespace rip

@@ -16,6 +16,8 @@ struct colour_globals {
     int32_t last_screen = 0;                           // ids of halftone entries
     std::vector<std::unique_ptr<halftone_tile>> tiles; // most recently used last
     procedure_cache procedures;
+    // Counts how often transfer functions were set, so that a device can tell when the same ones are set again.
+    uint64_t transfers_set = 0;
 };
 
 // From the requested frequency and angle: the nearest cell that the device's pixels allow.

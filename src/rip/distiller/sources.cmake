@@ -22,6 +22,7 @@ rip_folder(distiller
     device/outputtype.cpp
     device/pageend.cpp
     device/paths.cpp
+    device/repeats.cpp
     document/contentmarks.cpp
     document/interactive.cpp
     document/labels.cpp

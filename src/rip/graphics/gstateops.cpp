@@ -1,5 +1,6 @@
 // Operators that read and set the graphics state, save and restore it, and keep it in gstate objects; and their
 // counterparts in PDF content.
+#include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
@@ -329,6 +330,7 @@ rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* co
         gs->state_flags |= state_spots_use_first_transfer;
     if (rip_status status = gs_params_invalidate(ctx, gs, tables); status != rip_status::ok)
         return status;
+    ++ctx->colour->transfers_set;
     const rip_status status = colour_chain_setup(ctx);
     if (!failed(status))
         ps_pop(ctx, operands);

@@ -39,6 +39,21 @@ struct relation {
     }
 };
 
+void set_surroundings(merge_piece& piece, float reach) {
+    float x0 = 0, y0 = 0, x1 = static_cast<float>(piece.width), y1 = static_cast<float>(piece.height);
+    const bool finite = mtx_transform_rect(piece.matrix, x0, y0, x1, y1);
+    const float margin = finite ? reach + 1 + same_size * std::max(x1 - x0, y1 - y0) : INFINITY;
+    piece.left = x0 - margin;
+    piece.top = y0 - margin;
+    piece.right = x1 + margin;
+    piece.bottom = y1 + margin;
+}
+
+// A scan comes as thousands of strips, and each is compared with all others: this test spares the matrices for most.
+bool are_far_apart(const merge_piece& a, const merge_piece& b) {
+    return a.bottom < b.top || b.bottom < a.top || a.right < b.left || b.right < a.left;
+}
+
 // Turns an interval round within [0, size).
 void mirror(int64_t& low, int64_t& high, int64_t size) {
     const int64_t old_low = low;
@@ -131,7 +146,8 @@ rip_matrix merge_group::matrix() const {
 
 merge_table::merge_table(float tolerance) : reach(std::sqrt(tolerance)) {}
 
-bool merge_table::overlaps(const merge_piece& piece) const {
+bool merge_table::overlaps(merge_piece piece) const {
+    set_surroundings(piece, reach);
     // Strips may be thinner than the tolerance: half of one is an overlap in any case.
     const auto covers = [this](float low, float high, int32_t size, float pixel) {
         const float common = std::min(high, static_cast<float>(size)) - std::max(low, 0.0F);
@@ -139,6 +155,8 @@ bool merge_table::overlaps(const merge_piece& piece) const {
     };
     for (const merge_group& group : groups)
         for (const merge_piece& other : group.pieces) {
+            if (are_far_apart(piece, other))
+                continue;
             const relation r(piece, other);
             if (!r.finite ||
                 (covers(r.x0, r.x1, other.width, r.pixel_width) && covers(r.y0, r.y1, other.height, r.pixel_height)))
@@ -152,6 +170,8 @@ std::optional<merge_piece> merge_table::place_in(const merge_group& group, const
     std::optional<merge_piece> best;
     float least_error = reach + same_size;
     for (const merge_piece& other : group.pieces) {
+        if (are_far_apart(piece, other))
+            continue;
         const relation r(piece, other);
         const auto consider = [&](int64_t x, int64_t y) {
             const float error = std::max(std::abs(r.x0 - static_cast<float>(x)) * r.pixel_width,
@@ -186,7 +206,8 @@ std::optional<merge_piece> merge_table::place_in(const merge_group& group, const
     return best;
 }
 
-void merge_table::add(const merge_piece& piece, size_t format) {
+void merge_table::add(merge_piece piece, size_t format) {
+    set_surroundings(piece, reach);
     std::optional<merge_piece> placed;
     size_t home = 0;
     for (size_t i = 0; i < groups.size(); ++i) {

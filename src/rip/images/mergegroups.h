@@ -29,6 +29,8 @@ struct merge_piece {
     // Its place in the grid of its group. Mirrored: its columns or rows run against the grid's.
     merge_rect place{};
     bool mirrored_x = false, mirrored_y = false;
+    // The part of device space in which it can touch another piece. The table sets it.
+    float left = 0, top = 0, right = 0, bottom = 0;
 };
 
 struct merge_group {
@@ -49,9 +51,9 @@ public:
     explicit merge_table(float tolerance);
 
     // True if the piece would cover a part of an earlier one: those must be drawn first.
-    bool overlaps(const merge_piece& piece) const;
+    bool overlaps(merge_piece piece) const;
     // Adds the piece to the groups that it touches, which become one, or begins a new group with it.
-    void add(const merge_piece& piece, size_t format);
+    void add(merge_piece piece, size_t format);
 
     std::vector<merge_group> groups; // in the order of their first pieces
 

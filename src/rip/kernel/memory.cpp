@@ -28,8 +28,6 @@ namespace {
 constexpr size_t unit_size = 65536;
 constexpr size_t header_size = 64; // blocks of a run's first unit start behind it; keeps large blocks 64-byte aligned
 constexpr size_t commit_step = platform::large_page_size;
-// The beginning of the range holds the stacks and a slab of each size, which are mostly untouched.
-constexpr size_t sparse_bytes = 6 << 20;
 constexpr uint64_t usual_reserve = uint64_t{2} << 30, least_reserve = uint64_t{512} << 20;
 
 constexpr uint32_t slab_magic = 0x51AB0001, large_magic = 0x1A46E001;
@@ -304,8 +302,7 @@ void* try_alloc(mem_state* m, size_t size) {
     return block;
 }
 
-// Asks caches to shrink, then tries again. Those calls may allocate and free themselves. They belong to the instance's
-// own thread, so there are none while others work for it.
+// Asks caches to shrink, then tries again. Those calls may allocate and free themselves.
 void* alloc_after_relief(rip_context* ctx, size_t size) {
     mem_state* m = ctx->mem;
     if (m->relieving || m->fail_countdown == 1)
@@ -461,21 +458,24 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
 rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     uint64_t size = reserve ? reserve : usual_reserve;
     size = std::max<uint64_t>(size / unit_size, 32) * unit_size;
-    void* range;
+    void* range = platform::reserve_memory(size + commit_step);
     // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
-    while (!(range = platform::reserve_memory(size + commit_step)) && !reserve && size > least_reserve)
+    while (!range && !reserve && size > least_reserve) {
         size -= (usual_reserve - least_reserve) / 32;
+        range = platform::reserve_memory(size + commit_step);
+    }
     if (!range)
         return rip_status::VMerror;
     auto* base =
         reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + commit_step - 1) & ~(commit_step - 1));
-    if (size > sparse_bytes)
-        platform::prefer_large_pages(base + sparse_bytes, size - sparse_bytes);
+    // An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time.
+    platform::prefer_large_pages(base, size);
     // The range's own start is kept in the first page for mem_shutdown.
     uint32_t units = static_cast<uint32_t>(size / unit_size);
     size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
     uint32_t first = static_cast<uint32_t>((tables + unit_size - 1) / unit_size);
-    if (!platform::commit_memory(base, first * unit_size)) {
+    const size_t committed = std::min<size_t>(size, (tables + commit_step - 1) / commit_step * commit_step);
+    if (!platform::commit_memory(base, committed)) {
         platform::release_memory(range, size + commit_step);
         return rip_status::VMerror;
     }
@@ -485,7 +485,7 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     m->base = base;
     m->range_size = size;
     m->units = units;
-    m->committed = first * unit_size;
+    m->committed = committed;
     m->frontier = first;
     m->links = reinterpret_cast<run_links*>(base + sizeof(mem_state) + sizeof(void*));
     m->tags = reinterpret_cast<run_tag*>(m->links + units);

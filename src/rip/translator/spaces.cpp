@@ -273,7 +273,7 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
         return rip_status::ok;
     if (is_stale(job, space))
         job.spaces.recent.erase(space.bits);
-    return dist_prepare(job.ctx, space, [alive = job.weak_from_this(), space] {
+    const auto capture = [alive = job.weak_from_this(), space] {
         const std::shared_ptr<xlat_job> owner = alive.lock();
         space_ptr captured;
         if (!owner)
@@ -284,7 +284,8 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
             if (step->family == xlat_family::cie && step != captured.get())
                 return cie_converter().prepare(owner->ctx, step->array->get(), step->code);
         return rip_status::ok;
-    });
+    };
+    return dist_prepare(job.ctx, space, job.spaces.procedures.afresh(capture));
 }
 
 rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space) {

@@ -37,14 +37,13 @@ bool is_straight(const dist_sampled_function& table) {
     return true;
 }
 
+// The points along each input of a sampled tint transform, by the number of inputs: some thousand in all.
+constexpr int32_t tint_points[] = {0, 256, 33, 17, 9, 6, 4, 3, 3, 2, 2, 2, 2, 2, 2, 2, 2};
+
 rip_status sample_tint_transform(dist_state& state, const function& tint, const dist_space& alternate,
                                  dist_value& result) {
-    // The points along each input: some thousand in all.
-    constexpr int32_t points[] = {0, 256, 33, 17, 9, 6, 4, 3, 3, 2, 2, 2, 2, 2, 2, 2, 2};
-    if (tint.domain.size() >= std::size(points))
-        return rip_status::limitcheck;
     dist_sampled_function table{std::vector<float_range>(tint.domain.size(), {0, 1}), alternate.written().target,
-                                points[tint.domain.size()]};
+                                tint_points[tint.domain.size()]};
     const auto evaluate = [&](const float* in, float* out) {
         dist_components values{};
         RETURN_IF_FAILED(tint(in, values.data()));
@@ -63,9 +62,9 @@ rip_status sample_tint_transform(dist_state& state, const function& tint, const 
     return dist_function_capture_line(state, from, to, result);
 }
 
-// As exactly as can be: the job's own function, the procedure's own text, or samples.
-rip_status capture_tint_transform(dist_state& state, const ps_array& array, const dist_space& space,
-                                  dist_value& result) {
+// As exactly as can be: the job's own function, the procedure's own text, or samples. With too many inputs for
+// a table the space isn't written: its colours become those of its alternate.
+rip_status capture_tint_transform(dist_state& state, const ps_array& array, dist_space& space, dist_value& result) {
     const ps_value procedure = array.items[3];
     for (const ps_value source : {ps_value(&array), procedure})
         if (const dist_value* given = dist_function_cache_find(state, source)) {
@@ -80,7 +79,13 @@ rip_status capture_tint_transform(dist_state& state, const ps_array& array, cons
     }
     std::shared_ptr<const function> tint;
     RETURN_UNLESS_OK(dist_tint_transform(state, array, tint));
-    return sample_tint_transform(state, *tint, *space.base, result);
+    if (space.components() < std::size(tint_points))
+        return sample_tint_transform(state, *tint, *space.base, result);
+    space.to_base = [tint, &state](dist_components& values) {
+        if (const rip_status status = (*tint)(dist_components(values).data(), values.data()); failed(status))
+            state.fail(status);
+    };
+    return rip_status::ok;
 }
 
 // The four elements that Separation and DeviceN spaces have.
@@ -319,6 +324,8 @@ rip_status dist_cs_devicen(dist_state& state, const ps_array& array, dist_space&
     if (array.length == 5 && !array.items[4].is_null() && dist_compat_level(state) >= 16)
         RETURN_UNLESS_OK(attributes_writer(state).write(array.items[4], attributes));
     RETURN_UNLESS_OK(capture_colorants(state, array, std::move(names), space, elements));
+    if (space.to_base)
+        return rip_status::ok;
     return finish_devicen(state, std::move(elements), std::move(attributes), space);
 }
 

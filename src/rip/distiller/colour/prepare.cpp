@@ -1,5 +1,6 @@
 #include "rip/distiller/colour/prepare.h"
 
+#include "rip/colour/keptprocedures.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/vm.h"
 
@@ -35,6 +36,10 @@ rip_status dist_prepare(rip_context* ctx, ps_value subject, std::function<rip_st
     }
     frame->as<prepare_frame>() = {new std::function(std::move(work)), ps_ref(subject)};
     return rip_status::again;
+}
+
+rip_status dist_prepare(dist_state& state, ps_value subject, std::function<rip_status()> work) {
+    return dist_prepare(state.ctx, subject, state.part<kept_procedures>().afresh(std::move(work)));
 }
 
 rip_status dist_without_waiting(rip_context* ctx, rip_status status) {

@@ -1,6 +1,7 @@
 #include "rip/distiller/colour/rendering.h"
 
 #include "rip/colour/halftone.h"
+#include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/device/content.h"
 #include "rip/graphics/gstate.h"
@@ -53,54 +54,66 @@ bool is_identity(std::string_view samples) {
     return true;
 }
 
-// What follows from the graphics state that the last mark was made under.
+// What follows from a graphics state.
+struct rendering_result {
+    rendering_source source; // its objects are counted
+    const dist_dict* entries = nullptr;
+    std::shared_ptr<const dist_applied_transfer> applied{};
+};
+
+// Keeps the results of the last few states: when `grestore` brings one back, its procedures might give other values
+// than they did when they were set.
 class rendering_store {
 public:
     explicit rendering_store(dist_state& owner) : state(owner) {}
-    ~rendering_store() { forget(); }
+    ~rendering_store() { keep_only(0); }
     rendering_store(const rendering_store&) = delete;
     rendering_store& operator=(const rendering_store&) = delete;
 
+    // These three make `current` the result of the graphics state.
     rip_status update();
-    // For marks. Procedures that were set before the parameters asked for them, and need the interpreter, stay out.
+    // For a state that the job has just made: even if there was one like it before, its procedures run anew.
+    rip_status renew();
+    // For marks. Procedures that need the interpreter and have never run stay out.
     rip_status update_at_once();
-    void forget();
-    void override_entry(std::string_view kind, const dist_value& function);
 
-    const dist_dict* entries = nullptr;
-    std::optional<dist_applied_transfer> applied;
+    const rendering_result& current() const { return results.front(); }
+    void override_entry(std::string_view kind, const dist_value& function);
 
 private:
     dist_state& state;
-    std::optional<rendering_source> source; // its objects are counted
+    std::deque<rendering_result> results; // the one that was used last comes first
     std::deque<dist_dict> all_entries;
+    uint64_t transfers_seen = 0;
 
-    void remember(const rendering_source& current);
-    void use(dist_dict wanted);
+    rip_status capture();
+    void remember(rendering_result result);
+    void keep_only(size_t count);
+    const dist_dict* record_of(dist_dict entries);
     rip_status capture_entries(const rendering_source& from, dist_dict& result) const;
     rip_status capture_transfers(const rendering_source& from, dist_dict& result) const;
-    rip_status sample_transfers();
+    rip_status sample_transfers(rendering_result& result) const;
 };
 
-void rendering_store::remember(const rendering_source& current) {
-    source = current;
-    for (const ps_value object : current.objects())
+void rendering_store::remember(rendering_result result) {
+    constexpr size_t most_results = 32;
+    for (const ps_value object : result.source.objects())
         ps_ref(object);
+    results.push_front(std::move(result));
+    keep_only(most_results);
 }
 
-void rendering_store::forget() {
-    if (source)
-        for (const ps_value object : source->objects())
+void rendering_store::keep_only(size_t count) {
+    for (; results.size() > count; results.pop_back())
+        for (const ps_value object : results.back().source.objects())
             ps_unref(state.ctx, object);
-    source.reset();
 }
 
-void rendering_store::use(dist_dict wanted) {
-    const auto known = std::ranges::find(all_entries, wanted);
-    if (wanted.empty())
-        entries = nullptr;
-    else
-        entries = known != all_entries.end() ? &*known : &all_entries.emplace_back(std::move(wanted));
+const dist_dict* rendering_store::record_of(dist_dict entries) {
+    if (entries.empty())
+        return nullptr;
+    const auto known = std::ranges::find(all_entries, entries);
+    return known != all_entries.end() ? &*known : &all_entries.emplace_back(std::move(entries));
 }
 
 rip_status rendering_store::capture_transfers(const rendering_source& from, dist_dict& result) const {
@@ -132,7 +145,7 @@ rip_status rendering_store::capture_entries(const rendering_source& from, dist_d
     return rip_status::ok;
 }
 
-rip_status rendering_store::sample_transfers() {
+rip_status rendering_store::sample_transfers(rendering_result& result) const {
     dist_applied_transfer tables;
     bool changes = false;
     for (size_t i = 0; i < tables.lights.size(); ++i) {
@@ -143,22 +156,35 @@ rip_status rendering_store::sample_transfers() {
         changes |= !is_identity(table.samples);
     }
     if (changes)
-        applied = tables;
+        result.applied = std::make_shared<const dist_applied_transfer>(tables);
+    return rip_status::ok;
+}
+
+rip_status rendering_store::capture() {
+    rendering_result result{{*state.ctx->gs, state.params}};
+    dist_dict entries;
+    RETURN_UNLESS_OK(capture_entries(result.source, entries));
+    if (result.source.transfer_info == dist_transfer_info::apply)
+        RETURN_UNLESS_OK(sample_transfers(result));
+    result.entries = record_of(std::move(entries));
+    remember(std::move(result));
     return rip_status::ok;
 }
 
 rip_status rendering_store::update() {
-    const rendering_source current(*state.ctx->gs, state.params);
-    if (source == current)
-        return rip_status::ok;
-    forget();
-    applied.reset();
-    dist_dict wanted;
-    RETURN_UNLESS_OK(capture_entries(current, wanted));
-    if (current.transfer_info == dist_transfer_info::apply)
-        RETURN_UNLESS_OK(sample_transfers());
-    use(std::move(wanted));
-    remember(current);
+    const rendering_source source(*state.ctx->gs, state.params);
+    const auto known = std::ranges::find(results, source, &rendering_result::source);
+    if (known == results.end())
+        return capture();
+    std::rotate(results.begin(), known, known + 1);
+    return rip_status::ok;
+}
+
+rip_status rendering_store::renew() {
+    // The engine also tells of a state that hasn't changed. The functions of a page model mean the same each time.
+    const uint64_t transfers_set = state.ctx->colour->transfers_set;
+    RETURN_UNLESS_OK(transfers_set == transfers_seen || state.ctx->dom ? update() : capture());
+    transfers_seen = transfers_set;
     return rip_status::ok;
 }
 
@@ -167,12 +193,12 @@ rip_status rendering_store::update_at_once() {
     if (status != rip_status::again)
         return status;
     ps_pop_frame(state.ctx);
-    use({});
-    remember({*state.ctx->gs, state.params});
+    remember({{*state.ctx->gs, state.params}});
     return rip_status::ok;
 }
 
 void rendering_store::override_entry(std::string_view kind, const dist_value& function) {
+    const dist_dict*& entries = results.front().entries;
     dist_dict wanted = entries ? *entries : dist_dict{};
     if (kind == "TR" || kind == "BG" || kind == "UCR") {
         wanted[kind] = function;
@@ -182,7 +208,7 @@ void rendering_store::override_entry(std::string_view kind, const dist_value& fu
             transfer = dist_array(4, transfer.is_null() ? dist_name{"Identity"} : transfer);
         (*transfer.as<dist_array>())[static_cast<size_t>(kind[2] - '0')] = function;
     }
-    use(std::move(wanted));
+    entries = record_of(std::move(wanted));
 }
 
 } // namespace
@@ -207,7 +233,18 @@ rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& t
 }
 
 rip_status dist_rendering_prepare(dist_state& state) {
-    return dist_prepare(state.ctx, ps_null, [&state] { return state.part<rendering_store>().update(); });
+    return dist_prepare(state, ps_null, [&state] { return state.part<rendering_store>().renew(); });
+}
+
+// Capturing writes objects, which fixes the parameters of the file. So it is left to the next mark wherever it can be.
+rip_status dist_rendering_params_changed(dist_state& state) {
+    const rendering_source source(*state.ctx->gs, state.params);
+    const auto needs_interpreter = [&state](ps_value procedure) {
+        return does_something(procedure) && !procedure_function(state.ctx, {procedure, {{0, 1}}});
+    };
+    if (!(source.preserves_halftone && source.halftone) && std::ranges::none_of(source.objects(), needs_interpreter))
+        return rip_status::ok;
+    return dist_prepare(state, ps_null, [&state] { return state.part<rendering_store>().update(); });
 }
 
 rip_status dist_rendering_override(dist_state& state, std::string_view kind, const dist_value& function) {
@@ -220,7 +257,7 @@ rip_status dist_rendering_override(dist_state& state, std::string_view kind, con
 rip_status dist_rendering_entries(dist_content& content, const dist_dict*& entries) {
     rendering_store& store = content.state.part<rendering_store>();
     RETURN_IF_FAILED(store.update_at_once());
-    entries = store.entries;
+    entries = store.current().entries;
     return rip_status::ok;
 }
 
@@ -231,7 +268,7 @@ rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, co
         return rip_status::ok;
     rendering_store& store = state.part<rendering_store>();
     RETURN_IF_FAILED(store.update_at_once());
-    result = store.applied ? &*store.applied : nullptr;
+    result = store.current().applied.get();
     return rip_status::ok;
 }
 

@@ -24,6 +24,8 @@ rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, co
 
 // The graphics state has new such procedures: those that need the interpreter run now.
 rip_status dist_rendering_prepare(dist_state& state);
+// New parameters may ask for procedures that were set earlier: those run now.
+rip_status dist_rendering_params_changed(dist_state& state);
 
 // Puts a function in the place of the graphics state's until that changes. The kinds are "TR", "TR0" to "TR3", "BG"
 // and "UCR".

@@ -1,5 +1,7 @@
 #include "rip/distiller/colour/spaces.h"
 
+#include "rip/colour/cie.h"
+#include "rip/colour/ciespace.h"
 #include "rip/colour/colour.h"
 #include "rip/distiller/colour/icc.h"
 #include "rip/distiller/colour/prepare.h"
@@ -29,23 +31,23 @@ public:
             devices[n].source = devices[n].target = std::vector<float_range>(n, {0, 1});
     }
     ~space_store() {
-        for (const auto& [array, record] : recent)
+        for (const auto& [array, record] : by_array)
             ps_unref(ctx, array);
     }
     space_store(const space_store&) = delete;
     space_store& operator=(const space_store&) = delete;
 
-    const dist_space* find_recent(ps_value array) const {
-        const auto found = std::ranges::find(recent, array, &recent_space::array);
-        return found == recent.end() ? nullptr : found->record;
+    const dist_space* find_array(ps_value array) const {
+        const auto found = ps_is_array(array) ? by_array.find(array.as<ps_array>()) : by_array.end();
+        return found == by_array.end() ? nullptr : found->second;
     }
     void remember(ps_value array, const dist_space* record) {
-        constexpr size_t most = 8;
-        recent.push_front({ps_ref(array), record});
-        if (recent.size() > most) {
-            ps_unref(ctx, recent.back().array);
-            recent.pop_back();
-        }
+        if (!ps_is_array(array))
+            return;
+        if (by_array.size() >= next_sweep)
+            sweep();
+        if (by_array.insert_or_assign(array.as<ps_array>(), record).second)
+            ps_ref(array);
     }
 
     std::array<dist_space, 5> devices;                                       // by their components
@@ -54,30 +56,46 @@ public:
     std::deque<dist_space> records;
 
 private:
-    // The arrays that were set last, newest first: marks need not digest them. They are counted, so that no other array
-    // can come to lie at their address.
-    struct recent_space {
-        ps_value array;
-        const dist_space* record;
-    };
+    // Forgets the arrays that the job no longer has.
+    void sweep() {
+        std::erase_if(by_array, [this](const auto& entry) {
+            const bool is_last_holder = entry.first->refs == 1;
+            if (is_last_holder)
+                ps_unref(ctx, entry.first);
+            return is_last_holder;
+        });
+        next_sweep = 2 * by_array.size() + 8;
+    }
+
     rip_context* ctx;
-    std::deque<recent_space> recent;
+    // What each array meant when it was last set. Marks need not digest it, and after a `grestore` its procedures might
+    // give other results. The arrays are counted, so that no other one can come to lie at their address.
+    std::map<ps_array*, const dist_space*> by_array;
+    size_t next_sweep = 8;
 };
 
 // The array's text doesn't tell all: its procedures may use names, and its functions may read files. So some of their
 // results count too.
 rip_status add_behaviour(dist_state& state, ps_value space, md5_ctx& md5) {
     const int code = cspace_classify(state.ctx, space);
-    if (!(code & (cspace_separation | cspace_devicen)) || code & cspace_indexed)
+    if (code < 0 || code & (cspace_indexed | cspace_pattern) || !ps_is_array(space))
         return rip_status::ok;
     std::shared_ptr<const function> tint;
-    RETURN_UNLESS_OK(dist_tint_transform(state, *space.as<ps_array>(), tint));
+    const cie_space_data* cie = nullptr;
+    if (code & (cspace_separation | cspace_devicen)) {
+        RETURN_UNLESS_OK(dist_tint_transform(state, *space.as<ps_array>(), tint));
+    } else if (code & cspace_cie) {
+        RETURN_UNLESS_OK(cie_prepare_space(state.ctx, space, code, cie));
+    }
     for (const float value : {0.3F, 1.0F}) {
         dist_components in, out{};
         for (size_t i = 0; i < in.size(); ++i)
             in[i] = value / static_cast<float>(i + 1);
-        static_cast<void>((*tint)(in.data(), out.data()));
-        md5_update(&md5, out.data(), static_cast<size_t>(tint->outputs) * sizeof(float));
+        if (tint)
+            static_cast<void>((*tint)(in.data(), out.data()));
+        else if (cie)
+            std::ranges::copy(cie->to_xyz(in.data()), out.begin());
+        md5_update(&md5, out.data(), sizeof out);
     }
     return rip_status::ok;
 }
@@ -288,7 +306,7 @@ rip_status dist_cspace_prepare(dist_state& state, ps_value given) {
     const int code = cspace_classify(state.ctx, space);
     if (code <= int{cspace_cmyk} || code & cspace_pattern)
         return rip_status::ok;
-    return dist_prepare(state.ctx, space, [&state, space] {
+    return dist_prepare(state, space, [&state, space] {
         const dist_space* record = nullptr;
         const rip_status status = dist_cspace_resource(state, space, record);
         if (status == rip_status::ok)
@@ -305,7 +323,7 @@ rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, c
     }
     space_store& store = state.part<space_store>();
     const ps_value space = beneath_pattern(colour.space);
-    result = store.find_recent(space);
+    result = store.find_array(space);
     if (result)
         return rip_status::ok;
     RETURN_IF_FAILED(dist_without_waiting(state.ctx, dist_cspace_resource(state, space, result)));
@@ -316,8 +334,8 @@ rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, c
 bool dist_cspace_known(dist_state& state, ps_value space) {
     const space_store& store = state.part<space_store>();
     dist_digest key;
-    return store.find_recent(space) || (dist_without_waiting(state.ctx, key_of(state, space, key)) == rip_status::ok &&
-                                        store.by_content.contains(key));
+    return store.find_array(space) || (dist_without_waiting(state.ctx, key_of(state, space, key)) == rip_status::ok &&
+                                       store.by_content.contains(key));
 }
 
 dist_value dist_cspace_value(dist_state& state, const dist_space& space) {

@@ -36,6 +36,25 @@ int digits_for(const rip_matrix& to_device) {
     return pixels > 0 ? static_cast<int>(std::clamp(std::ceil(std::log10(pixels / finest)), 3.0, 8.0)) : 4;
 }
 
+// From 1000 on, the last digit is little more than the noise of a float.
+int digits_of_length(const dist_content& content, double length) {
+    return content.point_digits - (content.ctx->dom && std::fabs(length) >= 1000);
+}
+
+double rounded_length(const dist_content& content, double length) {
+    constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+    const double scale = powers[digits_of_length(content, length)];
+    return std::round(length * scale) / scale;
+}
+
+dist_point in_stream(const dist_content& content, device_point point) {
+    const rip_matrix& m = content.from_device;
+    const double x = double{point.x} * m.a + double{point.y} * m.c + m.tx;
+    const double y = double{point.x} * m.b + double{point.y} * m.d + m.ty;
+    const double limit = content.ctx->dom && dist_pdfa_part(content.state) ? largest_coefficient : HUGE_VAL;
+    return {std::clamp(x, -limit, limit), std::clamp(y, -limit, limit)};
+}
+
 } // namespace
 
 dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device)
@@ -64,8 +83,15 @@ void dist_emit(dist_content& content, std::string_view text) {
         content.text_waits = false;
         content.open_text->flush(content);
     }
+    if (!text.empty())
+        dist_end_shift(content);
     content.marked = true;
     content.data->write(text);
+}
+
+void dist_end_shift(dist_content& content) {
+    if (std::exchange(content.origin_is_shifted, false))
+        content.data->write("Q\n");
 }
 
 void dist_emit_real(dist_content& content, double value, int digits) {
@@ -76,24 +102,26 @@ void dist_emit_real(dist_content& content, double value, int digits) {
 }
 
 void dist_emit_length(dist_content& content, double length) {
-    if (content.ctx->dom && std::fabs(length) < 1) { // or small numbers would get further digits, of noise
-        const double scale = std::pow(10.0, content.point_digits);
-        length = std::round(length * scale) / scale;
-    }
-    // From 1000 on, the last of them is little more than the noise of a float.
-    dist_emit_real(content, length, content.point_digits - (content.ctx->dom && std::fabs(length) >= 1000));
+    // Unless they are rounded here, small numbers get further digits, which in a page model are noise.
+    if (content.ctx->dom && std::fabs(length) < 1)
+        length = rounded_length(content, length);
+    dist_emit_real(content, length, digits_of_length(content, length));
 }
 
 void dist_emit_point(dist_content& content, device_point point) {
-    const rip_matrix& m = content.from_device;
-    double x = double{point.x} * m.a + double{point.y} * m.c + m.tx;
-    double y = double{point.x} * m.b + double{point.y} * m.d + m.ty;
-    if (content.ctx->dom && dist_pdfa_part(content.state)) {
-        x = std::clamp<double>(x, -largest_coefficient, largest_coefficient);
-        y = std::clamp<double>(y, -largest_coefficient, largest_coefficient);
-    }
+    const auto [x, y] = in_stream(content, point);
     dist_emit_length(content, x);
     dist_emit_length(content, y);
+}
+
+dist_point dist_written_point(const dist_content& content, device_point point) {
+    const auto [x, y] = in_stream(content, point);
+    return {rounded_length(content, x), rounded_length(content, y)};
+}
+
+void dist_emit_difference(dist_content& content, dist_point point, dist_point origin) {
+    dist_emit_real(content, point.x - origin.x, content.point_digits);
+    dist_emit_real(content, point.y - origin.y, content.point_digits);
 }
 
 void dist_emit_matrix(dist_content& content, const rip_matrix& m) {

@@ -13,6 +13,7 @@
 //     return content.state.error;
 //
 // Between marks the stream's matrix is always the one that it began with, and the only open levels are those of clips.
+// The level that repeats.h opens doesn't count: it is closed before anybody else writes.
 #pragma once
 
 #include "rip/distiller/colour/colour.h"
@@ -116,6 +117,9 @@ struct dist_content : dist_parts<dist_content> {
     rip_path* pending_fill = nullptr;
     bool pending_evenodd = false;
 
+    // True while a `q` is open in which the origin moves from one path to the next.
+    bool origin_is_shifted = false;
+
     // A form that a pdfmark has begun takes the marks in this stream's place.
     std::unique_ptr<dist_content> nested;
     dist_content* outer = nullptr; // of such a form
@@ -177,6 +181,16 @@ void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m); // wit
 void dist_emit_value(dist_content& content, const dist_value& value);
 void dist_emit_q(dist_content& content);
 void dist_emit_Q(dist_content& content);
+// Closes the level in which the origin is shifted, if one is open. Whatever writes to the stream does so itself.
+void dist_end_shift(dist_content& content);
+
+struct dist_point {
+    double x = 0, y = 0;
+};
+// The coordinates that dist_emit_point writes.
+dist_point dist_written_point(const dist_content& content, device_point point);
+// Writes the way from `origin` to `point`, which are both such coordinates.
+void dist_emit_difference(dist_content& content, dist_point point, dist_point origin);
 // The segments of a path of device space, without an operator that paints them. Filled subpaths close by themselves.
 void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill);
 

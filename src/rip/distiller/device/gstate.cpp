@@ -213,6 +213,7 @@ bool dist_state_in_force(dist_content& content) {
 
 void dist_close_levels(dist_content& content) {
     dist_flush_marks(content);
+    dist_end_shift(content);
     clip_writer writer(content);
     content.clips.close_all(writer);
 }

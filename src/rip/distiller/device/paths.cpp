@@ -1,6 +1,7 @@
 // Paths, and filling and stroking them.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/device/repeats.h"
 #include "rip/distiller/text/text.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/walk.h"
@@ -15,7 +16,8 @@ enum class path_use : uint8_t { fill, solid_stroke, dashed_stroke };
 // Holds the lines of a subpath back until it is known whether they make a rectangle.
 class path_writer {
 public:
-    path_writer(dist_content& target, path_use how) : content(target), use(how) {
+    path_writer(dist_content& target, path_use how, std::optional<dist_point> shifted_origin = {})
+        : content(target), use(how), origin(shifted_origin) {
         const rip_matrix& m = content.from_device;
         keeps_axes = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
     }
@@ -52,9 +54,9 @@ public:
         write_held();
         const bool first_at_start = c1 == from, second_at_end = !first_at_start && c2 == to;
         if (!first_at_start)
-            dist_emit_point(content, c1);
+            write_coordinates(c1);
         if (!second_at_end)
-            dist_emit_point(content, c2);
+            write_coordinates(c2);
         if (first_at_start)
             write_point(to, "v\n");
         else
@@ -78,8 +80,14 @@ public:
     }
 
 private:
+    void write_coordinates(device_point point) {
+        if (origin)
+            dist_emit_difference(content, dist_written_point(content, point), *origin);
+        else
+            dist_emit_point(content, point);
+    }
     void write_point(device_point point, std::string_view name) {
-        dist_emit_point(content, point);
+        write_coordinates(point);
         dist_emit(content, name);
     }
 
@@ -94,7 +102,7 @@ private:
         const rip_matrix& m = content.from_device;
         const double dx = double{opposite.x} - corner.x, dy = double{opposite.y} - corner.y;
         const double limit = dist_pdfa_part(content.state) ? 32767 : HUGE_VAL;
-        dist_emit_point(content, corner);
+        write_coordinates(corner);
         dist_emit_length(content, std::clamp(dx * m.a + dy * m.c, -limit, limit));
         dist_emit_length(content, std::clamp(dx * m.b + dy * m.d, -limit, limit));
         dist_emit(content, "re\n");
@@ -121,6 +129,7 @@ private:
 
     dist_content& content;
     path_use use;
+    std::optional<dist_point> origin;
     bool keeps_axes;
     device_point held[5];
     size_t held_count = 0;
@@ -129,6 +138,20 @@ private:
 
 path_use stroke_use(const gstate& gs) {
     return gs.dash && gs.dash->count > 0 ? path_use::dashed_stroke : path_use::solid_stroke;
+}
+
+// The operators that paint a path as it stands, and that close it first.
+struct painting_words {
+    std::string_view open, closing;
+};
+
+void paint_path(dist_content& content, const rip_path* path, path_use use, painting_words paint) {
+    // The file of a PostScript job is mostly made to be rendered at once, and is quicker to read as it is.
+    dist_repeats* repeats = content.ctx->dom ? &content.part<dist_repeats>() : nullptr;
+    const bool closes = path_writer(content, use, repeats ? repeats->begin_path(*path) : std::nullopt).write(path);
+    dist_emit(content, closes ? paint.closing : paint.open);
+    if (repeats)
+        repeats->end_path();
 }
 
 bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, float margin_y) {
@@ -166,8 +189,8 @@ void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill) 
 
 void dist_paint_pending(dist_content& content) {
     rip_path* path = std::exchange(content.pending_fill, nullptr);
-    dist_emit_path(content, path, true);
-    dist_emit(content, content.pending_evenodd ? "f*\n" : "f\n");
+    const std::string_view fill = content.pending_evenodd ? "f*\n" : "f\n";
+    paint_path(content, path, path_use::fill, {fill, fill});
     ps_unref(content.ctx, path);
 }
 
@@ -209,13 +232,10 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
     }
     const rip_status as_text = fills ? rip_status::ok : dist_stroke_glyph_path(content, path);
     if (as_text == rip_status::ok) {
-        const bool closes = path_writer(content, stroke_use(gs)).write(path);
-        if (fills) {
-            dist_emit(content, closes ? "b" : "B");
-            dist_emit(content, content.pending_evenodd ? "*\n" : "\n");
-        } else {
-            dist_emit(content, closes ? "s\n" : "S\n");
-        }
+        painting_words paint{"S\n", "s\n"};
+        if (fills)
+            paint = content.pending_evenodd ? painting_words{"B*\n", "b*\n"} : painting_words{"B\n", "b\n"};
+        paint_path(content, path, stroke_use(gs), paint);
     }
     if (shaped) {
         content.from_device = from_device;

@@ -1,6 +1,7 @@
 // setdistillerparams and currentdistillerparams.
 #include "rip/distiller/job/params.h"
 
+#include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/textstring.h"
@@ -68,8 +69,6 @@ bool* flag_named(dist_params& p, std::string_view key) {
 
 int32_t* integer_named(dist_params& p, std::string_view key) {
     const field_row<int32_t> rows[] = {
-        {"GlyphTableSize", p.glyph_table_size},
-        {"ImageMemory", p.image_memory},
         {"InlineImageThreshold", p.inline_image_threshold},
         {"MaxThumbnailMemory", p.max_thumbnail_memory},
         {"OffDrunOptimizations", p.off_drun_optimizations},
@@ -282,9 +281,10 @@ rip_status dist_set_param(dist_state& state, std::string_view key, const dist_va
         *flag = value.is_true() && !barred;
         return value.as<bool>() || barred ? rip_status::ok : rip_status::typecheck;
     }
-    if (key == "GlyphTableSize" && value.is_name("Auto")) {
-        p.glyph_table_size = -1;
-        return rip_status::ok;
+    // These two size buffers that this distiller doesn't have. Jobs may set them and read them back.
+    if (key == "GlyphTableSize" || key == "ImageMemory") {
+        const bool is_automatic = key == "GlyphTableSize" && value.is_name("Auto");
+        return value.as<int64_t>() || is_automatic ? rip_status::ok : rip_status::typecheck;
     }
     if (int32_t* field = integer_named(p, key); field || key == "OPM" || key == "ParseDSCCommentsForOrientation") {
         if (!value.as<int64_t>())
@@ -417,7 +417,8 @@ rip_status dist_op_setdistillerparams(dist_content& content) {
     }
     RETURN_IF_FAILED(dist_set_params(content.state, params));
     ps_pop(ctx);
-    return publish(content.state);
+    RETURN_IF_FAILED(publish(content.state));
+    return content.state.writer ? dist_rendering_params_changed(content.state) : rip_status::ok;
 }
 
 rip_status dist_op_currentdistillerparams(dist_content& content) {

@@ -60,7 +60,6 @@ struct dist_params {
     bool embed_all_fonts = false, embed_base14_fonts = false, embed_disk_based_cid_fonts = false;
     bool always_embed_all = false, subset_fonts = false, replace_underscores_in_fontnames = false;
     std::vector<std::string> always_embed, never_embed;
-    int32_t glyph_table_size = 0; // -1: automatic
     dist_panose_params panose;
 
     // colour
@@ -75,7 +74,7 @@ struct dist_params {
     dist_image_params colour_images, gray_images, mono_images;
     std::string rendered_image_filter; // empty: none
     bool convert_cmyk_images_to_rgb = false, image_direct_indexed = false;
-    int32_t inline_image_threshold = 0, image_memory = 0;
+    int32_t inline_image_threshold = 0;
 
     // the document
     bool allow_ps_xobjects = false, allow_transparency = false;
