@@ -51,9 +51,6 @@ bool getAnnotationSubtypeName(int32_t type, CEDLString& name);
 
 enum eDOMAppearanceKind : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown, eAppearanceKindCount };
 
-// "Normal", "Rollover" or "Down"; false for another kind.
-bool getAppearanceStateName(int32_t kind, CEDLString& name);
-
 // Its setters tell nobody: give it to its annotation again.
 class IDOMAnnotationBorder : public IEDLObject {
 public:

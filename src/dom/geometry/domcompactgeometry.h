@@ -95,9 +95,6 @@ struct CDOMPointsListPathGeometryData : CClassParams {
     CDOMPointsList elements;
     eFillRule fillRule = eFillEvenOdd;
     bool dropEmptyFigures = false; // subpaths without segments make no figure
-
-    // Fills an arc from the three elements at the index; false when they don't make one.
-    static bool initArcSegment(uint32_t index, const CDOMPointsList& elements, IDOMArcSegment& arc, bool stroked);
 };
 
 struct CDOMRectPathGeometryData : CClassParams {
