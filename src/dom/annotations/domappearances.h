@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// In DeviceGray and DeviceRGB. Components are clamped; an alpha outside 0 to 1 throws errBadArguments.
+// These work in DeviceGray and DeviceRGB. Components are clamped, but an alpha outside 0 to 1 throws errBadArguments.
 shared_ptr<IDOMBrush> createGraySolidBrush(IEDLClassFactory* factory, float gray);
 shared_ptr<IDOMColor> createRGBColor(IEDLClassFactory* factory, float red, float green, float blue, float alpha);
 shared_ptr<IDOMBrush> createRGBSolidBrush(IEDLClassFactory* factory, float red, float green, float blue, float alpha);
