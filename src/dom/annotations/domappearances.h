@@ -3,14 +3,9 @@
 
 #include "dom/domtypes.h"
 
-#include <span>
-
 namespace DIZ {
 
-// Open and filled. Null for fewer than two points.
-shared_ptr<IDOMPathFigure> createPolyLineFigure(IEDLClassFactory* factory, std::span<const Point> points);
-
-// In DeviceGray and DeviceRGB. Components are clamped; an alpha outside 0 to 1 throws errBadArguments.
+// These work in DeviceGray and DeviceRGB. Components are clamped, but an alpha outside 0 to 1 throws errBadArguments.
 shared_ptr<IDOMBrush> createGraySolidBrush(IEDLClassFactory* factory, float gray);
 shared_ptr<IDOMColor> createRGBColor(IEDLClassFactory* factory, float red, float green, float blue, float alpha);
 shared_ptr<IDOMBrush> createRGBSolidBrush(IEDLClassFactory* factory, float red, float green, float blue, float alpha);
