@@ -52,6 +52,14 @@ bool getAnnotationSubtypeName(int32_t type, CEDLString& name) {
     return true;
 }
 
+bool getAppearanceStateName(int32_t kind, CEDLString& name) {
+    static constexpr const char* names[eAppearanceKindCount] = {"Normal", "Rollover", "Down"};
+    if (kind < 0 || kind >= eAppearanceKindCount)
+        return false;
+    name = names[kind];
+    return true;
+}
+
 // ----- the page, popups and replies
 
 shared_ptr<IDOMPageAnnotationManager> IDOMAnnotation::getPageAnnotationManager() {

@@ -51,6 +51,9 @@ bool getAnnotationSubtypeName(int32_t type, CEDLString& name);
 
 enum eDOMAppearanceKind : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown, eAppearanceKindCount };
 
+// Gives "Normal", "Rollover" or "Down", and returns false for another kind.
+bool getAppearanceStateName(int32_t kind, CEDLString& name);
+
 // The setters of a border don't notify its annotation. After a change, call the annotation's setBorder again.
 class IDOMAnnotationBorder : public IEDLObject {
 public:

@@ -17,6 +17,14 @@
 
 namespace DIZ {
 
+shared_ptr<IDOMPathFigure> createPolyLineFigure(IEDLClassFactory* factory, std::span<const Point> points) {
+    if (points.size() < 2)
+        return nullptr;
+    const IDOMPolyLineSegment::Points rest(points.data() + 1, uint32_t(points.size() - 1));
+    return IDOMPathFigure::create(factory, points.front(), false, true,
+                                  {IDOMPolyLineSegment::create(factory, true, rest)});
+}
+
 shared_ptr<IDOMBrush> createGraySolidBrush(IEDLClassFactory* factory, float gray) {
     return IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, gray));
 }

@@ -46,17 +46,17 @@ bool CDOMPointsList::contains(eElementKind kind) const {
 
 namespace {
 
-// False when the three elements from the index on make no arc.
-bool readArc(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
+// Null when the three elements from the index on make an arc, else what is wrong.
+const char* readArc(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
     if (elements.size() - index < 3)
-        return false;
+        return "Too few elements for an arc!";
     for (uint32_t i = index; i < index + 3; ++i)
         if (elements.kind(i) != eArcTo)
-            return false;
+            return "Expected three arctos - didn't get them!";
     Point radii = elements.point(index), turn = elements.point(index + 1);
     int flags = std::abs(turn.y) < 1e9 ? int(turn.y) : 0;
     arc = {elements.point(index + 2), radii.x, radii.y, turn.x, (flags & arcLarge) != 0, (flags & arcClockwise) != 0};
-    return arc.xRadius >= 0 && arc.yRadius >= 0;
+    return nullptr;
 }
 
 // Elements that a drawing element takes. Throws when they aren't there.
@@ -80,7 +80,7 @@ uint32_t countPoints(const CDOMPointsList& elements, uint32_t index, CElliptical
         return need(2, "Bad compact geometry - Too few path elements for a quadratic bezier",
                     "Bad compact geometry - Expected a quadcurveto point");
     case eArcTo:
-        if (!readArc(elements, index, arc))
+        if (readArc(elements, index, arc) || arc.xRadius < 0 || arc.yRadius < 0)
             throwError(errBadPath, "Bad compact geometry - could not initialize an arc segment");
         return 3;
     default:
@@ -138,6 +138,25 @@ CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, boo
         i += count;
     }
     return changed ? result : elements;
+}
+
+bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPointsList& elements,
+                                                    IDOMArcSegment& segment, bool stroked) {
+    CEllipticalArc arc;
+    if (const char* fault = readArc(elements, index, arc)) {
+        dizDebugMessage("DIZ::CDOMPointsListPathGeometryData::initArcSegment", fault);
+        return false;
+    }
+    if (arc.xRadius < 0 || arc.yRadius < 0 || segment.isImmutable())
+        return false;
+    segment.setXRadius(arc.xRadius);
+    segment.setYRadius(arc.yRadius);
+    segment.setRotationAngle(arc.rotationAngle);
+    segment.setLargeArc(arc.largeArc);
+    segment.setSweepDirection(arc.clockwise ? eSweepClockwise : eSweepCounterclockwise);
+    segment.setPoint(arc.end);
+    segment.setStroked(stroked);
+    return true;
 }
 
 // ---- What both geometries have in common
@@ -282,7 +301,7 @@ Rect measure(const CDOMPointsList& elements, const Matrix& transform) {
             current = start;
             break;
         case eArcTo:
-            if (readArc(elements, i, arc)) {
+            if (!readArc(elements, i, arc) && arc.xRadius >= 0 && arc.yRadius >= 0) {
                 CDOMExtent own;
                 own.add(current);
                 points.clear();

@@ -99,6 +99,9 @@ struct CDOMPointsListPathGeometryData : CClassParams {
     CDOMPointsList elements;
     eFillRule fillRule = eFillEvenOdd;
     bool dropEmptyFigures = false; // If true, a subpath without segments makes no figure.
+
+    // Fills an arc from the three elements at the index, and returns false when they don't make one.
+    static bool initArcSegment(uint32_t index, const CDOMPointsList& elements, IDOMArcSegment& arc, bool stroked);
 };
 
 struct CDOMRectPathGeometryData : CClassParams {
