@@ -52,8 +52,6 @@ int64_t round_down_to_multiple(int64_t a, int64_t b); // b = 0: a
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
 
-void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
-
 // Writes scaled / 10^digits in decimal, without trailing zeros, and answers the end. It takes at most 24 characters.
 char* format_scaled(char* out, int64_t scaled, int digits); // digits: 0 to 18
 

@@ -135,9 +135,6 @@ struct save_graphics {
     rip_status (*change_device)(rip_context*, ps_save*);
     // Before an outermost restore.
     rip_status (*forget_page)(rip_context*);
-    // A device wants to hear of a save (event 1) or restore (event 3): before it with 4 added, and after it.
-    bool (*wants_events)(rip_context*);
-    rip_status (*event)(rip_context*, int32_t event);
 };
 extern const save_graphics* const save_graphics_hooks; // rip/objecttypes.cpp
 
