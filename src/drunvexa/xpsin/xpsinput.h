@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// The input's filter and its providers, for the root's class factory.
+// Registers the input's filter and its providers with the root's class factory.
 void registerXPSinClasses(IEDLClassFactory& factory);
 
 } // namespace DIZ
