@@ -181,6 +181,19 @@ TEST_F(FontModel, glyphsAreAdded) {
     }
 }
 
+TEST_F(FontModel, cidsGetGlyphsOfTheirOwn) {
+    IDOMFontOpenType::Data data = openBytes(readFile(fonts[0].file))->getData();
+    CEDLVector<uint16_t> glyphs{0, 36, 36};
+    data.cidMap = new CRCObjectSingle<IDOMFontOpenType::CCIDMap>("Adobe", "Japan1", 2, glyphs);
+    const Font font = IDOMFontOpenType::createFromData(root.get(), data);
+    auto model = load(font);
+    const uint16_t copy = model->getNumGlyphs();
+    EXPECT_TRUE(model->makeCIDsUnique(glyphs));
+    const Font built = build(*model);
+    EXPECT_EQ(built->getData().cidMap->glyphs[2], copy);
+    expectSameGlyph(font, 36, built, copy);
+}
+
 TEST_F(FontModel, installedFontsAreFound) {
     uint32_t face = 7;
     for (const char* name : {"NimbusSans-Regular", "Nimbus Sans", "DejaVuSans", "DejaVu Sans"}) {
