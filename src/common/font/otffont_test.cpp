@@ -194,6 +194,24 @@ TEST_F(FontModel, cidsGetGlyphsOfTheirOwn) {
     expectSameGlyph(font, 36, built, copy);
 }
 
+TEST_F(FontModel, legacyCharacterMapsFindGlyphs) {
+    // The Unicode map is declared to be one of Shift-JIS, and all others to be of an unknown platform.
+    CEDLString bytes = readFile(fonts[0].file);
+    const Font plain = openBytes(bytes);
+    const size_t cmap = dizReadUInt32(&bytes[bytes.find("cmap") + 8], dizBigEndian);
+    for (size_t i = 0; i < dizReadUInt16(&bytes[cmap + 2], dizBigEndian); ++i) {
+        char* record = &bytes[cmap + 4 + 8 * i];
+        if (record[1] == 3 && record[3] == 1)
+            record[3] = 2;
+        else
+            record[1] = 9;
+    }
+    const auto library = IFontLibrary::create(root.get());
+    constexpr uint32_t halfWidthA = 0xff71, itsCode = 0xb1;
+    EXPECT_EQ(library->getGlyphForUnicode(openBytes(bytes), 0, halfWidthA),
+              library->getGlyphForUnicode(plain, 0, itsCode));
+}
+
 TEST_F(FontModel, installedFontsAreFound) {
     uint32_t face = 7;
     for (const char* name : {"NimbusSans-Regular", "Nimbus Sans", "DejaVuSans", "DejaVu Sans"}) {
