@@ -10,12 +10,6 @@ namespace DrunVexa {
 class CDrunVexa;
 class ITextRun;
 
-// These edges are in points, with y upwards.
-struct PDFBox {
-    double left = 0, bottom = 0, top = 0, right = 0;
-    bool operator==(const PDFBox&) const = default;
-};
-
 // Returns the matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
 DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
 

@@ -160,6 +160,12 @@ public:
     virtual shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) = 0;
 };
 
+// These are the edges of a PDF rectangle, in points with y upwards.
+struct PDFBox {
+    double left = 0, bottom = 0, top = 0, right = 0;
+    bool operator==(const PDFBox&) const = default;
+};
+
 class IPDFArray : public IPDFObject {
 public:
     static shared_ptr<IPDFArray> create(uint32_t count, bool executable = false);
@@ -178,6 +184,8 @@ public:
     virtual void copyElement(uint32_t index, const shared_ptr<IPDFArray>& other, uint32_t otherIndex) = 0;
     // Returns false for an empty array, and for one that holds anything but numbers.
     virtual bool getNumbers(DIZ::CEDLVector<double>& numbers) const = 0;
+    // Returns false unless the array is four numbers.
+    bool getRect(PDFBox& box) const;
     virtual int32_t getInteger(uint32_t index) const = 0;
     // Looks for this very container at any depth, without following references.
     virtual bool containsObject(const shared_ptr<IPDFObject>& object) const = 0;
@@ -200,6 +208,29 @@ public:
     virtual void putInt(const shared_ptr<IPDFName>& key, int32_t value) = 0;
     virtual void putReal(const shared_ptr<IPDFName>& key, double value) = 0;
     virtual bool containsObject(const shared_ptr<IPDFObject>& object) const = 0;
+
+    shared_ptr<IPDFObject> get(const shared_ptr<IPDFName>& key) const;
+    void remove(const shared_ptr<IPDFName>& key);
+
+    // An iterator visits the entries in the order of their slots, and passes over holes. At the end, reading or
+    // advancing it throws errIndex.
+    class CIterator {
+    public:
+        CIterator(IPDFDictionary& dictionary, uint32_t index);
+        shared_ptr<IPDFName> getKey() const;
+        shared_ptr<IPDFObject> operator*() const;
+        CIterator& operator++();
+        bool operator==(const CIterator& other) const = default;
+
+    private:
+        uint32_t getIndex() const;
+        void skipHoles();
+
+        shared_ptr<IPDFDictionary> m_dictionary;
+        uint32_t m_index, m_count;
+    };
+    CIterator begin() { return {*this, 0}; }
+    CIterator end() { return {*this, getLength()}; }
 };
 
 // A stream is a dictionary with data. It neither decodes nor encodes them.
