@@ -269,7 +269,7 @@ CPageImage CRun::planImage(const Rect& box, uint32_t number) const {
     image.alpha = m_options.alpha && m_options.outputType != OutputType::jpeg;
     image.colorSpace = m_target;
     image.bigtiff = m_options.bigtiff;
-    image.bandHeight = m_options.bandheight;
+    image.bandHeight = limitBandHeight(m_options.bandheight, image.width);
     if (writesFileForEachPage())
         image.fileName = m_options.outputPattern.getFileName(number);
     return image;
@@ -321,9 +321,9 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     CBandJob job = planBands(content, box, image);
     job.losses = losses;
     m_pending.push_back({number, job.encoder, losses});
-    for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
+    for (uint32_t row = 0; row < image.height; row += image.bandHeight) {
         job.parameters.firstRow = row;
-        job.parameters.bandRows = std::min(m_options.bandheight, image.height - row);
+        job.parameters.bandRows = std::min(image.bandHeight, image.height - row);
         m_threads->push(job);
     }
 }

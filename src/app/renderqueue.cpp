@@ -24,6 +24,13 @@ void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uin
     m_rows = {m_data.get(), width, rows, planes};
 }
 
+uint32_t limitBandHeight(uint32_t rows, uint32_t width) {
+    constexpr uint64_t mostBandPixels = 1 << 26;
+    while (uint64_t{rows} * width > mostBandPixels && rows > 1)
+        rows /= 2;
+    return rows;
+}
+
 void overprintSpot(CRenderedBuffer& buffer, uint32_t spotPlane, const std::array<float, 4>& color) {
     const uint8_t* spot = buffer.plane(spotPlane);
     const size_t count = size_t(buffer.getRows().width) * buffer.getRows().rows;

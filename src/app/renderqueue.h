@@ -34,6 +34,10 @@ private:
     size_t m_capacity = 0;
 };
 
+// Answers the height that was asked for, or a lower one where a page is so wide that each thread's band would take
+// gigabytes.
+uint32_t limitBandHeight(uint32_t rows, uint32_t width);
+
 struct CBandJob {
     DIZ::shared_ptr<DIZ::IDOMNode> page;
     DIZ::CRenderParameters parameters; // They describe the whole page, and name the band's rows.

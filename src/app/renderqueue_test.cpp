@@ -7,6 +7,11 @@
 
 #include <gtest/gtest.h>
 
+TEST(BandHeight, isLoweredOnlyForEnormouslyWidePages) {
+    EXPECT_EQ(limitBandHeight(2048, 30'000), 2048u);
+    EXPECT_EQ(limitBandHeight(512, 4'000'000), 16u);
+}
+
 TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
     CRenderedBuffer buffer;
     buffer.resize(4, 1, 4, 1);

@@ -34,7 +34,8 @@ void CDomDvImageHandler::CPlane::prepare(int32_t w, int32_t h, int32_t bitsPerSa
     rowBytes = (size_t(w) * size_t(components) * size_t(bits) + 7) / 8;
     if (rowBytes * uint64_t(h) > mostBytes)
         throwError(errUnsupported);
-    samples.resize(rowBytes * size_t(h));
+    // The room is only touched as rows arrive, since a damaged image may claim gigabytes and bring nothing.
+    samples.reserve(rowBytes * size_t(h));
 }
 
 // Wide samples come as the machine stores them, and images have them most significant byte first.
@@ -42,6 +43,7 @@ void CDomDvImageHandler::CPlane::setRow(int32_t row, const uint8_t* data) {
     if (row < 0 || row >= height || !data)
         return;
     rowsGiven = std::max(rowsGiven, row + 1);
+    samples.resize(rowBytes * size_t(rowsGiven));
     uint8_t* out = samples.data() + size_t(row) * rowBytes;
     std::copy_n(data, rowBytes, out);
     if (bits == 16 && std::endian::native == std::endian::little)
@@ -129,6 +131,8 @@ shared_ptr<IDOMImage> CDomDvImageHandler::makeImage(CPlane& plane, const shared_
 shared_ptr<IDOMBrush> CDomDvImageHandler::finish(const shared_ptr<IDOMBrush>& currentBrush) {
     IEDLClassFactory* factory = m_device.getClassFactory();
     const auto boxOf = [](const CPlane& plane) { return Rect{0, 0, double(plane.width), double(plane.height)}; };
+    for (CPlane* plane : {&m_image, &m_mask})
+        plane->samples.resize(plane->rowBytes * size_t(plane->height));
     shared_ptr<IDOMBrush> brush = currentBrush;
     if (!isStencil()) {
         m_image.narrow(m_sourceBits, m_space->getColorSpaceType() == eColorSpaceIndexed);

@@ -71,6 +71,10 @@ namespace {
 // one.
 template<class Edge> int32_t start_that_keeps_edges(int32_t first, int32_t end, float step, float origin, Edge&& edge) {
     constexpr int32_t most_tries = 64;
+    // A float cannot tell one sample from the next beyond this, so the search would take long and prove nothing.
+    constexpr int32_t most_samples = 1 << 24;
+    if (first == 0 || end > most_samples)
+        return first;
     for (int32_t start = first; start >= 0 && start > first - most_tries; --start) {
         const float moved = origin + static_cast<float>(start) * step;
         int32_t sample = first;
