@@ -351,14 +351,7 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         player->culls = culls;
         player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - 1;
         player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + 1;
-        font_instance* font = gs->scaled_font;
-        const int32_t params_serial = gs->params_serial;
-        static_cast<line_state&>(*gs) = *recorded;
-        gs->scaled_font = font;
-        gs->params_serial = params_serial;
-        gs->ctm.tx += fx;
-        gs->ctm.ty += fy;
-        gs_stroke_margin(gs);
+        dl_set_line_state(gs, *recorded, dx, dy);
         if (list->marks_inside_clip)
             return rip_status::ok;
         rip_path* clip = list->clip;
