@@ -180,7 +180,10 @@ rip_status image_player::next_row() {
         blank.resize(std::max(row_bytes, mask_bytes) + 8);
     if (samples) {
         image.row = image.row_count = row;
-        image.row_data = !needed ? blank.data() : record.tiled ? turned_row(row, &error) : sample_row(row, &error);
+        if (!needed)
+            image.row_data = blank.data();
+        else
+            image.row_data = record.tiled ? turned_row(row, &error) : sample_row(row, &error);
         if (!image.row_data)
             return error;
     }

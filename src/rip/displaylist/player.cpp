@@ -159,8 +159,10 @@ rip_status dl_player::apply_items() {
 
 rip_status dl_player::apply(dl_item item, dl_position at) {
     gstate* gs = ctx->gs;
+    if (item == item_clip && tiles)
+        return apply_tile_clip(at);
     if (item == item_clip)
-        return tiles ? apply_tile_clip(at) : page_region ? apply_page_clip(at) : apply_clip(at);
+        return page_region ? apply_page_clip(at) : apply_clip(at);
     if (!at)
         return rip_status::ok; // as the list found it
     rip_status error = rip_status::ok;
@@ -254,11 +256,11 @@ rip_status dl_player::apply_clip(dl_position at) {
     rip_path* path = nullptr;
     if (!record->is_region) {
         error = get_path(ctx, bytes, static_cast<float>(dx), static_cast<float>(dy), path);
-    } else if ((path = path_new(ctx, 0))) {
-        path->region = get_region(ctx, bytes, dx, dy);
-        error = path->region ? rip_status::ok : rip_status::VMerror;
     } else {
-        error = rip_status::VMerror;
+        path = path_new(ctx, 0);
+        if (path)
+            path->region = get_region(ctx, bytes, dx, dy);
+        error = path && path->region ? rip_status::ok : rip_status::VMerror;
     }
     ps_holder held(ctx, path);
     if (error == rip_status::ok)
