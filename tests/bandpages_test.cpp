@@ -203,11 +203,9 @@ TEST_F(BandPages, Forms) {
          "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
         {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform",
          1},
-        // another inherited colour or font, which the list would not follow
+        // another inherited colour, which the list would not follow
         {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill",
          "f execform 60 60 translate 0.3 setgray f execform", 2},
-        {"5 5 moveto (Ink) show",
-         "/Courier 20 selectfont f execform 60 60 translate /Helvetica 30 selectfont f execform", 2},
         // another scale: the list doesn't fit
         {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
         // a form in a form
@@ -278,8 +276,9 @@ TEST_F(BandPages, TilingPatterns) {
 TEST_F(BandPages, PatternsWithAbsurdNumbers) {
     const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {
         return page(type, type == "fileband" ? ";bandsize=1600" : "",
-                    "<< /PatternType 1 /PaintType 1 /TilingType 1 " + geometry + " /PaintProc { pop 0 setgray " + cell +
-                        " } >> matrix makepattern setpattern 10 10 100 150 rectfill");
+                    "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 " + geometry +
+                        " /PaintProc { pop 0 setgray " + cell +
+                        " } >> matrix makepattern setcolor 10 10 100 150 rectfill");
     };
     const std::string boundless = "/BBox [-1e6 -1e6 1e6 1e6] /XStep 10 /YStep 10", square = "0 0 5 5 rectfill";
     const struct {

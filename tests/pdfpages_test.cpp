@@ -359,6 +359,24 @@ TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
             << content;
 }
 
+TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
+    const auto page =
+        open(PdfText(onePage("/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /ca 0.5 >>"})).withTable())->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = width;
+    parameters.height = height;
+    for (int i = 0; i < 40; ++i)
+        parameters.retainedSpots.push_back("Unused" + std::to_string(i));
+    parameters.retainedSpots.push_back("Sky");
+    std::vector<CFrameBufferInfo> planes(4 + parameters.retainedSpots.size());
+    std::vector<uint8_t> pixels(planes.size() * planeSize);
+    for (size_t i = 0; i < planes.size(); ++i)
+        planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryMark) {
     check({
         {"colours, until Q",
