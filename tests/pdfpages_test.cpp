@@ -377,6 +377,24 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
 }
 
+TEST_F(PdfPages, preservedBlackInkStillOverprints) {
+    Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /op true >>"});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Black");
+    const auto page = open(PdfText(objects).withTable())->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = parameters.height = 1;
+    uint8_t inks[4] = {};
+    std::vector<CFrameBufferInfo> planes;
+    for (uint8_t& ink : inks)
+        planes.push_back({&ink, 0, 1, 0});
+    renderer->setPreserveBlack(true, true);
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_EQ(inks[0], 255);
+    EXPECT_EQ(inks[3], 255);
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryMark) {
     check({
         {"colours, until Q",

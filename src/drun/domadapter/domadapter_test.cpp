@@ -264,6 +264,24 @@ TEST_F(DOMAdapterTest, paintsImages) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
+    IDOMTrivialImage::Data record;
+    record.space = IDOMColorSpaceDeviceGray::create(factory);
+    record.width = record.rowBytes = 4;
+    record.height = 1;
+    record.bitsPerComponent = 8;
+    const uint8_t samples[] = {0, 190, 210, 255};
+    record.samples.resize(4);
+    std::ranges::copy(samples, record.samples.begin());
+    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    auto page = IDOMFixedPage::create(factory, 4, 1);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,1 0,1 Z"),
+                                           IDOMImageBrush::create(factory, image, Rect{0, 0, 4, 1}, Rect{0, 0, 4, 1})));
+    EXPECT_EQ(draw(page), "#...\n");
+    m_context->params.threshold = 200;
+    EXPECT_EQ(draw(page), "##..\n");
+}
+
 TEST_F(DOMAdapterTest, paintsPatterns) {
     auto page = IDOMFixedPage::create(factory, 12, 6);
     const auto dot = IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(1, 0, 0));
@@ -456,6 +474,12 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.
+TEST_F(DOMAdapterTest, loadsCMapsAndSkipsMissingOnes) {
+    m_messages.clear();
+    run("[/UniJIS-UCS2-H /NoSuchMap] VexaEnsureUnicodeCIDMapsLoaded count 0 ne { leftOver } if\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
     auto page = IDOMFixedPage::create(factory, 2, 1);
     shared_ptr<IDOMNode> parent = page;

@@ -241,6 +241,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         procedure.array->attributes |= attr_exec | attr_procedure;
         pattern.put("PaintProc"_n, procedure.release());
         ps_value made{rip_status::ok};
+        // A request to the devices within the cell would make the engine draw the tiles one by one.
+        if (!m_page.output)
+            setRenderingIntent(management, nullptr);
         // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
