@@ -92,8 +92,10 @@ struct font_size_key {
 struct font_size_hash {
     size_t operator()(const font_size_key& key) const {
         uint64_t h = key.serial;
-        for (float v : {key.a, key.b, key.c, key.d})
-            h = (h ^ std::bit_cast<uint32_t>(v)) * 0x9E3779B97F4A7C15ULL, h ^= h >> 29;
+        for (float v : {key.a, key.b, key.c, key.d}) {
+            h = (h ^ std::bit_cast<uint32_t>(v)) * 0x9E3779B97F4A7C15ULL;
+            h ^= h >> 29;
+        }
         return h;
     }
 };
