@@ -68,6 +68,23 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
         {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
         {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
         {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
+        {"", "[/DeviceN [/A /B] /DeviceRGB { 0 }] setcolorspace 1 0 setcolor box", "RRRR", {"/FunctionType 4"}},
+        {"",
+         "[/CIEBasedA << /DecodeA { 2.2 exp } /MatrixA [0.9 1 0.8] /WhitePoint [0.9 1 0.8] >>] setcolorspace box",
+         "####",
+         {"/CalGray", "/Gamma 2.2"}},
+        // Green is where red and blue meet, which only a profile with a table can say.
+        {"",
+         "[/CIEBasedDEF sRGB 1 get dup /Table [2 2 2 [<000000 000000 000000 000000> <000000 00FF00 000000 00FF00>]] put"
+         "] setcolorspace 1 0 1 setcolor box",
+         "GGGG"},
+        {"/InlineImageThreshold 0",
+         "/PSDuotoneList [(Black) (Red)] def /inks [/DeviceN PSDuotoneList /DeviceRGB { 0 }] def "
+         "/PhotoshopDuotoneAltColorSpace [/Indexed /DeviceRGB 1 <00FFFF 0000FF>] def "
+         "/PhotoshopDuotoneColorSpace [/Indexed inks 1 <0000 FFFF>] def "
+         "PhotoshopDuotoneColorSpace setcolorspace 4 1 8 [0 255] <01010101> row",
+         "BBBB",
+         {"/Black /Red /None /None /None"}},
         {"/ColorConversionStrategy /UseDeviceDependentColor", "sRGB setcolorspace 0 0 0 setcolor box", "####"},
         {"/ColorConversionStrategy /UseDeviceIndependentColor", "1 1 1 setrgbcolor box", "...."},
     });

@@ -190,6 +190,22 @@ TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
     }
 }
 
+// A screen for each stripe. On a device of one bit the output must be screened just as the job is.
+TEST(Translator, halftonesArePreserved) {
+    const std::string job = R"(/data { /ReusableStreamDecode filter } def
+        /lines << /HalftoneType 1 /Frequency 8 /Angle 15 /SpotFunction { exch pop } >> def
+        /squares { << /HalftoneType 6 /Width 2 /Height 2 /Thresholds <20e060a0> data >> } def
+        0.5 setgray [ lines squares << /HalftoneType 3 /Width 2 /Height 2 /Thresholds <2060e0a0> >>
+          << /HalftoneType 5 /Default squares /Cyan lines >>
+          << /HalftoneType 10 /Xsquare 2 /Ysquare 1 /Thresholds <20e060a080> data >>
+          << /HalftoneType 16 /Width 2 /Height 1 /Thresholds <2000e000> data >>
+        ] { sethalftone 0 0 16 100 rectfill 16 0 translate } forall showpage)";
+    const std::string screen = ghostscript + "-sDEVICE=bit -o - $F";
+    const std::string expected = runOn(job, screen);
+    EXPECT_TRUE(runOn(translate("level3;preservehalftones", job), screen) == expected);
+    EXPECT_FALSE(runOn(translate("level3", job), screen) == expected);
+}
+
 TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
     const std::string make = R"(
         /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25
@@ -295,7 +311,12 @@ TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
     const std::string job =
         "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "
         "/C /90ms-RKSJ-V [/Mincho] composefont 30 scalefont setfont 50 90 moveto <93fa967b> show showpage";
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", translate("level3", job));
+    const std::string program = translate("level3", job);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", program);
+    // A printer that lacks it too learns the collection, so that its substitute shows the same characters.
+    PsInstance printer("");
+    printer.runJob(program);
+    EXPECT_PRED_FORMAT2(IsSubstring, "-Japan1 ]%%", printer.takeOutput());
 }
 
 TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {

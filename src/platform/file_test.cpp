@@ -51,9 +51,6 @@ TEST_F(FileTest, writesReadsAndRefuses) {
     EXPECT_EQ(in.read(text, sizeof text), 4);
     EXPECT_STREQ(text, "ello");
     EXPECT_EQ(in.read_at(0, text, 1), 1);
-    mapped_file view;
-    ASSERT_TRUE(view.map(in));
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(view.data()), view.size()), "hello");
 
     EXPECT_TRUE(file(std::move(in)).is_open());
     ASSERT_TRUE(out.open(folder + "/b", open_write | open_create));
@@ -80,15 +77,12 @@ TEST_F(FileTest, vanishingFilesLeaveNothingWhenTheProcessIsKilled) {
     EXPECT_TRUE(find_files(folder).empty());
 }
 
-TEST(Memory, reservedRangesAreZeroAfterEachCommit) {
+TEST(Memory, reservedRangesAreZeroOnceCommitted) {
     const size_t page = page_size();
     auto* range = static_cast<char*>(reserve_memory(1000 * page));
     ASSERT_TRUE(range);
-    for (int round = 0; round < 2; ++round) {
-        ASSERT_TRUE(commit_memory(range + page, page));
-        EXPECT_EQ(range[page], 0);
-        std::memset(range + page, 1, page);
-        decommit_memory(range + page, page);
-    }
+    ASSERT_TRUE(commit_memory(range + page, page));
+    EXPECT_EQ(range[page], 0);
+    std::memset(range + page, 1, page);
     release_memory(range, 1000 * page);
 }

@@ -1,7 +1,5 @@
 #include "platform/memory.h"
 
-#include "platform/file.h"
-
 #include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -24,8 +22,6 @@ size_t page_size() {
     return size;
 }
 
-uint64_t physical_memory_size() { return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * page_size(); }
-
 uint64_t address_space_limit() {
     rlimit limit{};
     return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : UINT64_MAX;
@@ -37,11 +33,6 @@ void* reserve_memory(size_t size) {
 }
 
 bool commit_memory(void* start, size_t size) { return mprotect(start, size, PROT_READ | PROT_WRITE) == 0; }
-
-void decommit_memory(void* start, size_t size) {
-    // A fresh mapping in place drops the pages and their claim on memory in one step.
-    mmap(start, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
-}
 
 void release_memory(void* start, size_t size) { munmap(start, size); }
 
@@ -73,26 +64,6 @@ void prefer_large_heap_pages() {
         madvise(heap, large_page_size, make_large_page_now); // its first pages were touched before the advice
     }
     std::free(block);
-}
-
-bool mapped_file::map(const file& source) {
-    unmap();
-    const int64_t size = source.size();
-    if (size <= 0)
-        return false;
-    void* data = mmap(nullptr, static_cast<size_t>(size), PROT_READ, MAP_PRIVATE, source.handle(), 0);
-    if (data == MAP_FAILED)
-        return false;
-    m_data = static_cast<uint8_t*>(data);
-    m_size = static_cast<size_t>(size);
-    return true;
-}
-
-void mapped_file::unmap() {
-    if (m_data)
-        munmap(m_data, m_size);
-    m_data = nullptr;
-    m_size = 0;
 }
 
 } // namespace platform

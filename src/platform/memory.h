@@ -1,4 +1,4 @@
-// Memory straight from the system: reserved address ranges and mapped files.
+// Memory straight from the system: reserved address ranges and large pages.
 #pragma once
 
 #include <cstddef>
@@ -6,10 +6,7 @@
 
 namespace platform {
 
-class file;
-
 size_t page_size();
-uint64_t physical_memory_size();
 // The most addresses that the process may use; UINT64_MAX when nobody has set a limit.
 uint64_t address_space_limit();
 
@@ -18,8 +15,6 @@ uint64_t address_space_limit();
 void* reserve_memory(size_t size);
 // Readable, writable and zero where it was not committed before.
 bool commit_memory(void* start, size_t size);
-// Gives the memory back and keeps the range; the content is lost.
-void decommit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
 
 inline constexpr size_t large_page_size = 2 << 20;
@@ -32,25 +27,5 @@ void prefer_large_pages(void* start, size_t size);
 void keep_heap_memory();
 // Such a program calls this in each further thread that will allocate megabytes: its heap grows in large pages.
 void prefer_large_heap_pages();
-
-// The file's content as read-only memory. The view stays valid when the file is closed; if somebody shortens the file
-// meanwhile, touching the lost part ends the process, so map only what nobody else writes.
-class mapped_file {
-public:
-    mapped_file() = default;
-    mapped_file(const mapped_file&) = delete;
-    mapped_file& operator=(const mapped_file&) = delete;
-    ~mapped_file() { unmap(); }
-
-    // An empty file can't be mapped.
-    bool map(const file& source);
-    void unmap();
-    const uint8_t* data() const { return m_data; }
-    size_t size() const { return m_size; }
-
-private:
-    uint8_t* m_data = nullptr;
-    size_t m_size = 0;
-};
 
 } // namespace platform

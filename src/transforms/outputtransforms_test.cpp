@@ -226,6 +226,35 @@ TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     EXPECT_EQ(countStrokes(), 0);
 }
 
+TEST_F(OutputTransforms, eachRuleOutlinesOnlyItsOwnStrokes) {
+    const struct {
+        const char* style;
+        void (*enable)(IStrokerTransform& stroker);
+    } cases[] = {
+        {"[6 3] 0 d", [](IStrokerTransform& s) { s.setStrokeDashed(true); }},
+        {"1 J", [](IStrokerTransform& s) { s.setStrokeLineCap(eCapRound, true); }},
+        {"1 J [6 9] 0 d", [](IStrokerTransform& s) { s.setStrokeDashCap(eCapRound, true); }},
+        {"1 j", [](IStrokerTransform& s) { s.setStrokeLineJoin(eJoinRound, true); }},
+        {"1.2 M", [](IStrokerTransform& s) { s.setStrokeMiterStyle(eMiterBeveled, true); }},
+    };
+    for (const auto& c : cases) {
+        const std::string corner = " 9 9 m 54 9 l 54 54 l S ";
+        const shared_ptr<IPage> page = openPDF({"4 w" + corner + "1 0 0 1 -4 9 cm " + c.style + corner})->getPage(0);
+        const auto stroker = IStrokerTransform::create(root);
+        stroker->setPCLPreset();
+        stroker->setResolution(600);
+        c.enable(*stroker);
+        run(*stroker, page, 0, 200);
+        std::string marks;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            if (const auto* path = dynamic_cast<IDOMPathNode*>(&node))
+                marks += path->getStroke() ? "stroke " : "outline ";
+            return false;
+        });
+        EXPECT_EQ(marks, "stroke outline ") << c.style;
+    }
+}
+
 TEST_F(OutputTransforms, strokedTextIsOutlinedToo) {
     const shared_ptr<IPage> page = openPDF({"BT /Sans 60 Tf 1 Tr 4 w 1 0 0 RG 9 12 Td (H) Tj ET"},
                                            "/Font<</Sans<</Subtype/Type1/BaseFont/Helvetica>>>>")

@@ -2,6 +2,7 @@
 #include "common/libpack/imagefilters.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "common/support/bitscaler.h"
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
@@ -293,13 +294,27 @@ TEST_F(ImageFilters, deviceNToBase) {
     EXPECT_EQ(through(image(cyanOrange(), 8, {{255, 0, 0, 255, 0, 0}}), filter),
               (Rows{{255, 0, 0, 0, 0, 152, 255, 0, 0, 0, 0, 0}})); // rounded down
     EXPECT_EQ(refusal(image(rgb, 8, {{1, 2, 3}}), filter), errImageDecode);
-    // Large images go through a table.
-    auto large = image(cyanOrange(), 8, Rows(50, Row(100, 128)));
-    auto exact = through(image(cyanOrange(), 8, {{128, 128}}), filter)[0];
+
+    // In large images a calculator function is replaced by a table.
+    using DrunVexa::IPDFOperator;
+    IDOMPostScriptCalculatorFunction::Data tints;
+    tints.factory = factory;
+    tints.numInputs = 2;
+    tints.numOutputs = 3;
+    tints.domain = {0, 1, 0, 1};
+    tints.range = {0, 1, 0, 1, 0, 1};
+    tints.program = DrunVexa::IPDFArray::create(
+        {IPDFOperator::create("dup"), IPDFOperator::create("dup"), IPDFOperator::create("mul")}, true);
+    auto space = IDOMColorSpaceDeviceN::createFromNames(factory, {"A", "B"}, rgb,
+                                                        IDOMPostScriptCalculatorFunction::create(factory, tints));
+    Row samples;
+    for (int i = 0; i < 256; ++i)
+        samples.insert(samples.end(), {i, i * 7 % 256});
+    const Row exact = through(image(space, 8, {samples}), filter)[0];
     for (bool direct : {false, true}) {
-        auto row = through(large, IDOMImageDeviceNToBaseFilter::create(factory, direct))[7];
+        auto row = through(image(space, 8, Rows(9, samples)), IDOMImageDeviceNToBaseFilter::create(factory, direct))[7];
         for (size_t i = 0; i < row.size(); ++i)
-            EXPECT_NEAR(row[i], exact[i % 4], 2);
+            ASSERT_NEAR(row[i], exact[i], 2);
     }
 }
 

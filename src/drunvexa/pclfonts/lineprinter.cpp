@@ -31,11 +31,6 @@ const std::map<uint16_t, CCharacterBitmap>& getLinePrinterBitmaps() {
 
 } // namespace
 
-const CCharacterBitmap* findLinePrinterBitmap(uint16_t character) {
-    const auto found = getLinePrinterBitmaps().find(character);
-    return found == getLinePrinterBitmaps().end() ? nullptr : &found->second;
-}
-
 void addLinePrinterGlyphs(IEDLClassFactory* factory, CType3Builder& builder, double dotSize) {
     for (const auto& [character, bitmap] : getLinePrinterBitmaps())
         builder.setGlyph(createBitmapGlyph(factory, {character, character}, linePrinterCellWidth * dotSize, bitmap, 0,

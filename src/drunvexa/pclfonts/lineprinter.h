@@ -10,9 +10,6 @@ inline constexpr int32_t linePrinterResolution = 300;
 inline constexpr int32_t linePrinterCellWidth = 18; // dots: 16.67 characters an inch
 inline constexpr double linePrinterPointSize = 8.5;
 
-// By Unicode value; null when the font lacks the character. The bitmaps stay for good.
-const CCharacterBitmap* findLinePrinterBitmap(uint16_t character);
-
 // Gives the builder all characters, each with its Unicode value as its index. A dot measures dotSize ems.
 void addLinePrinterGlyphs(DIZ::IEDLClassFactory* factory, CType3Builder& builder, double dotSize);
 

@@ -251,10 +251,31 @@ TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {
     EXPECT_GT(turned.countDifferences(plain), countInk(plain));
 }
 
+TEST_F(PxlInput, verticalAndGalleyGlyphsStandInForOthers) {
+    const CCutFont cut = cutFont("Arial", "Rg");
+    const std::string vertical = words({cut.glyphs.at('R').index, cut.glyphs.at('g').index, 0xFFFF, 0xFFFF});
+    const std::string header = words({0, 14, 0x100, 0}) + "GT" + words({0, int(cut.tables.size())}) + cut.tables +
+                               "VT" + words({0, 8}) + vertical + "GC" + words({0, 6, 0, 'g', 0}) +
+                               words({0xFFFF, 0, 0});
+    std::string download = op(ePOBeginFontHeader, array(FontName, "soft") + u8(FontFormat, 0)) +
+                           op(ePOReadFontHeader, s16(FontHeaderLength, int(header.size())), header) +
+                           op(ePOEndFontHeader);
+    for (const auto& [letter, glyph] : cut.glyphs)
+        download += character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    const auto draw = [&](const std::string& marks) {
+        return render(pagesOf(session(download + page(font("soft", 30) + at(20, 60) + marks))).at(0));
+    };
+    const CPicture g = draw(text("g", 0));
+    EXPECT_GT(draw(text("R", 0)).countDifferences(g), 50u);
+    EXPECT_EQ(draw(op(ePOSetCharSubMode, array(CharSubModeArray, "\1")) + text("R", 0)).countDifferences(g), 0u);
+    EXPECT_EQ(draw(text("x", 0)).countDifferences(g), 0u);
+}
+
 TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
     const std::string dot = bitmapFont + bitmapCharacter('a', 0b1000) + font("soft", 1), a = text("a", 0);
     expectPictures({
         {"forwards and back", dot + at(1, 1) + a + at(4, 1) + text("aa", 2) + a + at(0, 1) + a, "##..#.#.#."},
+        {"a relative move", dot + at(0, 1) + a + op(ePOSetCursorRel, xy(Cursor, 3, 0)) + a, "#..#."},
         {"another baseline", dot + at(0, 1) + a + at(2, 2) + a, "#.../..#."},
         {"a new brush", dot + at(0, 1) + a + brush(red) + at(2, 1) + a, "#.r."},
         {"unseen under an inversion",
@@ -313,6 +334,26 @@ TEST_F(PxlInput, sheetsAndTicketsFollowTheHeaderAndThePagesBefore) {
                                   describeTicket(sheet->getJobTicket());
         EXPECT_EQ(found.substr(0, expected[i].size()), expected[i]);
     }
+}
+
+TEST_F(PxlInput, theCallersDefaultsAndFilterApply) {
+    struct CTolerant : IPxlAttributeFilter {
+        bool tolerate(const CEDLString& name, uint16_t) override { return name == "BeginPage"; }
+    } filter;
+    const std::string job = session(page("", u8(MediaDestination, 2) + u8(CharAngle, 0)));
+    EXPECT_NE(errorMessageOf(job), "");
+    input->setAttributeFilter(&filter);
+    input->setPjlPaper("");
+    input->setPjlPaper("LEGAL");
+    input->setPjlLandscape(true);
+    input->setPjlCopies(3);
+    input->setPjlDuplex(true);
+    input->setPjlShortEdgeBinding(true);
+    input->setPjlManualFeed(true);
+    const shared_ptr<IPage> sheet = open(job)->getDocument(0)->getPage(0);
+    EXPECT_EQ(std::lround(sheet->getWidth()), 14 * 96);
+    EXPECT_EQ(describeTicket(sheet->getJobTicket()),
+              "PageCopies=3 PageDuplex=TwoSidedShortEdge PageInputBin=Manual PageOutputBin=FaceUpBin ");
 }
 
 TEST_F(PxlInput, errorsNameTheirCause) {

@@ -17,29 +17,21 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
-namespace {
-
-bool isSolidLevel(const shared_ptr<IDOMBrush>& brush, float level) {
+bool isSolidBlack(const shared_ptr<IDOMBrush>& brush) {
     if (!brush || brush->getBrushType() != eSolidColorBrush)
         return false;
     const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*brush).getColor();
     switch (color->getColorSpace()->getColorSpaceType()) {
     case eColorSpaceDeviceGray:
     case eColorSpacesGray:
-        return color->getComponentValue(0) == level;
+        return color->getComponentValue(0) == 0;
     case eColorSpaceDeviceRGB:
     case eColorSpacesRGB:
-        return color->getComponentValue(0) == level && color->getComponentValue(1) == level &&
-               color->getComponentValue(2) == level;
+        return color->getComponentValue(0) == 0 && color->getComponentValue(1) == 0 && color->getComponentValue(2) == 0;
     default:
         return false;
     }
 }
-
-} // namespace
-
-bool isSolidBlack(const shared_ptr<IDOMBrush>& brush) { return isSolidLevel(brush, 0); }
-bool isSolidWhite(const shared_ptr<IDOMBrush>& brush) { return isSolidLevel(brush, 1); }
 
 shared_ptr<IDOMBrush> createBlackBrush(IEDLClassFactory* factory) {
     return IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0));

@@ -30,7 +30,6 @@ struct CRopMode {
 
 // False for null, for other kinds of brush, and for colours that aren't grey or RGB.
 bool isSolidBlack(const shared_ptr<DIZ::IDOMBrush>& brush);
-bool isSolidWhite(const shared_ptr<DIZ::IDOMBrush>& brush);
 shared_ptr<DIZ::IDOMBrush> createBlackBrush(DIZ::IEDLClassFactory* factory);
 
 enum class eRopChildOrder { sourceFirst, paintFirst };

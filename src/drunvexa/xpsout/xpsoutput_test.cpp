@@ -107,6 +107,44 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     }
 }
 
+TEST_F(XPSOutput, settingsChangeThePackage) {
+    // The image has 64 by 64 pixels on an inch.
+    CEDLString samples;
+    for (int i = 0; i < 3 * 64 * 64; ++i)
+        samples += char('0' + i % 71);
+    const Assembly source =
+        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+                 {4, stream("0 1 1 0 k 0 72 72 72 re f 72 0 0 72 0 0 cm /I Do")},
+                 {12, stream(samples, "/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
+    const struct {
+        Settings settings;
+        const char* expected;
+    } cases[] = {
+        {{}, "ContextColor"},
+        {{{"targetcolorspace", "sRGB"}}, "Fill=\"#"},
+        {{{"colorimageformat", "jpeg"}, {"jpegquality", "1"}}, ".jp"},
+        {{{"ColorImageFormat", "tiff"}}, ".tif"},
+        {{{"colorimagedownsamplingresolution", "16"},
+          {"colorimagedownsamplingthreshold", "20"},
+          {"colorimagedownsamplingmethod", "average"}},
+         "a PNG of width 16"},
+    };
+    for (const auto& [settings, expected] : cases) {
+        const CEDLString package = write(source, settings);
+        CEDLString found;
+        for (const CEDLString& name : IZip::open(root, memory(package))->getEntryNames()) {
+            constexpr size_t lowByteOfWidth = 19;
+            if (name.ends_with(".fpage"))
+                found += getPart(package, name);
+            else if (name.ends_with(".png"))
+                found += "a PNG of width " + std::to_string(getPart(package, name)[lowByteOfWidth]);
+        }
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, expected, found);
+    }
+    for (const Settings& refused : {Settings{{"jpegquality", "6"}}, {{"colorimageformat", "gif"}}, {{"colour", "1"}}})
+        EXPECT_NE(errorOf([&] { write(source, refused); }), 0) << refused[0].first;
+}
+
 TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
     const Assembly written = read(write(openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>"

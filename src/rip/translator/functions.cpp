@@ -8,6 +8,8 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/shading/calculator.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/job.h"
 
@@ -67,14 +69,26 @@ bool put_element(xlat_job& job, ps_value element, xlat_text& out, int depth) {
     return !failed(out.status());
 }
 
-bool put_calculator(xlat_job& job, const ps_dict* dictionary, xlat_text& out) {
-    const ps_value source = font_entry(dictionary, "DataSource"_n);
-    if (ps_is_array(source))
-        return xlat_put_plain_procedure(job, source, out);
+// Returns a file with a calculator function's text, as the caller's reference, or something else if there is none.
+ps_value open_calculator(rip_context* ctx, ps_value given) {
+    if (pdf_is_stream(given)) {
+        const pdf_exec_state* content = pdf_current_exec(ctx);
+        return content ? pdf_stream_open_decoded(ctx, content->document, given.as<pdf_stream>()) : ps_null;
+    }
     std::string text;
-    if (failed(dist_copy_data_source(job.ctx, source, text)))
+    if (failed(dist_copy_data_source(ctx, font_entry(given.as<ps_dict>(), "DataSource"_n), text)))
+        return ps_null;
+    return ps_file_of_bytes(ctx, {text.begin(), text.end()});
+}
+
+// `given` is a function's dictionary, or its stream in a PDF. False: it is no calculator function that can be copied.
+bool put_calculator(xlat_job& job, ps_value given, xlat_text& out) {
+    const ps_dict* dictionary = pdf_dict_of(given);
+    if (font_int_entry(dictionary, "FunctionType"_n, -1) != 4)
         return false;
-    const ps_holder file(job.ctx, ps_file_of_bytes(job.ctx, {text.begin(), text.end()}));
+    if (const ps_value source = font_entry(dictionary, "DataSource"_n); ps_is_array(source))
+        return xlat_put_plain_procedure(job, source, out);
+    const ps_holder file(job.ctx, open_calculator(job.ctx, given));
     if (!ps_is_file(file.get()))
         return false;
     const ps_holder program(job.ctx, ps_scan_token(job.ctx, ps_as_file(file.get()), scan_mode::postscript));
@@ -242,8 +256,7 @@ void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meani
     if (xlat_put_plain_procedure(job, procedure, out))
         return;
     const ps_value given = function_of_procedure(job.ctx, procedure) ? procedure.as<ps_array>()->items[0] : ps_null;
-    const ps_dict* dictionary = ps_is_dict(given) ? given.as<ps_dict>() : nullptr;
-    if (font_int_entry(dictionary, "FunctionType"_n, -1) == 4 && put_calculator(job, dictionary, out))
+    if (put_calculator(job, given, out))
         return;
     dictionary_writer(job, given, reader::procedure, 0).write(meaning, out << '[');
     end_function_procedure(out, uses);

@@ -1,5 +1,6 @@
 #include "rip/translator/halftones.h"
 
+#include "rip/colour/halftone.h"
 #include "rip/distiller/colour/functions.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/fonts/entries.h"
@@ -107,9 +108,19 @@ private:
         out << '\n';
     }
 
+    // sethalftone has used up a file, and has kept its bytes with the screen.
+    std::string_view thresholds_of(const ps_dict* halftone, const std::string& colour) {
+        ps_value given = entry(halftone, colour + "Thresholds");
+        if (const halftone_set* screens = job.ctx->gs->halftone; screens && ps_is_file(given))
+            for (const halftone_entry& screen : screens->all())
+                if (screens->type != 5 || screen.colorant == current_colorant)
+                    given = screen.source;
+        out.fail(ps_is_string(given) ? rip_status::ok : rip_status::typecheck);
+        return as_text(string_bytes(given));
+    }
+
     void write_thresholds(const ps_dict* halftone, const std::string& colour, bool as_file) {
-        std::string bytes;
-        out.fail(dist_copy_data_source(job.ctx, entry(halftone, colour + "Thresholds"), bytes));
+        const std::string_view bytes = thresholds_of(halftone, colour);
         out << "   /" << colour << "Thresholds ";
         if (as_file) {
             xlat_text data;
@@ -127,6 +138,7 @@ private:
                 type_of(component.value.as<ps_dict>()) == 0)
                 continue;
             out << "   " << xlat_name{ps_name_chars(job.ctx, component.key)} << ' ';
+            current_colorant = component.key;
             if (!write_dictionary(component.value.as<ps_dict>(), false))
                 return false;
             out << '\n';
@@ -166,6 +178,7 @@ private:
     xlat_job& job;
     xlat_text& out;
     xlat_uses& uses;
+    ps_value current_colorant = ps_null; // The screen of this colorant of a type 5 halftone is being written.
 };
 
 rip_status register_halftone(xlat_job& job, const ps_dict* halftone, const xlat_resource*& resource) {

@@ -76,11 +76,6 @@ CTransformCommon::CTransformCommon(Ref<IDrunVexa> root, Ref<IAbort> abort, const
 
 CTransformCommon::~CTransformCommon() = default;
 
-void CTransformCommon::setOptions(const CTransformOptions& options) {
-    m_options = options;
-    settingsChanged();
-}
-
 // ----- progress
 
 void CTransformCommon::setProgressMonitor(Ref<IProgressMonitor> monitor) {

@@ -125,8 +125,7 @@ protected:
     DIZ::IEDLClassFactory* getFactory() const { return m_factory; }
     Ref<IProgressMonitor> getProgressMonitor() const { return m_monitor; }
     const CTransformOptions& getOptions() const { return m_options; }
-    // Both forget the cached results: call one of them whenever a setting changes.
-    void setOptions(const CTransformOptions& options);
+    // Forgets the cached results. Call it whenever a setting changes.
     void settingsChanged() { CTransformCommon::flushCache(); }
 
     void checkAbort() const;

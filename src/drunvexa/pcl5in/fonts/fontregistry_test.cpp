@@ -78,6 +78,7 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
         {"\033)s1p4101T\x0e", "PrintRoman-Regular 1200"},
         {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1195"},
         {"\033(s1p4101T\033*c4d6F\033(3@\033(4X\033(s20V", "PrintRoman-Regular 2000"},
+        {"\033(s16.67h8.5v0T\033*c4d6F\033(3@\033(4X", "drawn 850"},
         {soft + "\033(s1p4500T", "drawn 1200"},
         {soft + "\033(s1p13v4500T", "PrintRoman-Regular 1300"},
         {soft + "\033(1X", "drawn 1200"},
@@ -112,6 +113,16 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
     EXPECT_EQ(textOf(define + "\033(100JA\033*c2SA"), "U8364@0,900 A@720,900");
     EXPECT_EQ(textOf("\033*c3210R" + withData("(f", definition.substr(0, 21)) + "\033(100JA"), "A@0,900");
+}
+
+TEST_F(Pcl5Fonts, anUnboundDownloadIsIndexedByTheMasterSymbolList) {
+    // The characters 34 and 35 of that list are A and B.
+    const std::string outline = words({0xA00, 0x204, 2, 0});
+    const std::string font =
+        header({.format = 11, .size = 88, .type = 10, .symbolSet = 56, .pitch = 30, .typeface = 4500},
+               words({50}) + std::string(22, '\0')) +
+        character(34, outline);
+    EXPECT_EQ(textOf(font + "\033(8U\033(s1p4500TAB"), "A@0,900");
 }
 
 TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {
@@ -167,6 +178,8 @@ TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
     for (uint32_t x = 0; x < 12; ++x)
         middleRow += picture.at(4 * x + 2, 6)[0] == 0 ? '#' : '.';
     EXPECT_EQ(middleRow, "#.#.#.#.#.#.");
+    // The original loses a character after it was copied.
+    EXPECT_EQ(textOf(font + "\033*c1d6F\033*c0d65e3FA\r\033(1X\033*p0YA"), "A@0,0");
 }
 
 // The download is cut from a built-in face, and so must draw like it.
@@ -188,6 +201,18 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_GT(countInk(picture), 200u);
         EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
     }
+
+    // A copy keeps the character that the original loses, and a label is centred by the glyph's bounds.
+    const std::string plainFont = header({.format = 15, .size = 72, .pitch = 569},
+                                         words({2048, 0, 0, 0x100}) + "GT" + words({int(cut.tables.size())}) +
+                                             cut.tables + words({0xFFFF, 0, 0}));
+    const std::string copied = plainFont + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
+    EXPECT_EQ(textOf(copied + "R\r\033(1X\nR"), "R@0,2100");
+    const std::string label = "SP1;LO4;PA500,200;LBR\3";
+    const CPicture ours = render(pagesOf(copied + "\033%0BSD4,12;FI1;" + label).at(0));
+    const CPicture theirs = render(pagesOf("\033%0BSD2,1,4,12,7,16602;" + label).at(0));
+    EXPECT_EQ(ours.countDifferences(theirs), 0u);
+    EXPECT_GT(countInk(ours), 20u);
 }
 
 } // namespace

@@ -195,24 +195,6 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
 
 } // namespace
 
-rip_status dist_write_mask_image(dist_content& content, const uint8_t* bits, int32_t width, int32_t height,
-                                 size_t stride, const rip_matrix& to_device) {
-    image_record image{};
-    image.kind = image_kind::stencil;
-    image.matrix = to_device;
-    image.mask_width = width;
-    image.mask_height = height;
-    if (is_unseen(content, image))
-        return rip_status::ok;
-    image_capture capture(content, image);
-    RETURN_IF_FAILED(capture.begin());
-    for (int32_t y = 0; y < height; ++y) {
-        image.mask_row_data = bits + static_cast<size_t>(y) * stride;
-        RETURN_IF_FAILED(capture.add_rows(image));
-    }
-    return capture.finish();
-}
-
 const dist_area dist_images_area = {.fill_slots = fill_slots, .control = image_control};
 
 } // namespace rip

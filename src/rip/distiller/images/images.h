@@ -51,10 +51,6 @@ struct dist_pending_image {
 // The last one is taken first.
 std::vector<dist_pending_image>& dist_pending_images(dist_state& state);
 
-// Paints the current colour where bits are set. Rows lie `stride` bytes apart, their highest bit first.
-rip_status dist_write_mask_image(dist_content& content, const uint8_t* bits, int32_t width, int32_t height,
-                                 size_t stride, const rip_matrix& to_device);
-
 extern const dist_area dist_images_area;
 
 } // namespace rip

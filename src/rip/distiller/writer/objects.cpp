@@ -96,10 +96,6 @@ dist_object& dist_page_obj(dist_state& state, int32_t page) {
     return made_once(state, state.writer->pages[page], dist_object_kind::page);
 }
 
-void dist_obj_bind_name(dist_state& state, dist_object& object, std::string_view name) {
-    state.writer->names[std::string(name)] = &object;
-}
-
 dist_object* dist_obj_find(dist_state& state, std::string_view name) {
     if (name == "Catalog")
         return &dist_catalog_obj(state);
@@ -109,16 +105,7 @@ dist_object* dist_obj_find(dist_state& state, std::string_view name) {
         return &dist_info_obj(state);
     if (const std::optional<int32_t> page = page_named(state, name))
         return &dist_page_obj(state, *page);
-    const auto found = state.writer->names.find(name);
-    return found == state.writer->names.end() ? nullptr : found->second;
-}
-
-dist_object& dist_obj_find_or_create(dist_state& state, std::string_view name) {
-    if (dist_object* found = dist_obj_find(state, name))
-        return *found;
-    dist_object& object = dist_obj_new(state);
-    dist_obj_bind_name(state, object, name);
-    return object;
+    return nullptr;
 }
 
 // ----- writing

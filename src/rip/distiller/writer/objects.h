@@ -74,11 +74,8 @@ dist_object& dist_pages_obj(dist_state& state); // the root of the page tree
 dist_object& dist_info_obj(dist_state& state);
 dist_object& dist_page_obj(dist_state& state, int32_t page); // from 1
 
-// ----- objects by name
-
-void dist_obj_bind_name(dist_state& state, dist_object& object, std::string_view name);
-// Knows "Catalog", "DocInfo", "Page7", "ThisPage", "PrevPage" and "NextPage" beside the bound names. Null: none.
+// Answers the object that a pdfmark can name without defining it: "Catalog", "Pages", "DocInfo", "Page7", "ThisPage",
+// "PrevPage" or "NextPage". For any other name it answers null.
 dist_object* dist_obj_find(dist_state& state, std::string_view name);
-dist_object& dist_obj_find_or_create(dist_state& state, std::string_view name);
 
 } // namespace rip

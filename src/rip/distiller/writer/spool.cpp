@@ -10,12 +10,6 @@ namespace rip {
 
 dist_spool::~dist_spool() { ps_unref(owner.ctx, file); }
 
-void dist_spool::clear() {
-    ps_unref(owner.ctx, std::exchange(file, nullptr));
-    tail.clear();
-    spilled = 0;
-}
-
 void dist_spool::truncate(int64_t length) {
     spilled = std::min(spilled, length);
     tail.resize(static_cast<size_t>(length - spilled));

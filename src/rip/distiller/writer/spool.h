@@ -30,7 +30,6 @@ public:
     }
     void write(const void* bytes, size_t n) { write({static_cast<const char*>(bytes), n}); }
     void append(dist_spool& other);
-    void clear();
     void truncate(int64_t length); // no more than it has
     // Moves what is in memory to the file.
     void spill();

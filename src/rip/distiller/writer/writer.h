@@ -35,7 +35,6 @@ struct dist_writer {
     std::deque<dist_object> objects;
     dist_object *catalog = nullptr, *page_tree = nullptr, *info = nullptr;
     std::map<int32_t, dist_object*> pages;
-    std::map<std::string, dist_object*, std::less<>> names;
     std::map<std::string, int32_t, std::less<>> resource_counts;
     std::map<dist_digest, dist_object*> shared;
 
