@@ -683,11 +683,11 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
     return rip_status::ok;
 }
 
-// True when a large image brought less than a thousandth of its rows. Its height is then damaged, next to nothing of it
+// True when a large image brought less than a thousandth of its rows. Its size is then damaged, next to nothing of it
 // would show, and making up the rest could fill the disk.
 bool is_nearly_all_missing(const row_groups& g) {
     constexpr uint64_t large = 16 << 20;
-    return g.written < g.rows / 1000 && static_cast<uint64_t>(g.rows) * g.row_bytes > large;
+    return int64_t{g.written} * 1000 < g.rows && static_cast<uint64_t>(g.rows) * g.row_bytes > large;
 }
 
 } // namespace
