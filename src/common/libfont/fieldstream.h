@@ -1,4 +1,4 @@
-// Fields of fixed records, read and written by one list: visit(FieldReader(...)) and visit(FieldWriter(...)).
+// Reads and writes the fields of fixed records. One list of fields serves both ways, through visitFields.
 #pragma once
 
 #include "controller/values/byteorder.h"
@@ -40,6 +40,11 @@ private:
     uint8_t* m_next;
     DizByteOrder m_order;
 };
+
+// Reads or writes the fields one after another.
+template<class Stream, class... Fields> void visitFields(Stream& stream, Fields&&... fields) {
+    (stream & ... & fields);
+}
 
 constexpr uint32_t tagOf(const char (&text)[5]) {
     return uint32_t(text[0]) << 24 | uint32_t(text[1]) << 16 | uint32_t(text[2]) << 8 | uint32_t(text[3]);

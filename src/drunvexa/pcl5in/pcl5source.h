@@ -37,7 +37,7 @@ public:
                 const shared_ptr<DIZ::IInputStream>& stream, const CPrintJobSettings& settings,
                 const CPcl5Options& options);
 
-    int32_t getFormat() override { return eFormatPCL5; }
+    eFormat getFormat() override { return eFormatPCL5; }
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override;

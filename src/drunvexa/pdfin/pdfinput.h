@@ -2,6 +2,8 @@
 #pragma once
 
 #include "drunvexa/input.h"
+
+#include "dom/domtypes.h"
 #include "drunvexa/stringconversion.h"
 
 #include "drun/base35fonts.h"
@@ -19,8 +21,8 @@ struct CPDFInputSettings {
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool keepTags = true;
-    // Objects that name no intent get this one: 0 is perceptual, 1 relative, 2 saturation and 3 absolute.
-    int32_t renderingIntent = 1;
+    // Objects that name no intent get this one.
+    DIZ::eRenderingIntent renderingIntent = DIZ::eIntentRelativeColorimetric;
     std::exception_ptr inputError;
 };
 
@@ -38,7 +40,7 @@ public:
     // An empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
-    virtual void setRenderingIntent(int32_t intent) = 0;
+    virtual void setRenderingIntent(DIZ::eRenderingIntent intent) = 0;
     // If the file was made from a job that failed, the throwInputError of its assembly throws this error.
     virtual void setInputError(const std::exception_ptr& error) = 0;
 

@@ -51,7 +51,7 @@ public:
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getSerial() override { return m_serial; }
     shared_ptr<DIZ::IInputStream> getInputStream() override;
-    int32_t getFormat() override { return eFormatPDF; }
+    eFormat getFormat() override { return eFormatPDF; }
     shared_ptr<DIZ::IInputStream> getMetadataStream() override;
     shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) override;
     shared_ptr<IPDFDictionary> getTrailer() override;

@@ -19,14 +19,13 @@ namespace {
 // Decodes each row once and keeps it in the temporary store.
 class CCachedImage : public ICachedImageRows {
 public:
-    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image)
-        : m_factory(session.getFactory()), m_image(image), m_frame(image->getImageFrame(m_factory)),
-          m_row(m_frame->getRowBytes()), m_places(m_frame->getHeight()),
-          m_store(session.getTempStore()->createReaderWriter()), m_damaged(m_places.size()) {
+    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame)
+        : m_factory(session.getFactory()), m_image(image), m_frame(frame), m_row(m_frame->getRowBytes()),
+          m_places(m_frame->getHeight()), m_store(session.getTempStore()->createReaderWriter()),
+          m_damaged(m_places.size()) {
         m_store->open();
         std::fill(m_places.begin(), m_places.end(), -1);
     }
-    uint64_t getCost() const { return uint64_t(m_places.size()) * m_row.length(); }
 
     void readScanLine(uint32_t row, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
@@ -46,7 +45,7 @@ private:
             return m_store->completeReadOrThrow(buffer, int32_t(m_row.length()));
         }
         const bool skips = m_frame->isRandomAccess();
-        if (row < m_nextRow) { // It was skipped.
+        if (row < m_nextRow) { // The row was skipped earlier, and a frame only reads forward.
             m_frame = m_image->getImageFrame(m_factory);
             m_nextRow = 0;
         }
@@ -131,7 +130,7 @@ public:
             const CLossScope scope(&m_losses);
             m_decoded = m_engines.use([this](CDecompressionJob& engine) {
                 return engine.decodeStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
-                                           getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
+                                           getStages(engine, m_image.filterKinds.size()));
             });
         }
         m_losses.repeat();
@@ -290,10 +289,13 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
         return image;
     if (!immediate && ++m_requests[key] < m_requestsBeforeCaching)
         return nullptr;
-    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source));
-    if (image->getCost() > m_costLimit)
+    // The cost includes the table of rows, and is checked before that table is made.
+    const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
+    const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
+    if (cost > m_costLimit)
         return nullptr;
-    m_images.insert(key, image, image->getCost());
+    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
+    m_images.insert(key, image, cost);
     return image;
 }
 

@@ -106,7 +106,7 @@ protected:
     }
     CEDLString pack(const TestPackage& package) { return pack(Members(package.parts.begin(), package.parts.end())); }
 
-    shared_ptr<IXPSInput> input(int32_t format = eFormatXPS) {
+    shared_ptr<IXPSInput> input(eFormat format = eFormatXPS) {
         return DIZ::dynamicCast<IXPSInput>(IInput::create(root, format));
     }
     shared_ptr<IDocumentAssembly> open(const TestPackage& package) {

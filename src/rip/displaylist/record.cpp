@@ -682,6 +682,13 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
     return rip_status::ok;
 }
 
+// True when a large image brought less than a thousandth of its rows. Its size is then damaged, next to nothing of it
+// would show, and making up the rest could fill the disk.
+bool is_nearly_all_missing(const row_groups& g) {
+    constexpr uint64_t large = 16 << 20;
+    return int64_t{g.written} * 1000 < g.rows && static_cast<uint64_t>(g.rows) * g.row_bytes > large;
+}
+
 } // namespace
 
 rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image) {
@@ -788,7 +795,12 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
             return rip_status::ok;
         r->image.height = r->image.height0 = r->samples.written;
         r->outline.clear();
+        // Only tiles that were begun need their remaining rows.
+        const int64_t begun = r->tiled ? (tile_side - r->samples.written % tile_side) % tile_side : 0;
+        r->samples.rows = static_cast<int32_t>(std::min<int64_t>(r->samples.rows, r->samples.written + begun));
     }
+    if (is_nearly_all_missing(r->samples) || is_nearly_all_missing(r->mask))
+        return rip_status::ok;
     while (r->samples.written < r->samples.rows)
         if (const rip_status status = put_samples(ctx, s.samples, *r, nullptr); status != rip_status::ok)
             return status;

@@ -1,4 +1,4 @@
-// Included by marks.h alone: which pixels hairlines and mask rows cover.
+// These walks find the pixels that hairlines and mask rows cover. Only marks.h includes this file.
 #pragma once
 
 #include <algorithm>
@@ -10,10 +10,9 @@ inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x
 
 // Rounds toward minus infinity; what doesn't fit becomes the nearest end.
 inline int32_t float_to_int_sat(float x) {
-    return x >= 2147483648.0F   ? 2147483647
-           : x > -2147483648.0F ? static_cast<int32_t>(std::floor(x))
-           : std::isnan(x)      ? 2147483647
-                                : -2147483647;
+    if (x >= 2147483648.0F || std::isnan(x))
+        return 2147483647;
+    return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
 }
 
 // In an image or mask that lies along the axes: the pixel at which a row begins.
@@ -98,7 +97,7 @@ template<class Paint> void walk_hairline(const region& clip, hairline line, Pain
     }
 }
 
-// Masks whose rows lie along device rows or columns; each run of set samples is a rectangle.
+// The mask's rows must lie along device rows or columns. Each run of set samples is then a rectangle.
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
     const rip_matrix& m = mask.matrix;
     const bool rows = mask.orientation == image_orientation::rows;
