@@ -628,6 +628,40 @@ TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
     }
 }
 
+TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
+    // Object 7 is a layer that is on, and object 8 one that is off.
+    const auto pageWith = [](const std::string& membership) {
+        Objects objects = onePage("/OC /A BDC" + cells(0) + " EMC" + cells(2),
+                                  {"<< /Type /OCMD " + membership + " >>", "<< /Type /OCG >>", "<< /Type /OCG >>"});
+        objects[0] = "<< /Type /Catalog /Pages 2 0 R /Version /1.7 "
+                     "/OCProperties << /OCGs [7 0 R 8 0 R] /D << /OFF [8 0 R] >> >> >>";
+        objects[4] = "<< /Properties << /A 6 0 R >> >>";
+        return objects;
+    };
+    const std::pair<const char*, bool> cases[] = {
+        {"/OCGs [7 0 R 8 0 R]", true},
+        {"/OCGs [7 0 R 8 0 R] /P /AllOn", false},
+        {"/OCGs [7 0 R 8 0 R] /P /AnyOff", true},
+        {"/OCGs [7 0 R 8 0 R] /P /AllOff", false},
+        {"/VE [/And 7 0 R [/Not 8 0 R]]", true},
+        {"/VE [/Not [/Or 8 0 R 7 0 R]]", false},
+    };
+    for (const auto& [membership, isShown] : cases) {
+        const char* const expected = isShown ? "K.K....." : "..K.....";
+        EXPECT_EQ(cellsOf(render(pageWith(membership))), expected) << membership;
+        EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
+    }
+
+    // Twenty small arrays stand for an expression of more than 10^12 operands.
+    Objects hostile = pageWith("/VE 9 0 R");
+    for (int number = 9; number < 29; ++number) {
+        const std::string next = " " + std::to_string(number + 1) + " 0 R";
+        hostile.push_back("[/And" + next + next + next + next + "]");
+    }
+    hostile.push_back("[/Or 7 0 R]");
+    EXPECT_EQ(cellsOf(render(hostile)), "K.K.....");
+}
+
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {
     Objects objects = onePage("", {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),
                                    "<< /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 80 10] /AP << /N 8 0 R >> >>"});

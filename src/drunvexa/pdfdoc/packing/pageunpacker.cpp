@@ -177,6 +177,25 @@ void CPageObjectUnpacker::unpackFurtherObjects(const IPDFDictionary& dictionary,
     }
 }
 
+void CPageObjectUnpacker::unpackXObject(const shared_ptr<IPDFDictionary>& object) {
+    const auto subtype = m_source->get<IPDFName>(*object, "Subtype");
+    if (subtype && subtype->getValue() == "Form")
+        unpackFurtherObjects(*object, formDrawingKeys);
+    if (!subtype || subtype->getValue() != "Image")
+        return;
+    std::vector<shared_ptr<IPDFDictionary>> images{object}; // the image, and then its masks
+    while (!images.empty()) {
+        const shared_ptr<IPDFDictionary> image = std::move(images.back());
+        images.pop_back();
+        unpackFurtherObjects(*image, imageDrawingKeys);
+        for (const char* key : {"Mask", "SMask"}) {
+            const shared_ptr<IPDFObject> mask = image->get(key);
+            if (const shared_ptr<IPDFDictionary> masking = isNew(mask) ? m_source->resolveDictionary(mask) : nullptr)
+                images.push_back(masking);
+        }
+    }
+}
+
 void CPageObjectUnpacker::unpackResources(const shared_ptr<IPDFDictionary>& first) {
     std::vector<shared_ptr<IPDFDictionary>> waiting{first};
     while (!waiting.empty()) {
@@ -201,25 +220,8 @@ void CPageObjectUnpacker::unpackResources(const shared_ptr<IPDFDictionary>& firs
                     continue;
                 if (isNew(drawing->get("Resources")))
                     waiting.push_back(m_source->get<IPDFDictionary>(*drawing, "Resources"));
-                if (std::string_view(kind) != "XObject")
-                    continue;
-                const auto subtype = m_source->get<IPDFName>(*drawing, "Subtype");
-                if (subtype && subtype->getValue() == "Form")
-                    unpackFurtherObjects(*drawing, formDrawingKeys);
-                if (!subtype || subtype->getValue() != "Image")
-                    continue;
-                std::vector<shared_ptr<IPDFDictionary>> images{drawing}; // and their masks
-                while (!images.empty()) {
-                    const shared_ptr<IPDFDictionary> image = std::move(images.back());
-                    images.pop_back();
-                    unpackFurtherObjects(*image, imageDrawingKeys);
-                    for (const char* key : {"Mask", "SMask"}) {
-                        const shared_ptr<IPDFObject> mask = image->get(key);
-                        if (const shared_ptr<IPDFDictionary> masking =
-                                isNew(mask) ? m_source->resolveDictionary(mask) : nullptr)
-                            images.push_back(masking);
-                    }
-                }
+                if (std::string_view(kind) == "XObject")
+                    unpackXObject(drawing);
             }
         }
     }
