@@ -87,7 +87,7 @@ private:
                 dizDebugMessage("DrunVexa::CPageLabels::addPageLabel", "Invalid Page label style");
                 return;
             }
-            label->setStyle(uint32_t(style - styleNames));
+            label->setStyle(ePageLabelStyle(style - styleNames));
         }
         label->setPrefix(readText(getObject("P", dictionary)));
         const int32_t start = getInteger("St", 1, dictionary);

@@ -49,7 +49,7 @@ public:
         if (m_type == eGroup) {
             if (content.isIgnoredByIntent(m_group))
                 return eUsageUndecided;
-            return content.isVisible(m_group, event) ? eUsageOn : eUsageOff;
+            return content.isVisible(m_group, eOptionalContentEvent(event)) ? eUsageOn : eUsageOff;
         }
         if (m_type == eNot) {
             const eUsageState state = m_operands.front()->evaluate(content, event);
@@ -173,7 +173,7 @@ private:
         for (const auto& group : m_groups) {
             if (content.isIgnoredByIntent(group))
                 continue;
-            if (content.isVisible(group, event))
+            if (content.isVisible(group, eOptionalContentEvent(event)))
                 anyOn = true;
             else
                 anyOff = true;
