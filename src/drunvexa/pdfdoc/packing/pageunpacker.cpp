@@ -8,39 +8,18 @@
 #include "drunvexa/pdfdoc/forms/fieldentries.h"
 #include "drunvexa/pdfdoc/annotations/printingannotations.h"
 
+#include "common/pdfobjects/xobjectkeys.h"
 #include "controller/edlerror.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/domoutline.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
-
-namespace {
-
-const std::set<std::string_view> formDrawingKeys{
-    "Type", "Subtype", "FormType", "BBox",   "Matrix",      "Resources", "Group",   "StructParent", "StructParents",
-    "OC",   "Name",    "Length",   "Filter", "DecodeParms", "F",         "FFilter", "FDecodeParms", "DL",
-};
-const std::set<std::string_view> imageDrawingKeys{
-    "Type",        "Subtype",
-    "Width",       "Height",
-    "ColorSpace",  "BitsPerComponent",
-    "Intent",      "ImageMask",
-    "Mask",        "Decode",
-    "Interpolate", "Alternates",
-    "SMask",       "SMaskInData",
-    "Name",        "StructParent",
-    "Matte",       "OC",
-    "Length",      "Filter",
-    "DecodeParms", "F",
-    "FFilter",     "FDecodeParms",
-    "DL",
-};
-
-} // namespace
 
 CPageObjectUnpacker::CPageObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                          const shared_ptr<IPdfObjectSource>& source,
@@ -166,10 +145,10 @@ bool CPageObjectUnpacker::isNew(const shared_ptr<IPDFObject>& object) {
 }
 
 void CPageObjectUnpacker::unpackFurtherObjects(const IPDFDictionary& dictionary,
-                                               const std::set<std::string_view>& exceptions) {
+                                               std::span<const std::string_view> exceptions) {
     for (uint32_t i = 0; i < dictionary.getLength(); ++i) {
         const shared_ptr<IPDFName> key = dictionary.getKeyAt(i);
-        if (!key || exceptions.contains(key->getValue()))
+        if (!key || std::ranges::find(exceptions, key->getValue()) != exceptions.end())
             continue;
         const shared_ptr<IPDFObject> value = dictionary.getValueAt(i);
         if (value->hasReferences())
