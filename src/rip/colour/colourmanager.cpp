@@ -680,6 +680,7 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         manager.hook = static_cast<const cms_colour_hook*>(data);
         manager.up_to_date = false;
         break;
+    case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
             *static_cast<int32_t*>(data) = 1;
