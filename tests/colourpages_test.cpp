@@ -156,6 +156,30 @@ TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
                expected, "image");
 }
 
+// A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
+TEST_F(ColourPages, JobsThatPullTheGroundAwayEndWell) {
+    const std::string image = " << /ImageType 1 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1] "
+                              "/ImageMatrix [1 0 0 1 0 0] /DataSource (ab) >> image";
+    const std::string indexed = "[/Indexed /DeviceRGB 1 <000000ffffff>] dup setcolorspace ";
+    const std::string twentieth = "/n 0 def gsave { /n n 1 add def n 20 eq ";
+    const struct {
+        std::string program, error;
+    } cases[] = {
+        {indexed + "2 4000 put 3999 setcolor", "typecheck"},
+        {indexed + "2 4000 put" + image, "typecheck"},
+        {"[/Indexed [/Separation /A /DeviceGray {}] 1 <00ff>] dup setcolorspace 1 5 put 1 setcolor", "typecheck"},
+        {"[/Separation /A /DeviceCMYK {1 0 0 0 stdtinttransform}] dup setcolorspace 3 5 put 0.5 setcolor", "typecheck"},
+        {"[/Indexed [/DeviceN [] /DeviceGray {0}] 1 <00ff>] setcolorspace" + image, "rangecheck"},
+        {twentieth + "{ {} settransfer } if } settransfer" + image, "none"},
+        {twentieth + "{ grestore } if } settransfer" + image, "none"},
+        {"2147483647 1 16 [1 0 0 1 0 0] (abcd) false 4 colorimage", "limitcheck"},
+        {"1e-30 1e30 {pop} setscreen", "none"},
+    };
+    for (const auto& c : cases)
+        row("{ " + c.program + " } stopped { $error /errorname get } { /none } ifelse dup /" + c.error +
+            " ne { = } if clear");
+}
+
 // The profiles of a page device: what is wrong with their list is an error before anything is painted.
 TEST_F(ColourPages, ProfileLists) {
     PsInstance files{PS_LIBRARY}; // this one may read files

@@ -56,7 +56,7 @@ std::string_view text_of(const ps_dict* keys, ps_value name) {
 
 } // namespace
 
-rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool, int32_t& converts) {
+rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts) {
     converts = -1;
     dev_node* node = ctx->gs->device_chain;
     while (node && !node->dev.is("@colourc"))
