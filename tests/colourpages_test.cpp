@@ -2,6 +2,7 @@
 #include "psinstance.h"
 
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
 #include <array>
 #include <cstdint>
@@ -216,18 +217,18 @@ TEST_F(ColourPages, NamedColorants) {
     const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
     for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
-    const auto paint = [&files](bool managed, const std::string& program) {
+    const auto paint = [&files](bool managed, const std::string& program, const char* more_keys = "") {
         std::array<uint8_t, 4> pixel{};
-        char text[900];
+        char text[1200];
         snprintf(
             text, sizeof text,
             "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
             "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
             "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
             "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
-            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
+            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) %s >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
             managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
-            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), program.c_str());
+            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), more_keys, program.c_str());
         files.runJob(text);
         EXPECT_EQ(files.takeOutput(), "") << program;
         return std::vector<int>(pixel.begin(), pixel.end());
@@ -236,6 +237,16 @@ TEST_F(ColourPages, NamedColorants) {
     const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
     EXPECT_NE(converted[0], 102); // the profiles differ
     EXPECT_EQ(converted[3], 255);
+
+    // A device link takes the place of the two profiles. This one changes nothing.
+    cmsToneCurve* straight = cmsBuildGamma(nullptr, 1);
+    cmsToneCurve* const curves[] = {straight, straight, straight};
+    const cmsHPROFILE link = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
+    cmsSaveProfileToFile(link, "link.icc");
+    cmsCloseProfile(link);
+    cmsFreeToneCurve(straight);
+    EXPECT_EQ(paint(true, "0.4 1 1 setrgbcolor", "/DeviceLinkProfileSetup (srgb,scrgb=%os%link.icc)")[0], 102);
+    std::filesystem::remove("link.icc");
     EXPECT_EQ(paint(true, "[/Separation /Gold /DeviceRGB {dup dup}] setcolorspace 0.8 setcolor"),
               (std::vector<int>{255, 255, 255, 51}));
     EXPECT_EQ(paint(false, both), (std::vector<int>{102, 255, 255, 204}));
