@@ -49,6 +49,8 @@ function(vexa_pch_target target)
   file(WRITE "${CMAKE_BINARY_DIR}/pch.cpp" "")
   add_library(${target} OBJECT "${CMAKE_BINARY_DIR}/pch.cpp")
   target_precompile_headers(${target} PRIVATE ${ARGN})
+  # After a change of comments alone, ccache would give the old one, in which `#pragma once` knows the headers no more.
+  set_property(TARGET ${target} PROPERTY CXX_COMPILER_LAUNCHER "")
   target_compile_options(${target} PRIVATE -fpch-preprocess)
   file(WRITE "${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum"
     "${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${ARGN}")

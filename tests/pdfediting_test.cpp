@@ -2,8 +2,11 @@
 #include "distilled.h"
 #include "pdftext.h"
 
+#include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/domtarget.h"
+#include "dom/domclassid.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -129,6 +132,51 @@ TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.picture(1), "....RR/....../....../......");
     EXPECT_EQ(file.picture(2), "....../....../....../RR....");
+}
+
+TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /Names << /Dests << /Names [(moved) [3 0 R /Fit]] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+        page("/Annots [5 0 R]"),
+        page("/Annots [6 0 R 7 0 R]"),
+        "<< /Type /Annot /Subtype /Text /Rect [0 0 1 1] >>",
+        "<< /Type /Annot /Subtype /Text /Rect [1 1 2 2] >>",
+        "<< /Type /Annot /Subtype /Text /Rect [2 2 3 3] >>",
+    });
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const shared_ptr<IPage> second = document->getPage(1);
+    const shared_ptr<IAnnotationReference> reference = second->getAnnotations()[0]->getReference();
+    uint32_t documentIndex = 9, pageIndex = 9;
+    EXPECT_EQ(assembly->findAnnotation(reference, &documentIndex, &pageIndex), second->getAnnotations()[0]);
+    EXPECT_EQ(std::pair(documentIndex, pageIndex), std::pair(0u, 1u));
+    second->removeAnnotationAt(0);
+    EXPECT_THROW(assembly->findAnnotation(reference), CEDLError);
+    document->getPage(0)->removeAllAnnotations();
+
+    const shared_ptr<IPageLabel> label = IPageLabel::create();
+    label->setPrefix("Cover");
+    second->setPageLabel(label);
+    second->setRotate(90);
+    const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+    target->setPageID(second->getDOMid());
+    target->setFitType(IDOMPageRectTarget::eFit);
+    for (const char* name : {"moved", "new"})
+        document->addNamedDestination(INamedDestination::createFromText(root.get(), name, nullptr, target, false));
+    IFileSpecAsEmbeddedData::Data attachment;
+    attachment.fileName = "note.txt";
+    attachment.stream = IInputStream::createFromMemory(root.get(), "hello", 5, true, false);
+    document->addEmbeddedFile(
+        createInstance<IFileSpecAsEmbeddedData>(root.get(), IFileSpecAsEmbeddedData::classID, &attachment));
+    EXPECT_EQ(document->getEmbeddedFiles().size(), 1u);
+
+    const PDFFile file = write(assembly->clone());
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listAnnotations), "2 /Text 2 2 3 3\n");
+    EXPECT_EQ(file.run("pdfinfo -dests $F | awk 'NR > 1 { print $1, $NF }' | sort"), "2 \"moved\"\n2 \"new\"\n");
+    EXPECT_EQ(file.run("pdfinfo -f 2 -l 2 $F | awk '/rot:/ { print $NF }'"), "90\n");
+    EXPECT_EQ(file.run("qpdf --json --json-key=pagelabels $F | grep -c Cover"), "1\n");
+    EXPECT_EQ(file.run("qpdf --show-attachment=note.txt $F"), "hello");
 }
 
 TEST_P(PDFEditing, listsOfThePacketReachTheDocumentInformation) {

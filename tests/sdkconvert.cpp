@@ -13,8 +13,8 @@ using namespace DrunVexa;
 
 namespace {
 
-int32_t outputFormatForPath(const std::string& path) {
-    const int32_t format = int32_t(inputFormatForPath(path));
+eFormat outputFormatForPath(const std::string& path) {
+    const eFormat format = inputFormatForPath(path);
     if (format != eFormatPDF && format != eFormatXPS && format != eFormatOpenXPS && format != eFormatPostScript)
         throw std::invalid_argument("The output must be a .pdf, .xps, .oxps or .ps file: " + path);
     return format;
@@ -22,7 +22,7 @@ int32_t outputFormatForPath(const std::string& path) {
 
 // The SDK's defaults are made for a known workflow: PostScript is separated into CMYK for a press, and XPS keeps ICC
 // profiles, which many readers ignore. A caller who says nothing about colour gets what looks most like the source.
-void chooseColours(IOutput& output, int32_t format, const std::vector<std::string>& settings) {
+void chooseColours(IOutput& output, eFormat format, const std::vector<std::string>& settings) {
     const auto isAboutColour = [](const std::string& setting) {
         const char* const keys[] = {
             "preset=", "targetcolorspace=", "targetprofile=", "convertallobjectstotargetcolorspace="};
@@ -65,9 +65,9 @@ int main(int argc, char** argv) {
         const DIZ::CLossScope scope(&losses);
         const std::string source = argv[1], target = argv[2];
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
-        const shared_ptr<IInput> input = IInput::create(root, int32_t(inputFormatForPath(source)));
+        const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
         const shared_ptr<IDocumentAssembly> assembly = input->open(source);
-        const int32_t format = outputFormatForPath(target);
+        const eFormat format = outputFormatForPath(target);
         const shared_ptr<IOutput> output = IOutput::create(root, format);
         // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
         if (format == eFormatXPS || format == eFormatOpenXPS)

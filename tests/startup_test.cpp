@@ -86,7 +86,7 @@ const struct {
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},
     // Resources
-    {"/StandardEncoding findencoding 65 get = /AdobeGlyphList load /AE get = VexaGlyphEncoding /bullet get =",
+    {"/StandardEncoding findencoding 65 get = AdobeGlyphList /AE get = VexaGlyphEncoding /bullet get =",
      "A\n198\n127\n"},
     {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
     {"{ /Nix /ProcSet findresource } stopped $error /errorname get = $error /newerror false put",

@@ -13,7 +13,6 @@ class IImageFrameWriter;
 }
 
 struct CPageImage {
-    uint32_t page = 0; // number in the document, from 1
     uint32_t width = 0, height = 0;
     double xres = 0, yres = 0; // pixels per inch
     bool alpha = false;

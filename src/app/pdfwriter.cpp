@@ -79,8 +79,9 @@ void CAsyncPdfWriter::run() {
             m_writer->writePage(page);
     } catch (...) {
         std::string message = describeException();
-        if (const size_t at = message.find(" thrown: "); at != message.npos)
-            message.replace(at, 9, " thrown in thread: ");
+        constexpr std::string_view thrown = " thrown: ";
+        if (const size_t at = message.find(thrown); at != message.npos)
+            message.replace(at, thrown.size(), " thrown in thread: ");
         printMessage(message);
         const std::lock_guard lock(m_mutex);
         m_failed = true;

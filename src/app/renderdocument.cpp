@@ -58,23 +58,29 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
 
 // A page that shows the box of another one, turned clockwise. It takes the other page's content.
 shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t degrees) {
-    const bool lies = degrees % 180;
+    const bool sideways = degrees % 180;
     const shared_ptr<IDOMFixedPage> turned =
-        IDOMFixedPage::create(factory, lies ? box.height : box.width, lies ? box.width : box.height);
+        IDOMFixedPage::create(factory, sideways ? box.height : box.width, sideways ? box.width : box.height);
     turned->setPageGroup(page.getPageGroup());
-    Matrix matrix(1, 0, 0, 1, -box.x, -box.y);
-    if (degrees == 90)
-        matrix = concat(matrix, Matrix(0, 1, -1, 0, box.height, 0));
-    else if (degrees == 180)
-        matrix = concat(matrix, Matrix(-1, 0, 0, -1, box.width, box.height));
-    else
-        matrix = concat(matrix, Matrix(0, -1, 1, 0, 0, box.width));
+    const Matrix matrix =
+        concat(Matrix(1, 0, 0, 1, -box.x, -box.y), getQuarterTurns(degrees / 90, box.width, box.height));
     const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, matrix);
     while (page.hasChildren())
         group->appendChild(page.extractChild(nullptr));
     turned->appendChild(group);
     turned->markTreeComplete();
     return turned;
+}
+
+IOptionalContentFixerTransform::eEvent getFixerEvent(eOptionalContentEvent event) {
+    switch (event) {
+    case eOptionalContentPrint:
+        return IOptionalContentFixerTransform::ePrint;
+    case eOptionalContentExport:
+        return IOptionalContentFixerTransform::eExport;
+    default:
+        return IOptionalContentFixerTransform::eView;
+    }
 }
 
 class CRun {
@@ -86,6 +92,9 @@ private:
     void openAssembly();
     void enterDocument(const shared_ptr<IDocument>& document);
     void chooseTarget();
+    shared_ptr<IDOMFixedPage> takeContent(IPage& page);
+    CPageImage planImage(const Rect& box, uint32_t number) const;
+    CBandJob planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& box, const CPageImage& image) const;
     void renderPage(uint32_t index, uint32_t number);
     void reportOldest();
     void reportFailure(uint32_t page, const CPageFailure& failure);
@@ -123,7 +132,7 @@ private:
 void CRun::openAssembly() {
     CLossReport losses;
     const CLossScope scope(&losses);
-    const shared_ptr<IInput> input = IInput::create(m_root, int32_t(m_options.inputFormat));
+    const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setKeepTags(false);
     m_assembly = input->open(m_options.sourcePath);
@@ -173,12 +182,12 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
         m_threads.emplace(m_root, m_options.threads);
 
     m_layerFixer.reset();
-    if (m_options.optionalContentEvent != OptionalContentEvent::none)
+    if (m_options.optionalContentEvent != eOptionalContentNone)
         m_optionalContent = document->getOptionalContent();
     if (m_optionalContent) {
         m_layerFixer = IOptionalContentFixerTransform::create(m_root);
         m_layerFixer->setOptionalContent(m_optionalContent);
-        m_layerFixer->setEvent(IOptionalContentFixerTransform::eEvent(int32_t(m_options.optionalContentEvent) - 1));
+        m_layerFixer->setEvent(getFixerEvent(m_options.optionalContentEvent));
     }
 }
 
@@ -230,31 +239,22 @@ void CRun::finishBands() {
     m_threads.reset();
 }
 
-// `index` is the page's place in its document.
-void CRun::renderPage(uint32_t index, uint32_t number) {
-    const auto losses = std::make_shared<CLossReport>();
-    const CLossScope scope(losses.get());
-    const shared_ptr<IPage> page = m_document->getPage(index);
-    Rect box = page->getCropBox();
-    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
-    const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
-    m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
-    shared_ptr<IDOMFixedPage> content = page->getContent();
-    m_annotationPrinter.print(*m_document, *page);
-    // Once for the page: bands needn't ask what is seen.
+// Gives what is to be drawn of the page. The page itself keeps nothing, so the content dies with its last band.
+shared_ptr<IDOMFixedPage> CRun::takeContent(IPage& page) {
+    shared_ptr<IDOMFixedPage> content = page.getContent();
+    m_annotationPrinter.print(*m_document, page);
+    // The layers are settled once for the page, so that no band has to ask what is visible.
     bool changed = false;
     if (m_layerFixer)
         content = dynamicCast<IDOMFixedPage>(m_layerFixer->transform(content, changed, true));
     if (changed)
         std::puts("OCG transformation necessary");
-    // From here on the bands alone hold the content.
-    page->revert();
-    page->releaseContent();
-    if (rotate && rotate % 90 == 0) {
-        content = turnPage(m_root.get(), *content, box, rotate);
-        box = {0, 0, content->getWidth(), content->getHeight()};
-    }
+    page.revert();
+    page.releaseContent();
+    return content;
+}
 
+CPageImage CRun::planImage(const Rect& box, uint32_t number) const {
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);
     const double largestSide =
@@ -262,7 +262,6 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     if (!(pixelWidth <= largestSide && pixelHeight <= largestSide && pixelWidth * pixelHeight <= mostPixels))
         throwError(errPageTooLarge);
     CPageImage image;
-    image.page = number;
     image.width = uint32_t(std::max(pixelWidth, 0.0));
     image.height = uint32_t(std::max(pixelHeight, 0.0));
     image.xres = m_options.xres;
@@ -273,10 +272,13 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     image.bandHeight = m_options.bandheight;
     if (writesFileForEachPage())
         image.fileName = m_options.outputPattern.getFileName(number);
+    return image;
+}
 
+// Gives what all bands of the page have in common.
+CBandJob CRun::planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& box, const CPageImage& image) const {
     CBandJob job;
     job.page = content;
-    job.losses = losses;
     job.encoder = CEncoder::create(m_root, m_options.outputType, image);
     job.parameters.rectangle = box;
     job.parameters.width = image.width;
@@ -286,7 +288,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     job.parameters.colorSpace = m_target;
     job.parameters.alpha = image.alpha;
     job.parameters.optionalContent = m_optionalContent;
-    job.parameters.optionalContentEvent = m_optionalContent ? int32_t(m_options.optionalContentEvent) : 0;
+    job.parameters.optionalContentEvent = m_options.optionalContentEvent;
     if (m_options.overprintpreview && !image.alpha && m_target->getNumComponents() == 4) {
         const shared_ptr<IDOMColorSpace> cmyk = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
         for (const auto& ink : findSpotInks(m_root.get(), content, cmyk)) {
@@ -297,6 +299,27 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
             job.spotColors.push_back(color);
         }
     }
+    return job;
+}
+
+// `index` is the page's place in its document.
+void CRun::renderPage(uint32_t index, uint32_t number) {
+    const auto losses = std::make_shared<CLossReport>();
+    const CLossScope scope(losses.get());
+    const shared_ptr<IPage> page = m_document->getPage(index);
+    Rect box = page->getCropBox();
+    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
+    const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
+    m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
+    shared_ptr<IDOMFixedPage> content = takeContent(*page);
+    if (rotate && rotate % 90 == 0) {
+        content = turnPage(m_root.get(), *content, box, rotate);
+        box = {0, 0, content->getWidth(), content->getHeight()};
+    }
+
+    const CPageImage image = planImage(box, number);
+    CBandJob job = planBands(content, box, image);
+    job.losses = losses;
     m_pending.push_back({number, job.encoder, losses});
     for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
         job.parameters.firstRow = row;

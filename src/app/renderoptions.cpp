@@ -6,9 +6,10 @@
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
-#include <span>
 #include <stdexcept>
 #include <string_view>
+
+using namespace DrunVexa;
 
 namespace {
 
@@ -57,25 +58,6 @@ std::string lowerCase(std::string text) {
     return text;
 }
 
-struct Extension {
-    std::string_view text;
-    int code;
-};
-
-// -1 for an extension that isn't in the list.
-int codeForExtension(const std::string& path, std::span<const Extension> extensions) {
-    if (path.size() < 3)
-        throw std::length_error("Cannot determine file extension for path " + path);
-    const size_t dot = path.rfind('.');
-    if (dot != std::string::npos) {
-        const std::string extension = lowerCase(path.substr(dot));
-        for (const Extension& known : extensions)
-            if (extension == known.text)
-                return known.code;
-    }
-    return -1;
-}
-
 // The whole text must be a number; an empty one is 0.
 bool readInteger(const std::string& text, long least, long most, uint32_t& value) {
     char* end;
@@ -84,11 +66,6 @@ bool readInteger(const std::string& text, long least, long most, uint32_t& value
         return false;
     value = uint32_t(number);
     return true;
-}
-
-bool readBool(const std::string& text, bool& value) {
-    value = text == "true";
-    return value || text == "false";
 }
 
 template<class T> struct Choice {
@@ -105,6 +82,13 @@ template<class T> bool readChoice(const std::string& text, std::initializer_list
     return false;
 }
 
+template<class T> bool readExtension(const std::string& path, std::initializer_list<Choice<T>> choices, T& value) {
+    if (path.size() < 3)
+        throw std::length_error("Cannot determine file extension for path " + path);
+    const size_t dot = path.rfind('.');
+    return dot != std::string::npos && readChoice(lowerCase(path.substr(dot)), choices, value);
+}
+
 } // namespace
 
 void printUsage(const std::string& programName) {
@@ -112,22 +96,23 @@ void printUsage(const std::string& programName) {
                  programName.c_str(), usage);
 }
 
-InputFormat inputFormatForPath(const std::string& path) {
-    static constexpr Extension extensions[] = {{".pdf", 0}, {".xps", 1},  {".ps", 2},  {".eps", 3},
-                                               {".svg", 4}, {".pcl", 5},  {".pxl", 6}, {".ijp", 7},
-                                               {".zip", 8}, {".oxps", 9}, {".prn", 10}};
-    const int code = codeForExtension(path, extensions);
-    if (code < 0)
+eFormat inputFormatForPath(const std::string& path) {
+    const std::initializer_list<Choice<eFormat>> extensions = {
+        {".pdf", eFormatPDF},  {".xps", eFormatXPS},      {".ps", eFormatPostScript}, {".eps", eFormatEPS},
+        {".svg", eFormatSVG},  {".pcl", eFormatPCL5},     {".pxl", eFormatPCLXL},     {".ijp", eFormatIJPDS},
+        {".zip", eFormatPPML}, {".oxps", eFormatOpenXPS}, {".prn", eFormatPRN}};
+    eFormat format;
+    if (!readExtension(path, extensions, format))
         throw std::invalid_argument("Unsupported file type for path " + path);
-    return InputFormat(code);
+    return format;
 }
 
 OutputType outputTypeForPath(const std::string& path) {
-    static constexpr Extension extensions[] = {{".pdf", 0}, {".tif", 1}, {".png", 2}, {".jpg", 3}};
-    const int code = codeForExtension(path, extensions);
-    if (code < 0)
+    using enum OutputType;
+    OutputType type;
+    if (!readExtension(path, {{".pdf", pdf}, {".tif", tiff}, {".png", png}, {".jpg", jpeg}}, type))
         throw std::invalid_argument("Unsupported render file type for path " + path);
-    return OutputType(code);
+    return type;
 }
 
 bool CRenderOptions::parse(const std::vector<std::string>& arguments) {
@@ -163,7 +148,12 @@ bool CRenderOptions::parseOption(const std::string& argument) {
     const std::string key = lowerCase(argument.substr(0, equals));
     const std::string text = argument.substr(equals + 1);
     const std::string value = lowerCase(text);
-    const char* expected = nullptr;
+    const std::initializer_list<Choice<bool*>> flags = {{"alpha", &alpha},
+                                                        {"bigtiff", &bigtiff},
+                                                        {"overprintpreview", &overprintpreview},
+                                                        {"useoutputintent", &useoutputintent}};
+    bool* flag = nullptr;
+    const char* expected = nullptr; // It is set when the value is refused.
 
     if (key == "pages") {
         pageRanges = parsePageRanges(value);
@@ -187,12 +177,8 @@ bool CRenderOptions::parseOption(const std::string& argument) {
             expected = "a whole number from 0 to 128";
         else if (threads == 0 || threads > most)
             threads = most;
-    } else if (key == "alpha" || key == "overprintpreview" || key == "bigtiff" || key == "useoutputintent") {
-        bool& flag = key == "alpha"              ? alpha
-                     : key == "overprintpreview" ? overprintpreview
-                     : key == "bigtiff"          ? bigtiff
-                                                 : useoutputintent;
-        if (!readBool(value, flag))
+    } else if (readChoice(key, flags, flag)) {
+        if (!readChoice(value, {{"true", true}, {"false", false}}, *flag))
             expected = "true or false";
     } else if (key == "targetspace") {
         if (!readChoice<TargetSpace>(
@@ -203,12 +189,12 @@ bool CRenderOptions::parseOption(const std::string& argument) {
         targetSpace = TargetSpace::profile;
         targetProfile = text;
     } else if (key == "optionalcontentevent") {
-        if (!readChoice<OptionalContentEvent>(value,
-                                              {{"none", OptionalContentEvent::none},
-                                               {"view", OptionalContentEvent::view},
-                                               {"print", OptionalContentEvent::print},
-                                               {"export", OptionalContentEvent::exporting}},
-                                              optionalContentEvent))
+        if (!readChoice(value,
+                        {{"none", eOptionalContentNone},
+                         {"view", eOptionalContentView},
+                         {"print", eOptionalContentPrint},
+                         {"export", eOptionalContentExport}},
+                        optionalContentEvent))
             expected = "none, view, print or export";
     } else {
         std::fprintf(stderr, "Parameter %s not recognized.\n", key.c_str());

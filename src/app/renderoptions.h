@@ -4,21 +4,21 @@
 #include "app/outputpattern.h"
 #include "app/pageranges.h"
 
+#include "dom/nodes/contentdetails.h"
+#include "drunvexa/format.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
 
-// The numbers are the SDK's format codes.
-enum class InputFormat : int32_t { pdf, xps, ps, eps, svg, pcl, pxl, ijp, zip, oxps, prn };
-enum class OutputType : int32_t { pdf, tiff, png, jpeg, none };
+enum class OutputType { pdf, tiff, png, jpeg, none };
 enum class TargetSpace { gray, rgb, cmyk, profile };
-enum class OptionalContentEvent : int32_t { none, view, print, exporting };
 
 struct CRenderOptions {
     std::string programName;
 
     std::string sourcePath;
-    InputFormat inputFormat = InputFormat::pdf;
+    DrunVexa::eFormat inputFormat = DrunVexa::eFormatPDF;
     std::vector<CPageRange> pageRanges;
 
     std::string outputPath;
@@ -33,7 +33,7 @@ struct CRenderOptions {
     bool useoutputintent = false;
     TargetSpace targetSpace = TargetSpace::cmyk;
     std::string targetProfile; // path, for TargetSpace::profile
-    OptionalContentEvent optionalContentEvent = OptionalContentEvent::view;
+    DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentView;
 
     uint32_t bandheight = 512; // pixel rows
     uint32_t threads = 1;
@@ -49,5 +49,5 @@ private:
 void printUsage(const std::string& programName);
 
 // By the extension, whatever its case. They throw std::length_error and std::invalid_argument.
-InputFormat inputFormatForPath(const std::string& path);
+DrunVexa::eFormat inputFormatForPath(const std::string& path);
 OutputType outputTypeForPath(const std::string& path);

@@ -41,7 +41,7 @@ std::vector<uint32_t> listPages(const std::vector<CPageRange>& ranges, uint32_t 
 TEST(RenderOptions, defaults) {
     const Parsed options({"Folder/DOC.PDF", "Out%03u.TIF"});
     ASSERT_TRUE(options.accepted);
-    EXPECT_EQ(options.inputFormat, InputFormat::pdf);
+    EXPECT_EQ(options.inputFormat, DrunVexa::eFormatPDF);
     EXPECT_EQ(options.outputType, OutputType::tiff);
     EXPECT_EQ(options.outputPattern.getFileName(7), "Out007.TIF");
     EXPECT_EQ(options.xres, 150u);
@@ -60,7 +60,7 @@ TEST(RenderOptions, laterOptionsWinAndNamesKeepTheirCase) {
     EXPECT_EQ(options.targetSpace, TargetSpace::profile);
     EXPECT_EQ(options.targetProfile, "/Icc/My Profile.icc");
     EXPECT_EQ(options.threads, uint32_t(platform::processor_count()));
-    EXPECT_EQ(options.optionalContentEvent, OptionalContentEvent::exporting);
+    EXPECT_EQ(options.optionalContentEvent, DrunVexa::eOptionalContentExport);
     EXPECT_EQ(parseOptions({"xres=600", "res=72"}).xres, 72u);
     EXPECT_EQ(parseOptions({"overprintpreview=true", "targetspace=rgb"}).targetSpace, TargetSpace::cmyk);
 }
@@ -98,7 +98,7 @@ TEST(RenderOptions, refusalsNameTheirReason) {
 }
 
 TEST(RenderOptions, fileTypes) {
-    EXPECT_EQ(inputFormatForPath("a/b.c/x.OXPS"), InputFormat::oxps);
+    EXPECT_EQ(inputFormatForPath("a/b.c/x.OXPS"), DrunVexa::eFormatOpenXPS);
     EXPECT_EQ(outputTypeForPath("x.jpg"), OutputType::jpeg);
     EXPECT_THROW(inputFormatForPath("ab"), std::length_error);
     for (const char* path : {"a.b", "pdf", "a.pdf/b", "a.pdf."})

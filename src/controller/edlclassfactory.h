@@ -17,12 +17,12 @@ struct CClassRow {
     CreateFunction create;
 };
 
-// The create function of a class that needs no parameters, or takes them by init.
+// This create function serves a class that needs no parameters, or that is given them later by init.
 template<class T> shared_ptr<IEDLObject> createClass(CClassParams*, IEDLClassFactory*) {
     return new CRCObjectSingle<T>;
 }
 
-// The create function of a class that takes its record at once. An object that refuses the record is still handed out.
+// This create function passes the record to init at once. An object that refuses the record is still handed out.
 template<class T> shared_ptr<IEDLObject> createInitializedClass(CClassParams* params, IEDLClassFactory*) {
     shared_ptr<IEDLObject> object = new CRCObjectSingle<T>;
     if (params)
@@ -30,25 +30,25 @@ template<class T> shared_ptr<IEDLObject> createInitializedClass(CClassParams* pa
     return object;
 }
 
-// Callable from any thread. Not counted: its maker deletes it last.
+// Any thread may call a factory. It isn't reference-counted: whoever made it deletes it after all its objects.
 class IEDLClassFactory {
 public:
     virtual ~IEDLClassFactory() = default;
 
-    // False when the name is taken and replace isn't set.
+    // Returns false when the name is taken and replace isn't set.
     virtual bool registerClassName(const CEDLString& name, const CClassID& classID, bool replace) = 0;
     virtual bool lookupClassID(const CEDLString& name, CClassID& classID) = 0;
 
-    // The later of two functions for one class counts.
+    // A later function for the same class replaces the earlier one.
     virtual bool registerCreateFunction(const CClassID& classID, CreateFunction create) = 0;
 
-    // Null for an unknown class. The create function is given this factory, or the one named.
+    // These return null for an unknown class. The create function is given this factory, or the one that is passed.
     virtual shared_ptr<IEDLObject> createObject(const CClassID& classID, CClassParams* params = nullptr) = 0;
     virtual shared_ptr<IEDLObject> createObject(const CClassID& classID, CClassParams* params,
                                                 IEDLClassFactory* factory) = 0;
 
-    // This factory's only object of a class (device colour spaces, font library, colour manager): made on the first
-    // request by the class's create function. Null for classes that weren't registered for it.
+    // A factory keeps one object of each class that is registered as a singleton (device colour spaces, font library,
+    // colour manager) and creates it on the first request. getSingleton returns null for other classes.
     virtual void registerSingleton(const CClassID& classID) = 0;
     virtual shared_ptr<IEDLObject> getSingleton(const CClassID& classID) = 0;
 
@@ -58,7 +58,7 @@ public:
     }
 };
 
-// Null when the class is unknown or its object isn't a T.
+// Returns null when the class is unknown or its object isn't a T.
 template<class T>
 shared_ptr<T> createInstance(IEDLClassFactory* factory, const CClassID& classID, CClassParams* params = nullptr) {
     return dynamicCast<T>(factory->createObject(classID, params));
@@ -68,12 +68,12 @@ class IEDLMetaFactory {
 public:
     virtual ~IEDLMetaFactory() = default;
 
-    // The meta factory keeps owning it. Null when there is none under this key and create is false.
-    // The default factory has the key (1, 0, 0).
+    // Returns the factory with this key, which the meta factory keeps owning, or null when there is none and create is
+    // false. The default factory has the key (1, 0, 0).
     virtual IEDLClassFactory* getClassFactory(int32_t key1, int32_t key2, uint8_t key3, bool create) = 0;
 };
 
-// One at a time in a process: it owns the thread pool, too.
+// A process has one meta factory at a time, because it also owns the thread pool.
 std::unique_ptr<IEDLMetaFactory> createMetaFactory();
 
 } // namespace DIZ

@@ -15,27 +15,27 @@ enum EDLErrorCode : int32_t {
 #undef DIZ_ERROR
 };
 
-// What handlers catch.
+// Handlers catch errors by this interface.
 class IEDLError : public std::exception {
 public:
     virtual int32_t getErrorCode() const = 0;
 
-    // The place of the error followed by the text, its %1 to %6 replaced by the parameters.
+    // Returns the place of the error followed by the text, in which %1 to %6 are replaced by the parameters.
     virtual CEDLWString getFormattedMessage(const CEDLWString& text) const = 0;
 };
 
 class CEDLError : public IEDLError {
 public:
     CEDLError() = default;
-    // file: UTF-8, or null for no place.
+    // The file name is UTF-8. It is null for an error without a place.
     CEDLError(int32_t code, const char* file, int line);
 
-    // A summary for logs; good until the next call.
+    // Returns a summary for logs, which is valid until the next call.
     const char* what() const noexcept override;
     int32_t getErrorCode() const override { return m_code; }
     CEDLWString getFormattedMessage(const CEDLWString& text) const override;
 
-    // Parameters are numbered from 0; others than 0 to 5 are ignored.
+    // Parameters are numbered from 0 to 5. Other indices are ignored.
     void setParameter(int index, double value);
     void setParameter(int index, int64_t value);
     void setParameter(int index, int32_t value) { setParameter(index, int64_t(value)); }
@@ -52,10 +52,10 @@ private:
     mutable CEDLString m_what;
 };
 
-// The text of an error's number, empty for an unknown one.
+// Returns the text of an error code, or an empty text for an unknown code.
 CEDLWString getDIZErrorMessage(int32_t code);
 
-// The code with the place that named it.
+// An error code that remembers the source line in which it was written.
 struct ErrorSite {
     ErrorSite(int32_t code, const char* file = __builtin_FILE(), int line = __builtin_LINE())
         : code(code), file(file), line(line) {}
@@ -87,7 +87,7 @@ private:
 
 [[noreturn, gnu::cold]] void throwErrorAt(const ErrorSite& site, std::initializer_list<ErrorParameter> parameters);
 
-// The one way errors are thrown: throwError(errOpenForRead, path);
+// All errors are thrown through this function: throwError(errOpenForRead, path);
 template<class... P> [[noreturn, gnu::cold]] void throwError(ErrorSite site, const P&... parameters) {
     throwErrorAt(site, {ErrorParameter(parameters)...});
 }

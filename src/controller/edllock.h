@@ -1,4 +1,4 @@
-// Locks, and the guard that holds the first.
+// The SDK's locks, and the guard that holds a critical section.
 #pragma once
 
 #include <atomic>
@@ -10,13 +10,13 @@ namespace DIZ {
 using CEDLCriticalSection = std::recursive_mutex;
 using CEDLLock = std::lock_guard<CEDLCriticalSection>;
 
-// For classes made with and without a lock.
+// Templates that exist with and without locking take this as their lock in the second case.
 struct CEDLNoLock {
     void lock() {}
     void unlock() {}
 };
 
-// Four bytes, for objects that exist by the million. Its owner must not take it again.
+// This lock takes only four bytes, for objects that exist by the million. It isn't recursive.
 class CEDLSmallLock {
 public:
     void lock() {

@@ -8,13 +8,13 @@ namespace DIZ {
 
 class IEDLClassFactory;
 
-// 16 bytes, read as four words. All zero stands for no class.
+// A class ID has 16 bytes, read as four words. An ID of all zeros stands for no class.
 struct CClassID {
     uint32_t words[4] = {};
 
     constexpr CClassID() = default;
     constexpr CClassID(uint32_t a, uint32_t b, uint32_t c, uint32_t d) : words{a, b, c, d} {}
-    // From "a83c1dbe-ee46-6e6c-082d-ffa95530880c": the bytes in memory order.
+    // Reads a text like "a83c1dbe-ee46-6e6c-082d-ffa95530880c", which gives the bytes in memory order.
     explicit constexpr CClassID(const char (&text)[37]) {
         int digits = 0;
         for (char c : text) {
@@ -31,7 +31,7 @@ struct CClassID {
     constexpr bool operator==(const CClassID&) const = default;
 };
 
-// Base of the records that objects are created from. Objects copy what they need and never keep the record.
+// Objects are created from parameter records that derive from this. They copy what they need and never keep the record.
 class CClassParams {
 public:
     virtual ~CClassParams() = default;
@@ -41,10 +41,10 @@ class IEDLObject : public IRCObject {
 public:
     virtual const CClassID& getClassID() const = 0;
 
-    // False when the record is of another class or holds bad values.
+    // Returns false when the record is of another class or holds bad values.
     virtual bool init(CClassParams* /*params*/) { return false; }
 
-    // An independent copy; false where there can be none.
+    // Makes an independent copy. Returns false for an object that can't be copied.
     virtual bool clone(shared_ptr<IEDLObject>& /*copy*/, IEDLClassFactory* /*factory*/) { return false; }
 };
 
@@ -53,7 +53,7 @@ class IDOMHashable {
 public:
     virtual ~IDOMHashable() = default;
 
-    // Folds the content into the state; false when it can't be read.
+    // Folds the content into the state. Returns false when the content can't be read.
     virtual bool hash(uint64_t& state) = 0;
     uint64_t hashOrThrow();
 };

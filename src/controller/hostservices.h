@@ -1,4 +1,4 @@
-// What the SDK asks of the system it runs on, with its own errors. Paths are UTF-8.
+// The services of the operating system as the SDK uses them: failures become SDK errors. Paths are UTF-8.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -9,17 +9,17 @@ namespace DIZ {
 
 class CEDLBuffer;
 
-// Settings longer than 260 UTF-16 units read as empty, like those that aren't set.
+// Returns an empty text for a variable that isn't set or is longer than 260 UTF-16 units.
 CEDLString dizGetEnv(const char* name);
-// False unless the whole text is a number; out-of-range ones are clamped.
+// Returns false unless the whole text is a number. Numbers out of range are clamped.
 bool dizGetEnvInt(const char* name, int32_t& value);
 
-// Empty for an empty path.
+// An empty path stays empty.
 CEDLString dizGetFullPath(const CEDLString& path);
-// Where this user's caches go, with a final '/'.
+// Returns the folder for this user's caches, with a final '/'.
 CEDLString dizGetAppDataDirectory();
 bool dizIsDirectory(const char* path);
-bool dizFileExists(const char* path); // and is no folder
+bool dizFileExists(const char* path); // A folder doesn't count.
 
 // These wait for others that hold the file, and throw errIO. Files above 2 GiB are refused.
 void dizReadWholeFile(const CEDLString& path, CEDLBuffer& content);
@@ -28,11 +28,10 @@ void dizWriteWholeFile(const CEDLString& path, const CEDLBuffer& content);
 uint32_t dizRandom();
 int32_t dizGetProcessorCount();
 
-// Keeps 2 MiB that the first failed allocation sets free, so that unwinding has room. The first call counts.
+// Reserves 2 MiB that the first failed allocation sets free, so that unwinding has room. Further calls do nothing.
 void installGrowZone();
 
-// Reports of failures that nobody else hears of, for whoever looks for one: they change nothing. No receiver is set
-// unless a developer sets one.
+// Debug messages report failures that nobody else hears of. They go nowhere unless a developer sets a callback.
 using DebugCallback = int32_t (*)(void* context, const char* function, const char* text);
 void setDebugCallback(DebugCallback callback, void* context);
 int32_t dizDebugMessage(const char* function, const char* text) noexcept;

@@ -1,4 +1,4 @@
-// Counted objects and the pointer that counts them.
+// Reference-counted objects, and the smart pointer that holds them.
 #pragma once
 
 #include <atomic>
@@ -11,12 +11,12 @@
 
 namespace DIZ {
 
-// The count of every shared object. It starts at 0: the first shared_ptr makes it 1.
-// An interface that others will be combined with derives from its bases virtually, so that an object has one count.
+// Every shared object derives from this. The count starts at 0, and the first shared_ptr makes it 1. An interface that
+// is combined with others derives from its bases virtually, so that an object has only one count.
 class IRCObject {
 public:
     IRCObject() = default;
-    IRCObject(const IRCObject&) {} // a copy has holders of its own
+    IRCObject(const IRCObject&) {} // A copy starts with a count of its own.
     IRCObject& operator=(const IRCObject&) { return *this; }
 
     void addRef() const { m_count.fetch_add(1, std::memory_order_relaxed); }
@@ -28,27 +28,27 @@ public:
 
 protected:
     virtual ~IRCObject() = default;
-    // What the last release does. Long chains of objects override it to die one by one instead of in one another.
+    // The last release calls this. Long chains of objects override it to be deleted in a loop instead of by recursion.
     virtual void destroy() const { delete this; }
 
 private:
     mutable std::atomic<int32_t> m_count{0};
 };
 
-// The class that is created for T. Being final, it also catches a T that leaves an operation open.
+// Objects of a class T are created as this class. Being final, it also catches a T that is still abstract.
 template<class T> class CRCObjectSingle final : public T {
 public:
     using T::T;
 };
 
-// One machine pointer wide; the variable itself isn't synchronised.
+// This pointer is as small as a plain one. The count is thread-safe, but the variable itself isn't.
 template<class T> class shared_ptr {
 public:
     using element_type = T;
 
     shared_ptr() = default;
     shared_ptr(std::nullptr_t) {}
-    // addRef false adopts a reference that the caller holds already.
+    // With addRef false, the pointer adopts a reference that the caller holds already.
     shared_ptr(T* object, bool addRef = true) : m_object(object) {
         if (m_object && addRef)
             m_object->addRef();
@@ -66,7 +66,7 @@ public:
             m_object->release();
     }
 
-    // The variable holds the new object before the old one goes.
+    // The variable holds the new object before the old one is released.
     shared_ptr& operator=(const shared_ptr& other) {
         shared_ptr(other).swap(*this);
         return *this;
@@ -96,7 +96,7 @@ private:
     T* m_object = nullptr;
 };
 
-// Null when the object isn't a T.
+// Returns null when the object isn't a T.
 template<class T, class U> shared_ptr<T> dynamicCast(const shared_ptr<U>& source) {
     return shared_ptr<T>(dynamic_cast<T*>(source.get()));
 }

@@ -1,4 +1,4 @@
-// The session: what belongs to one instance of the SDK.
+// The session holds what belongs to one instance of the SDK.
 #pragma once
 
 #include "controller/edlobject.h"
@@ -10,24 +10,25 @@ class CLiteMessageHandler;
 class CMessageHandler;
 class IEDLTempStore;
 
-// Shared by all threads of its instance.
+// All threads of the instance share its session.
 class ISession : public IEDLObject {
 public:
-    // Not owned.
+    // The session doesn't own the factory.
     virtual bool setFactory(IEDLClassFactory* factory) = 0;
     virtual IEDLClassFactory* getFactory() = 0;
 
-    // Made on the first call.
+    // Each handler is created on the first call.
     virtual shared_ptr<CMessageHandler> getMessageHandler() = 0;
     virtual shared_ptr<CLiteMessageHandler> getLiteMessageHandler() = 0;
 
-    // UTF-8; false for an empty one, which changes nothing, and while none is set.
+    // Directories are UTF-8. Setting an empty one changes nothing and returns false; so does getting one that isn't
+    // set.
     virtual bool setTempDirectory(const CEDLString& directory) = 0;
     virtual bool getTempDirectory(CEDLString& directory) = 0;
     virtual bool setSecondDirectory(const CEDLString& directory) = 0;
     virtual bool getSecondDirectory(CEDLString& directory) = 0;
 
-    // Made on the first call, which throws without a temporary directory and factory.
+    // The first call creates the store. It throws when no temporary directory or no factory is set.
     virtual shared_ptr<IEDLTempStore> getTempStore() = 0;
 };
 

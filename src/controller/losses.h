@@ -19,14 +19,14 @@
 
 namespace DIZ {
 
-// What follows the count in a line, in words that a user understands. Without `many`, `one` is a whole sentence, told
-// without a count. The texts must outlive all reports.
+// A kind of loss is the text that follows the count in a line, in words that a user understands. Without `many`, `one`
+// is a whole sentence that is shown without a count. The texts must outlive all reports.
 struct CLossKind {
     const char* one;
     const char* many;
 };
 
-// Kinds that every format knows. The others are declared where they are reported.
+// All formats share these kinds. The others are declared where they are reported.
 inline constexpr CLossKind lossImageLeftOut{"image is damaged and was left out",
                                             "images are damaged and were left out"};
 inline constexpr CLossKind lossImageInPart{"image is damaged and was drawn in part",
@@ -38,7 +38,8 @@ public:
     // A loss with a name or an identity is counted once, however often it is met. Names are shown, identities aren't.
     void add(CLossKind kind, std::string_view name = {}, uint64_t identity = 0);
     bool isEmpty() const;
-    // One line for each kind, in the order in which they were first met: "2 images are damaged and were left out".
+    // Returns one line for each kind, in the order in which they were first met: "2 images are damaged and were left
+    // out".
     std::vector<std::string> describe() const;
     // Reports everything once more, to the scope of the calling thread.
     void repeat() const;
@@ -59,12 +60,12 @@ private:
 // While it lives, the losses of this thread go to the report, and not to that of the scope around it.
 class CLossScope {
 public:
-    explicit CLossScope(CLossReport* report); // null: nobody wants to know
+    explicit CLossScope(CLossReport* report); // With null, the losses are discarded.
     ~CLossScope();
     CLossScope(const CLossScope&) = delete;
     CLossScope& operator=(const CLossScope&) = delete;
 
-    // The report of the calling thread, or null: for work that is handed to another thread.
+    // Returns the report of the calling thread, or null. Work that is handed to another thread takes it along.
     static CLossReport* getCurrent();
 
 private:
@@ -72,9 +73,10 @@ private:
 };
 
 void reportLoss(CLossKind kind, std::string_view name = {});
-// For what every band of a page meets again: `thing` is counted once.
+// Counts `thing` only once. This serves losses that every band of a page meets again.
 void reportLossOf(CLossKind kind, const void* thing);
-// Grows with every loss of the calling thread. What was made while it grew is not to be reused in silence.
+// This number grows with every loss of the calling thread. What was made while it grew must not be reused without
+// reporting the loss again.
 uint64_t countReportedLosses();
 uint64_t countReportedLosses(CLossKind kind);
 

@@ -27,17 +27,17 @@ public:
 
     // Shares another session's store.
     void setTempStore(const shared_ptr<IEDLTempStore>& store);
-    // 0 keeps a value; limits are cut to whole blocks. A change lets the next getTempStore make a new store; who holds
-    // the old one keeps using it.
+    // A 0 keeps the present value, and limits are cut to whole blocks. After a change the next getTempStore makes a new
+    // store; whoever holds the old one keeps using it.
     void setTempStoreParameters(uint64_t memoryLimit, uint64_t diskLimit, uint32_t blockSize);
 
 private:
-    // Set while the root object sets the session up, then read-only.
+    // These are set while the root object sets the session up, and only read afterwards.
     IEDLClassFactory* m_factory = nullptr;
     CEDLString m_tempDirectory;
     CEDLString m_secondDirectory;
 
-    CEDLCriticalSection m_lock; // guards what follows
+    CEDLCriticalSection m_lock; // It guards the members below.
     shared_ptr<CMessageHandler> m_messageHandler;
     shared_ptr<CLiteMessageHandler> m_liteMessageHandler;
     IEDLTempStore::Data m_tempStoreData;

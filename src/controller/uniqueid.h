@@ -6,7 +6,7 @@
 
 namespace DIZ {
 
-// 1, 2, 3 ... over all threads; 0 stands for no object.
+// Returns 1, 2, 3 and so on, across all threads. 0 stands for no object.
 inline uint64_t dizNewUniqueID() {
     static constinit std::atomic<uint64_t> last{0};
     return last.fetch_add(1, std::memory_order_relaxed) + 1;

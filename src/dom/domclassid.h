@@ -6,10 +6,10 @@
 
 namespace DIZ {
 
-// One ID for each class: the key of its create function and what its getClassID answers.
+// Each class has one ID. It is the key of the class's create function in the factory, and what getClassID returns.
 namespace classid {
 
-// For classes whose ID nobody gave: made from the name.
+// Derives an ID from the name of a class that has no published one.
 constexpr CClassID ownID(const char* name) {
     uint32_t words[4] = {0x811c9dc5, 0x9dc5811c, 0x1c9dc581, 0xc5811c9d};
     for (; *name; ++name)
@@ -189,8 +189,8 @@ inline constexpr CClassID CEDLNamespace("6db236b8-d245-4e2e-636c-aa828454a46c");
 
 } // namespace classid
 
-// Makes the object that a static creator was asked for: the class's object, initialised from the record.
-// Throws refused when the factory gives none or the object refuses the record.
+// Implements a static create function: the factory makes an object of the class, which is initialised from the record.
+// Throws the error `refused` if the factory makes none or the object refuses the record.
 template<class I>
 shared_ptr<I> createFromRecord(IEDLClassFactory* factory, const CClassID& classID, CClassParams& record,
                                ErrorSite refused = errCreateDOMObject) {

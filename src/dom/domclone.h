@@ -1,4 +1,4 @@
-// Copies of shared objects, and casts after a look at an object's type.
+// Cloning of shared objects, and casts that follow a look at an object's type code.
 #pragma once
 
 #include "controller/edlerror.h"
@@ -6,7 +6,7 @@
 
 namespace DIZ {
 
-// A copy of a brush, a colour, a shape ... that must succeed.
+// Clones a brush, colour, geometry or similar object. Throws errUndefined if that fails.
 template<class T> shared_ptr<T> cloneObject(T& object, IEDLClassFactory* factory) {
     shared_ptr<IEDLObject> copy;
     shared_ptr<T> result = object.clone(copy, factory) ? dynamicCast<T>(copy) : nullptr;
@@ -15,7 +15,7 @@ template<class T> shared_ptr<T> cloneObject(T& object, IEDLClassFactory* factory
     return result;
 }
 
-// For an object that is known to be a T, or null.
+// Casts without a run-time check. The object must be a T or null.
 template<class T, class U> shared_ptr<T> staticCast(const shared_ptr<U>& source) {
     return shared_ptr<T>(static_cast<T*>(source.get()));
 }

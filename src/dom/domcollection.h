@@ -1,4 +1,4 @@
-// Ordered lists that are shared by count, their enumerators, and the nodes of outline trees.
+// Reference-counted lists, their enumerators, and the generic tree that outlines are made of.
 #pragma once
 
 #include "dom/domtypes.h"
@@ -7,35 +7,36 @@
 
 namespace DIZ {
 
-// Walks a sequence forward.
+// An enumerator walks forward through a sequence.
 template<class T> class IInputEnumRC : public IRCObject {
 public:
-    virtual uint32_t getCount() const = 0; // of the whole sequence
+    virtual uint32_t getCount() const = 0; // Counts the whole sequence, whatever the position.
     virtual void reset() = 0;
-    // Whether all n could be passed.
+    // Moves past n items. Returns false if the sequence ends before that.
     virtual bool skip(uint32_t n) {
         while (n && getNext(nullptr))
             --n;
         return n == 0;
     }
-    // Item may be null. False at the end.
+    // Copies the next item, unless the pointer is null, and moves past it. Returns false at the end.
     virtual bool getNext(T* item) = 0;
 };
 
+// An ordered list that can be edited while it is enumerated.
 template<class T> class IEDLCollection : public IRCObject {
 public:
     virtual shared_ptr<IInputEnumRC<T>> createEnumerator() = 0;
     virtual uint32_t getCount() const = 0;
     virtual void clear() = 0;
-    // A position is an enumerator of this collection; one of another is refused. Right behind the item that it gave
-    // last; null: at the end.
+    // Inserts the item right after the one that the enumerator returned last, or at the end if the position is null.
+    // Returns false for an enumerator of another collection.
     virtual bool insertAt(const shared_ptr<IInputEnumRC<T>>& position, const T& item) = 0;
     virtual bool append(const T& item) = 0;
-    // Takes out the item that the enumerator gave last.
+    // Removes the item that the enumerator returned last.
     virtual bool removeAt(const shared_ptr<IInputEnumRC<T>>& position) = 0;
 };
 
-// Not locked: owners guard it.
+// This implementation has no lock: an owner that shares it between threads must guard it.
 template<class T> class CEDLCollectionSinge : public IEDLCollection<T> {
 public:
     static shared_ptr<IEDLCollection<T>> create() { return new CRCObjectSingle<CEDLCollectionSinge>; }
@@ -83,7 +84,7 @@ private:
         }
 
         shared_ptr<CEDLCollectionSinge> m_collection;
-        typename std::list<T>::iterator m_position; // of the item that comes next
+        typename std::list<T>::iterator m_position; // The item here is the one that getNext returns next.
     };
 
     CEDLEnumerator* ownEnumerator(const shared_ptr<IInputEnumRC<T>>& position) {
@@ -94,13 +95,13 @@ private:
     std::list<T> m_items;
 };
 
-// A node keeps its children; the link to the parent keeps nobody alive.
+// A tree node holds one value and owns its children. The link to its parent is not counted.
 template<class T> class IEDLTreeNode : public IEDLObject {
 public:
     virtual T getValue() const = 0;
     virtual void setValue(const T& value) = 0;
     virtual uint32_t getChildCount() const = 0;
-    virtual shared_ptr<IEDLTreeNode> getChild(uint32_t index) const = 0; // null beyond the last
+    virtual shared_ptr<IEDLTreeNode> getChild(uint32_t index) const = 0; // Returns null for a bad index.
     virtual shared_ptr<IEDLTreeNode> getParent() const = 0;
     virtual bool insertChild(uint32_t index, const shared_ptr<IEDLTreeNode>& child) = 0;
     virtual bool appendChild(const shared_ptr<IEDLTreeNode>& child) = 0;
@@ -115,12 +116,12 @@ public:
     virtual shared_ptr<IEDLTreeNode<T>> getRoot() const = 0;
 };
 
-// Base: the interface that the node has.
+// Implements a tree node. Base is the interface that the node offers.
 template<class T, class Base = IEDLTreeNode<T>> class CEDLTreeNodeSingle : public Base {
 public:
     using Node = IEDLTreeNode<T>;
 
-    // What only this node keeps goes one by one, however deep the tree.
+    // Descendants that nobody else refers to are released in a loop, so that a deep tree can't exhaust the stack.
     ~CEDLTreeNodeSingle() override {
         CEDLVector<shared_ptr<Node>> dying = std::move(m_children);
         while (!dying.empty()) {

@@ -1,4 +1,4 @@
-// Content hashes of nodes, for caches inside one process.
+// Content hashes of nodes. They serve as cache keys inside one process and are never stored.
 #pragma once
 
 #include "controller/values/edlhash.h"
@@ -6,20 +6,22 @@
 
 namespace DIZ {
 
-// Folds the node's look into the state. False: a part of it can't be told, and nothing made from the node may be cached
-// under this hash.
-// formsByContent: a form counts by what it holds, else by its identifier. recurse: children and forms count, too.
+// Folds everything that affects the node's appearance into the state. Returns false if some part can't be hashed;
+// nothing that is made from the node may be cached then.
+// With formsByContent a form counts by its content, otherwise by its unique ID. With recurse, children and placed forms
+// count too.
 bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state);
 
 void hashMatrix(const Matrix& matrix, uint64_t& state);
 void hashRect(const Rect& rect, uint64_t& state);
+// Folds the object's own hash into the state. Returns false if the object can't be hashed.
 bool hashHashable(IDOMHashable& object, uint64_t& state);
-// Like hashHashable, for an object that may be absent.
+// Does the same as hashHashable for an object that may be null.
 template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {
     hashValue(uint8_t(bool(object)), state);
     return !object || hashHashable(*object, state);
 }
-// The count, then each value.
+// Folds in the number of values and then each value.
 void hashVector32(const CEDLVector<uint32_t>& values, uint64_t& state);
 
 } // namespace DIZ

@@ -13,7 +13,7 @@
 
 namespace DIZ {
 
-// Keys that the SDK itself puts on nodes.
+// These are the keys that the SDK itself puts on nodes.
 namespace nodekey {
 inline constexpr std::string_view renderingIntent = "RenderingIntent";
 inline constexpr std::string_view blackPointCompensation = "BlackPointCompensation";
@@ -32,22 +32,23 @@ inline constexpr std::string_view sourceTransparent = "SourceTransparent";
 inline constexpr std::string_view rotate = "Rotate";
 inline constexpr std::string_view pdfMetadata = "PDFMETADATA";
 inline constexpr std::string_view extAttributes = "ExtAttributes";
-// No node may carry this one.
+// This key is reserved: no node may carry it.
 inline constexpr std::string_view deviceParams = "DeviceParams";
 } // namespace nodekey
 
-// A node has few properties, so they are a list, in the order in which the keys were first set.
-// Thousands of marks in a row have the same few numbers, so a list is never changed, and equal ones are shared.
+// The properties of one node. A node has few, so they form a list, in the order in which the keys were first set.
+// Thousands of consecutive marks carry the same few numbers; a list is therefore immutable, and equal lists are shared.
 class CEDLNodeProperties {
 public:
     CEDLNodeProperties() = default;
 
-    // Null when absent; good until the next change. All three refuse the key "DeviceParams" (errBadArguments).
+    // find returns null for an absent key, and its result is valid until the next change. All three functions throw
+    // errBadArguments for the key "DeviceParams".
     const PValue* find(std::string_view key) const;
     void set(std::string_view key, const PValue& value);
     void remove(std::string_view key);
 
-    // Doesn't keep the store alive.
+    // The enumerator yields the keys. It doesn't keep the store alive.
     shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
 
     template<class F> void forEach(F&& visit) const {
@@ -60,7 +61,7 @@ private:
     struct Entry {
         std::string_view key() const;
         PValue value;
-        int32_t keyId; // of a well-known key; 0: see name
+        int32_t keyId; // Well-known keys are stored as this number; it is 0 when the key is in `name`.
         CEDLString name;
 
         bool operator==(const Entry&) const = default;
@@ -71,17 +72,17 @@ private:
     const Entry* findEntry(std::string_view key) const;
     void setEntries(Entries entries);
 
-    std::shared_ptr<const Entries> m_entries; // may be null
+    std::shared_ptr<const Entries> m_entries; // This is null until a property is set.
 };
 
-// A set of any size. Its keys are enumerated in no useful order.
+// A property set of any size. Its keys are enumerated in no particular order.
 class CEDLProperties {
 public:
     CEDLProperties() = default;
 
     const PValue* find(std::string_view key) const { return m_table.find(key); }
     void set(const CEDLString& key, const PValue& value) { m_table.set(key, value); }
-    // The value it had, or an empty one.
+    // Returns the value that the key had, or an empty value.
     PValue remove(std::string_view key) { return m_table.remove(key); }
     uint32_t getCount() const { return m_table.size(); }
 
@@ -91,8 +92,8 @@ private:
     CHashTable<CEDLString, PValue> m_table;
 };
 
-// A node's own colour settings; eIntentNone and eBPCNone when it has none, and to remove them. A stored value of
-// another kind or out of range is errGeneral.
+// These read and write a node's own colour settings. eIntentNone and eBPCNone mean that the node has none, and setting
+// them removes the property. The getters throw errGeneral if the stored value is of another kind or out of range.
 eRenderingIntent getRenderingIntent(const IDOMNode& node);
 void setRenderingIntent(IDOMNode& node, eRenderingIntent intent);
 eBlackPointCompensation getBlackPointCompensation(const IDOMNode& node);

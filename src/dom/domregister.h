@@ -5,11 +5,11 @@
 
 namespace DIZ {
 
-// Into the default factory; false when there is none.
+// Registers the classes with the default factory. Returns false if there is none.
 bool registerDOMClasses(IEDLMetaFactory* metaFactory);
 void registerDOMClasses(IEDLClassFactory& factory);
 
-// Each source lists the classes it has; domregister.cpp joins the lists.
+// Each source file lists its own classes, and domregister.cpp joins the lists.
 using CDOMClasses = std::span<const CClassRow>;
 CDOMClasses pageClasses();
 CDOMClasses groupClasses();
@@ -59,7 +59,7 @@ CDOMClasses fontType3Classes();
 CDOMClasses fontSourceClasses();
 CDOMClasses filterClasses();
 
-// Create function of a class that keeps the factory it was made by.
+// This is the create function of a class that remembers the factory that made it.
 template<class T> shared_ptr<IEDLObject> createWithFactory(CClassParams*, IEDLClassFactory* factory) {
     auto* object = new CRCObjectSingle<T>;
     shared_ptr<IEDLObject> result(object);
@@ -67,7 +67,8 @@ template<class T> shared_ptr<IEDLObject> createWithFactory(CClassParams*, IEDLCl
     return result;
 }
 
-// Create function of a resource or the like: it is told its factory, and takes the record that is given to it.
+// This is the create function of a class that remembers its factory and is initialised from the record, if one is
+// given.
 template<class T> shared_ptr<IEDLObject> createWithRecord(CClassParams* params, IEDLClassFactory* factory) {
     auto* object = new CRCObjectSingle<T>;
     shared_ptr<IEDLObject> result(object);

@@ -1,4 +1,4 @@
-// For the page model's tests: a factory that knows its classes, and the code of an error.
+// Support for the page model's tests: a fixture with a class factory, and a way to see an error's code.
 #pragma once
 
 #include "dom/domregister.h"
@@ -9,7 +9,7 @@
 
 namespace DIZ {
 
-// Objects of a test must be gone before the fixture is: keep them in the test's body.
+// A test's objects must be released before the fixture is destroyed, so keep them in the test's body.
 class DOMTest : public testing::Test {
 protected:
     DOMTest() { registerDOMClasses(m_metaFactory.get()); }
@@ -18,7 +18,7 @@ protected:
     IEDLClassFactory* factory = m_metaFactory->getClassFactory(1, 0, 0, true);
 };
 
-// 0 when nothing is thrown.
+// Runs the action and returns the code of the error that it throws, or 0.
 template<class F> int32_t errorOf(F&& action) {
     try {
         action();

@@ -6,8 +6,9 @@
 #include "controller/values/edlvector.h"
 #include "controller/values/geometry.h"
 
-// A record whose references point to merely named types: its copies and its end are compiled once, by
-// DOM_RECORD_BODY(IDOMGroup::Data, Data); in the interface's source.
+// Declares the constructors, assignments and destructor of a parameter record. Its shared_ptr members may then point to
+// types that are only declared, because the definitions are compiled once, in the interface's source file:
+//     DOM_RECORD_BODY(IDOMGroup::Data, Data);
 #define DOM_RECORD(Record)                                                                                             \
     Record();                                                                                                          \
     Record(const Record&);                                                                                             \
@@ -19,7 +20,7 @@
 #define DOM_RECORD_BODY(Type, Record)                                                                                  \
     Type::Record() = default;                                                                                          \
     DOM_RECORD_COPIES(Type, Record)
-// For a record whose constructor is written out.
+// Use this instead of DOM_RECORD_BODY for a record whose default constructor is written by hand.
 #define DOM_RECORD_COPIES(Type, Record)                                                                                \
     Type::Record(const Type&) = default;                                                                               \
     Type::Record(Type&&) noexcept = default;                                                                           \
@@ -29,12 +30,13 @@
 
 namespace DIZ {
 
-// Identity of an object that others refer to: never 0, never used twice in a process. 0: none.
+// A DOMid identifies an object that others refer to. No value is used twice in a process, and 0 means "no object".
 using DOMid = uint64_t;
 
+// A rectangle is empty if its width or height is negative. One of size 0 is a point, and not empty.
 constexpr Rect emptyRect{0, 0, -1, -1};
 
-// The smallest rectangle that holds both; an empty one adds nothing.
+// Grows the rectangle until it holds the other one too. An empty rectangle adds nothing.
 inline void uniteRect(Rect& rect, const Rect& other) {
     if (rect.isEmpty()) {
         rect = other;
@@ -48,7 +50,7 @@ inline void uniteRect(Rect& rect, const Rect& other) {
     }
 }
 
-// What lies in both; empty when either is.
+// Shrinks the rectangle to its intersection with the other one. The result is empty if either is.
 inline void intersectRect(Rect& rect, const Rect& other) {
     if (rect.isEmpty() || other.isEmpty()) {
         rect.width = rect.height = -1;
@@ -62,7 +64,7 @@ inline void intersectRect(Rect& rect, const Rect& other) {
     rect.height = bottom - rect.y;
 }
 
-// Lower left and upper right corner, as the boxes of patterns and shadings come. The corners may be swapped.
+// A box given by its lower left and upper right corners, as in PDF patterns and shadings. The corners may be swapped.
 struct CDOMBox {
     double llx = 0, lly = 0, urx = 0, ury = 0;
     bool operator==(const CDOMBox&) const = default;
@@ -94,7 +96,7 @@ enum eDOMNodeType : int32_t {
     eNodeJobTkGenericNode = 17,
     eNodeJobTkGenericCharacterData = 18,
     eNodeVisualRoot = 19,
-    eNodeOutline = 20, // answered by outlines and their entries, which are no nodes
+    eNodeOutline = 20, // Outlines and their entries report this code and the next, though they aren't nodes.
     eNodeOutlineEntry = 21,
     eNodeAnnotationAppearance = 22,
     eNodeForm = 23,
@@ -103,7 +105,7 @@ enum eDOMNodeType : int32_t {
     eNodeTile = 26,
 };
 
-// Setters refuse what is above the last.
+// These are the blend modes of PDF. Setters throw errBadArguments for a value above the last one.
 enum eBlendMode : int32_t {
     eBlendNormal = 1,
     eBlendMultiply,
@@ -124,7 +126,7 @@ enum eBlendMode : int32_t {
 };
 
 enum eRenderingIntent : int32_t {
-    eIntentNone = -1, // a node that says nothing
+    eIntentNone = -1, // The node has no rendering intent of its own.
     eIntentPerceptual = 0,
     eIntentRelativeColorimetric,
     eIntentSaturation,
@@ -132,7 +134,7 @@ enum eRenderingIntent : int32_t {
 };
 
 enum eBlackPointCompensation : int32_t {
-    eBPCNone = -1, // a node that says nothing
+    eBPCNone = -1, // The node has no setting of its own.
     eBPCDefault = 0,
     eBPCOn,
     eBPCOff,
@@ -143,7 +145,8 @@ enum eFillRule : int32_t { eFillEvenOdd = 0, eFillNonZero = 1 };
 enum eLineJoin : int32_t { eJoinMiter = 0, eJoinBevel, eJoinRound };
 enum eLineCap : int32_t { eCapFlat = 0, eCapSquare, eCapRound, eCapTriangle };
 
-// What becomes of miter joins beyond the limit: XPS clips them there, PDF and PostScript bevel them.
+// The miter style decides about a miter join that exceeds the limit: XPS clips it at the limit, PDF and PostScript
+// bevel it.
 enum eMiterStyle : uint32_t { eMiterClipped = 0, eMiterBeveled = 1 };
 
 enum eEdgeMode : uint32_t { eEdgeNormal = 0, eEdgeAliased = 1 };
@@ -188,7 +191,7 @@ enum eFunctionType : int32_t {
     eFunctionPostScriptCalculator,
 };
 
-// The coding of an image's data; for a PDF image that of its last filter.
+// The image type tells how an image's data is compressed. For a PDF image it is that of its last filter.
 enum eDOMImageType : int32_t {
     eImageNone = 0,
     eImageJPEG,
@@ -199,16 +202,16 @@ enum eDOMImageType : int32_t {
     eImageFlate,
     eImageLZW,
     eImageRunLength,
-    eImageRendered, // made by our own renderer, not by an input
+    eImageRendered, // The image was made by our own renderer, not read by an input.
 };
 
-// What the last sample of each pixel is.
+// The extra channel is an optional last sample of each pixel.
 enum eExtraChannelType : int32_t {
     eECNone = 0,
     eECAlpha,
     eECPremultipliedAlpha,
-    eECMask,           // alpha that is either 0 or full
-    eECFragmentedMask, // the same, changing often along a row
+    eECMask,           // The channel is an alpha that is either 0 or full.
+    eECFragmentedMask, // The channel is a mask that changes often along a row.
 };
 
 enum eTargetType : int32_t {
@@ -325,7 +328,7 @@ class IDOMAnnotation;
 class IDOMAnnotationBorder;
 class IDOMPageAnnotationManager;
 
-// Declared by other folders
+// These classes are defined in other folders.
 class IInputStream;
 class IOutputStream;
 class ISession;

@@ -1,6 +1,5 @@
 #include "drun/decompressionjob.h"
 
-#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
@@ -68,26 +67,10 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
 }
 
 shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
-                                                                const std::vector<CFilterStage>& filters,
-                                                                int64_t expectedLength) {
+                                                                const std::vector<CFilterStage>& filters) {
     COperands operands(m_context);
     openFilters(stream, filters);
-    const rip::ps_value file = operands.top();
-    if (!rip::ps_is_file(file))
-        throwError(errUndefined);
-    const auto result = m_engine.getSession()->getTempStore()->createTempObject();
-    const auto writer = result->createWriter();
-    writer->open();
-    CEDLBuffer buffer(1 << 16);
-    int64_t length = 0, count;
-    while ((count = rip::ps_file_read_some(m_context, rip::ps_as_file(file), buffer.data(), buffer.length())) > 0) {
-        writer->completeWriteOrThrow(buffer.data(), int32_t(count));
-        length += count;
-    }
-    // What is wrong behind the last row doesn't matter, and the rows before the damage can be shown.
-    if (count < 0 && length == 0 && expectedLength > 0)
-        throwError(errIO);
-    writer->close();
+    const auto result = copyFileToStream(*m_engine.getSession(), m_context, operands.top());
     m_engine.getFiles().removeAllFiles();
     return result;
 }

@@ -18,9 +18,9 @@ public:
     };
     // A file name by which the parameters of the next call can refer to the stream.
     CEDLString addDecompressionStream(const shared_ptr<IInputStream>& stream);
-    // Errors in the data behind the expected length don't count.
+    // Of damaged data, the part before the damage is returned.
     shared_ptr<IEDLTempStoreObject> decodeStream(const shared_ptr<IInputStream>& stream,
-                                                 const std::vector<CFilterStage>& filters, int64_t expectedLength);
+                                                 const std::vector<CFilterStage>& filters);
 
     struct CJPXInfo {
         shared_ptr<IDOMColorSpace> space;

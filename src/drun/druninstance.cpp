@@ -26,7 +26,7 @@ namespace {
 
 constexpr std::string_view errorHead = "%%[ Error: ";
 
-// The number is the row's place plus 2; 1 stands for any other error.
+// These errors are numbered in their order, from firstNamedError on.
 struct {
     std::string_view name;
     const char* text;
@@ -42,7 +42,7 @@ struct {
     {"undefinedfilename", "PS file open error"},
     {"undefinedresource", "PS undefined resource"},
 };
-constexpr int32_t interruptError = 3;
+constexpr int32_t unnamedError = 1, firstNamedError = 2, interruptError = 3;
 
 constexpr int32_t largestHalftoneCell = 25000; // device pixels
 
@@ -66,7 +66,11 @@ uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved) {
     if (const uint64_t size = getMegabytes("D_RASTERMEMSIZE_MB"))
         return std::min(size, most);
     const uint64_t megabytes = reserved >> 20;
-    return megabytes > 2048 ? most : uint64_t(megabytes > 1536 ? 40 : megabytes > 768 ? 20 : 10) << 20;
+    if (megabytes > 2048)
+        return most;
+    if (megabytes > 1536)
+        return uint64_t(40) << 20;
+    return uint64_t(megabytes > 768 ? 20 : 10) << 20;
 }
 
 CDrunInstance& instanceOf(rip::rip_context* ctx) { return *static_cast<CDrunInstance*>(ctx->config->host); }
@@ -202,10 +206,10 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
         m_messages.erase(0, m_messages.size() - mostKept);
     if (m_errorNameExpected) {
         m_errorNameExpected = false;
-        m_lastEngineError = 1;
+        m_lastEngineError = unnamedError;
         for (size_t i = 0; i < std::size(engineErrors); ++i) {
             if (engineErrors[i].name == text)
-                m_lastEngineError = int32_t(i) + 2;
+                m_lastEngineError = firstNamedError + int32_t(i);
         }
     } else {
         m_errorNameExpected = text == errorHead;
@@ -228,7 +232,8 @@ void CDrunInstance::checkForErrors(bool strict) {
     const std::string_view objection = note ? note : "";
     if (objection.starts_with("PDF/A") || objection.starts_with("PDF/X"))
         throwError(objection.starts_with("PDF/A") ? errPDFA : errPDFX, objection);
-    CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
+    CEDLString text = m_lastEngineError >= firstNamedError ? engineErrors[m_lastEngineError - firstNamedError].text
+                                                           : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});
     if (note)

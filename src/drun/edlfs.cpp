@@ -1,6 +1,7 @@
 #include "drun/edlfs.h"
 
 #include "controller/edlerror.h"
+#include "rip/kernel/file.h"
 
 #include <algorithm>
 
@@ -12,7 +13,7 @@ using rip::fs_handle;
 using rip::rip_context;
 using rip::rip_status;
 
-constexpr int64_t readFailed = -2;
+constexpr int64_t readAtEnd = -1, readFailed = -2;
 
 // SDK errors end here: the engine gets a failure, and its job the text.
 template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
@@ -42,7 +43,9 @@ public:
             return readFailed;
         return guarded(m_failure, readFailed, [&] {
             const int32_t got = m_input->read(to, int32_t(std::min<int64_t>(n, INT32_MAX)));
-            return got < 0 ? readFailed : got == 0 ? -1 : int64_t(got);
+            if (got < 0)
+                return readFailed;
+            return got == 0 ? readAtEnd : int64_t(got);
         });
     }
     bool write(rip_context*, const uint8_t* from, int64_t n) override {
@@ -191,6 +194,25 @@ rip::fs_device CEDLFS::getDevice(const char* name) const {
             },
             .data = this,
             .searchable = false};
+}
+
+shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context* ctx, rip::ps_value file) {
+    if (!rip::ps_is_file(file))
+        throwError(errIO);
+    const shared_ptr<IEDLTempStoreObject> object = session.getTempStore()->createTempObject();
+    const shared_ptr<IRAOutputStream> writer = object->createWriter();
+    writer->open();
+    std::vector<uint8_t> block(1 << 16);
+    for (bool isFirst = true;; isFirst = false) {
+        const int64_t count = rip::ps_file_read_some(ctx, rip::ps_as_file(file), block.data(), std::ssize(block));
+        if (count < 0 && isFirst)
+            throwError(errIO);
+        if (count <= 0)
+            break;
+        writer->completeWriteOrThrow(block.data(), int32_t(count));
+    }
+    writer->close();
+    return object;
 }
 
 } // namespace DIZ

@@ -32,4 +32,8 @@ private:
     std::map<CEDLString, shared_ptr<IRCObject>, std::less<>> m_files; // streams, and objects of the temporary store
 };
 
+// Copies the rest of an engine file into an object of the temporary store. What comes before an error in the data is
+// kept, since it can still be shown; errIO is thrown when that is nothing.
+shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip::rip_context* ctx, rip::ps_value file);
+
 } // namespace DIZ

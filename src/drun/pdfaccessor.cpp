@@ -1,5 +1,7 @@
 #include "drun/pdfaccessor.h"
 
+#include "drun/edlfs.h"
+
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
@@ -39,10 +41,14 @@ constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, 
 
 uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.generation) << 32 | reference.objectNumber; }
 
-// Of a reference.
+// The value must be an indirect reference.
 CPDFReference numberOf(ps_value value) {
     const auto* reference = value.as<pdf_reference>();
     return {uint32_t(reference->number), uint32_t(reference->generation)};
+}
+
+void setFileFact(IDOMMetadata& metadata, const char* key, const CEDLString& text) {
+    metadata.setValue(IDOMMetadata::ePDFVersion, key, PValue(dizUtf8ToWideString(text)));
 }
 
 bool isMissing(ps_value value) { return !value || value.is_null() || value == ps_no_value || value.is_status(); }
@@ -140,6 +146,10 @@ CDrunPtr CPdfObjectAccessor::getEntry(const ps_dict* dictionary, ps_value key) c
     return dictionary ? resolve(ps_dict_get(dictionary, key)) : CDrunPtr();
 }
 
+CDrunPtr CPdfObjectAccessor::getEntry(const CDrunPtr& dictionary, const char* key) const {
+    return getEntry(dictionary.dictionary(), ps_name_intern(m_context, key));
+}
+
 double CPdfObjectAccessor::getNumber(ps_value value) const {
     const CDrunPtr number = resolve(value);
     if (number.get().is_int())
@@ -204,7 +214,7 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::getObjectByPath(const CPDFReference& 
                                                            std::initializer_list<const char*> keys) {
     CDrunPtr object = getObject(reference);
     for (const char* key : keys)
-        object = getEntry(object.dictionary(), ps_name_intern(m_context, key));
+        object = getEntry(object, key);
     return object ? readObject(object.get()) : nullptr;
 }
 
@@ -284,27 +294,12 @@ shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) cons
     return IRAInputStream::createPDFSubfile(m_factory, m_input, stream->offset, length);
 }
 
-// What comes before an error is kept.
 shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value) const {
     const CDrunPtr file(m_context, value);
-    if (!ps_is_file(value))
-        throwError(errIO);
     auto* session = dynamic_cast<ISession*>(m_factory);
     if (!session)
         throwError(errUndefined);
-    const shared_ptr<IEDLTempStoreObject> object = session->getTempStore()->createTempObject();
-    const shared_ptr<IRAOutputStream> writer = object->createWriter();
-    writer->open();
-    std::vector<char> block(1 << 16);
-    int64_t count, total = 0;
-    while ((count = ps_file_read_some(m_context, ps_as_file(value), block.data(), int64_t(block.size()))) > 0) {
-        writer->completeWriteOrThrow(block.data(), int32_t(count));
-        total += count;
-    }
-    writer->close();
-    if (count < 0 && total == 0)
-        throwError(errIO);
-    return object->createReader(true);
+    return copyFileToStream(*session, m_context, file.get())->createReader(true);
 }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
@@ -423,7 +418,7 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
             addMetadata(metadata, category, CEDLString(ps_name_chars(m_context, entry.key)), entry.value);
 }
 
-// A file that browsers show while it loads. After a change its length is another.
+// The first object of a linearised file states the length of the file, which an incremental update makes wrong.
 bool CPdfObjectAccessor::isLinearized() const {
     const shared_ptr<IRAInputStream> input = cloneRAInputStream(m_input, m_factory);
     input->open();
@@ -431,7 +426,7 @@ bool CPdfObjectAccessor::isLinearized() const {
     input->read(text, 1024);
     const int64_t length = input->getLength();
     input->close();
-    for (const char* word = text; (word = std::strstr(word, "obj")); ++word) {
+    for (const char* word = std::strstr(text, "obj"); word; word = std::strstr(word + 1, "obj")) {
         const char* p = word;
         const auto takeBackward = [&](auto&& matches) {
             const char* end = p;
@@ -457,61 +452,62 @@ bool CPdfObjectAccessor::isLinearized() const {
     return false;
 }
 
+void CPdfObjectAccessor::addCatalogMetadata(IDOMMetadata& metadata) const {
+    char version[16];
+    std::snprintf(version, sizeof version, "%.1f", double(getVersion()));
+    setFileFact(metadata, "Version", version);
+
+    const CDrunPtr catalog = getCatalog();
+    const CDrunPtr extension = getEntry(getEntry(catalog, "Extensions"), "ADBE");
+    if (const CDrunPtr base = getEntry(extension, "BaseVersion"); base.get().is_name())
+        setFileFact(metadata, "Version", getText(base.get()));
+    if (const CDrunPtr level = getEntry(extension, "ExtensionLevel"); level.get().is_int())
+        addMetadata(metadata, IDOMMetadata::ePDFVersion, "ExtensionLevel", level.get());
+    for (const char* key : {"PageMode", "PageLayout"})
+        addMetadata(metadata, IDOMMetadata::ePageView, key, getEntry(catalog, key).get());
+    const CDrunPtr marks = getEntry(catalog, "MarkInfo");
+    for (const char* key : {"Marked", "UserProperties", "Suspects"})
+        addMetadata(metadata, IDOMMetadata::ePDFVersion, key, getEntry(marks, key).get());
+    addMetadata(metadata, IDOMMetadata::eViewerPreferences, getEntry(catalog, "ViewerPreferences"));
+}
+
+void CPdfObjectAccessor::addInformation(IDOMMetadata& metadata) const {
+    const CDrunPtr information = getEntry(getTrailer(), "Info");
+    addMetadata(metadata, IDOMMetadata::ePDFInformation, information);
+    for (const char* key : {"GTS_PDFXConformance", "GTS_PDFXVersion"}) {
+        const CDrunPtr standard = getEntry(information, key);
+        if (!standard.get().is_name() && !ps_is_string(standard.get()))
+            continue;
+        if (const CEDLString text = getText(standard.get()); !text.empty())
+            return setFileFact(metadata, "Standard", text);
+    }
+}
+
+void CPdfObjectAccessor::addFileIdentifiers(IDOMMetadata& metadata) const {
+    const CDrunPtr ids = getEntry(getTrailer(), "ID");
+    if (!ps_is_array(ids.get()) || ids.get().as<ps_array>()->length != 2)
+        return;
+    const CDrunPtr first = resolve(ids.get().as<ps_array>()->items[0]);
+    const CDrunPtr second = resolve(ids.get().as<ps_array>()->items[1]);
+    if (!ps_is_string(first.get()) || !ps_is_string(second.get()))
+        return;
+    for (const auto& [key, id] : {std::pair{"FileIdentifier1", first.get()}, {"FileIdentifier2", second.get()}}) {
+        CEDLWString wide; // An identifier is no text: each byte becomes one character.
+        for (const char byte : getText(id))
+            wide += char16_t(uint8_t(byte));
+        metadata.setValue(IDOMMetadata::ePDFVersion, key, PValue(wide));
+    }
+}
+
 shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
     const auto metadata = createInstance<IDOMMetadata>(m_factory, classid::CDOMMetadata);
     if (!metadata)
         throwError(errUndefined);
-    const auto name = [this](std::string_view text) { return ps_name_intern(m_context, text); };
-    const auto setText = [&](const char* key, const CEDLString& text) {
-        metadata->setValue(IDOMMetadata::ePDFVersion, key, PValue(dizUtf8ToWideString(text)));
-    };
-    char version[16];
-    std::snprintf(version, sizeof version, "%.1f", double(getVersion()));
-    setText("Version", version);
-
-    const CDrunPtr catalog = getCatalog();
-    const CDrunPtr extensions = getEntry(catalog.dictionary(), name("Extensions"));
-    const CDrunPtr extension = getEntry(extensions.dictionary(), name("ADBE"));
-    if (const CDrunPtr base = getEntry(extension.dictionary(), name("BaseVersion")); base.get().is_name())
-        setText("Version", getText(base.get()));
-    if (const CDrunPtr level = getEntry(extension.dictionary(), name("ExtensionLevel")); level.get().is_int())
-        addMetadata(*metadata, IDOMMetadata::ePDFVersion, "ExtensionLevel", level.get());
-    for (const char* key : {"PageMode", "PageLayout"})
-        addMetadata(*metadata, IDOMMetadata::ePageView, key, getEntry(catalog.dictionary(), name(key)).get());
-    const CDrunPtr marks = getEntry(catalog.dictionary(), name("MarkInfo"));
-    for (const char* key : {"Marked", "UserProperties", "Suspects"})
-        addMetadata(*metadata, IDOMMetadata::ePDFVersion, key, getEntry(marks.dictionary(), name(key)).get());
-    addMetadata(*metadata, IDOMMetadata::eViewerPreferences, getEntry(catalog.dictionary(), name("ViewerPreferences")));
-
-    const CDrunPtr trailer = getTrailer();
-    const CDrunPtr information = getEntry(trailer.dictionary(), "Info"_n);
-    addMetadata(*metadata, IDOMMetadata::ePDFInformation, information);
-    for (const char* key : {"GTS_PDFXConformance", "GTS_PDFXVersion"}) {
-        const CDrunPtr standard = getEntry(information.dictionary(), name(key));
-        if (!standard.get().is_name() && !ps_is_string(standard.get()))
-            continue;
-        if (const CEDLString text = getText(standard.get()); !text.empty()) {
-            setText("Standard", text);
-            break;
-        }
-    }
+    addCatalogMetadata(*metadata);
+    addInformation(*metadata);
     if (isLinearized())
         metadata->setValue(IDOMMetadata::ePDFVersion, "Linearized", PValue(true));
-
-    const CDrunPtr ids = getEntry(trailer.dictionary(), "ID"_n);
-    if (ps_is_array(ids.get()) && ids.get().as<ps_array>()->length == 2) {
-        const CDrunPtr parts[] = {resolve(ids.get().as<ps_array>()->items[0]),
-                                  resolve(ids.get().as<ps_array>()->items[1])};
-        if (ps_is_string(parts[0].get()) && ps_is_string(parts[1].get())) {
-            for (int i = 0; i < 2; ++i) {
-                const CEDLString bytes = getText(parts[i].get());
-                CEDLWString wide; // a character for each byte
-                for (const char byte : bytes)
-                    wide += char16_t(uint8_t(byte));
-                metadata->setValue(IDOMMetadata::ePDFVersion, i ? "FileIdentifier2" : "FileIdentifier1", PValue(wide));
-            }
-        }
-    }
+    addFileIdentifiers(*metadata);
     try {
         if (const shared_ptr<IInputStream> packet = getMetadataStream())
             return createMetadataWithXmp(dynamic_cast<ISession*>(m_factory), metadata, packet);

@@ -70,6 +70,7 @@ public:
     CDrunPtr resolveCached(rip::ps_value value);
     CDrunPtr getObject(const CPDFReference& reference) const;
     CDrunPtr getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
+    CDrunPtr getEntry(const CDrunPtr& dictionary, const char* key) const;
     // These throw errBadArguments for values of another type.
     double getNumber(rip::ps_value value) const;
     CEDLString getText(rip::ps_value value) const; // of names and strings
@@ -113,7 +114,6 @@ public:
     CDrunPtr findPageResources(CDrunPtr page);
 
 private:
-    struct CTreeNode;
     using StreamMap = std::map<std::pair<uint64_t, rip::ps_word>, shared_ptr<DIZ::IInputStream>>;
 
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource, bool decode, int depth);
@@ -127,6 +127,9 @@ private:
     CPDFReference findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CEDLString& key, rip::ps_value value) const;
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const;
+    void addCatalogMetadata(DIZ::IDOMMetadata& metadata) const;
+    void addInformation(DIZ::IDOMMetadata& metadata) const;
+    void addFileIdentifiers(DIZ::IDOMMetadata& metadata) const;
     bool isLinearized() const;
 
     DIZ::IEDLClassFactory* const m_factory;

@@ -215,7 +215,7 @@ DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     DrunVexa::CPageBoxes boxes;
     boxes.userUnit = pdf_page_user_unit(m_context, document, dictionary);
     float rotate;
-    if (ps_get_float(inherited("Rotate"_n).get(), &rotate))
+    if (ps_get_float(inherited("Rotate"_n).get(), &rotate) && std::abs(rotate) < float(INT32_MAX))
         boxes.rotate = int32_t(rotate);
     const auto box = [&](ps_value key) { return readBox(m_context, document, inherited(key).get(), boxes.userUnit); };
     boxes.mediaBox = box("MediaBox"_n);

@@ -6,6 +6,8 @@
 #include "drun/fontloaders.h"
 #include "drun/pdfinventory.h"
 
+#include "dom/domtypes.h"
+
 #include <memory>
 #include <optional>
 #include <set>
@@ -34,7 +36,7 @@ struct CPDFJobSettings {
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool keepTags = true;
-    int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
+    eRenderingIntent renderingIntent = eIntentRelativeColorimetric;
 };
 
 class CPDFInputJob : public IRCObject {

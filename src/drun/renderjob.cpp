@@ -94,7 +94,7 @@ void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParamet
         throwError(errBadArguments);
     if (parameters.antiAliasing > 15 || (parameters.depth != 8 && parameters.depth != 16))
         throwError(errBadArguments);
-    if (parameters.optionalContent && !parameters.optionalContentEvent)
+    if (parameters.optionalContent && parameters.optionalContentEvent == DrunVexa::eOptionalContentNone)
         throwError(errBadArguments);
     for (const CEDLString& spot : parameters.droppedSpots) {
         if (contains(parameters.retainedSpots, spot))

@@ -60,11 +60,12 @@ public:
 
     static shared_ptr<IOptionalContentGroupUsageApplication> create(DIZ::IEDLClassFactory* factory,
                                                                     const shared_ptr<IPDFObjectStore>& store);
-    static shared_ptr<IOptionalContentGroupUsageApplication> createNew(DIZ::IEDLClassFactory* factory, int32_t event);
+    static shared_ptr<IOptionalContentGroupUsageApplication> createNew(DIZ::IEDLClassFactory* factory,
+                                                                       eOptionalContentEvent event);
 
     virtual shared_ptr<IOptionalContentGroupUsageApplication> clone() = 0;
-    virtual void setEvent(int32_t event) = 0;
-    virtual int32_t getEvent() = 0;
+    virtual void setEvent(eOptionalContentEvent event) = 0;
+    virtual eOptionalContentEvent getEvent() = 0;
     virtual void setGroups(const Groups& groups) = 0;
     virtual Groups getGroups() = 0;
     virtual void addGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
@@ -168,9 +169,9 @@ public:
     virtual shared_ptr<DIZ::IDOMNode> applyGroupToNode(const shared_ptr<DIZ::IDOMNode>& node,
                                                        const shared_ptr<IOptionalContentGroup>& group) = 0;
     // Null configuration: the default one. An unknown reference throws errOptionalContentNotFound.
-    virtual bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, int32_t event,
+    virtual bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, eOptionalContentEvent event,
                            const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
-    virtual bool isVisible(const shared_ptr<IOptionalContentGroup>& group, int32_t event,
+    virtual bool isVisible(const shared_ptr<IOptionalContentGroup>& group, eOptionalContentEvent event,
                            const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
     // The configuration isn't about groups of that intent.
     virtual bool isIgnoredByIntent(const shared_ptr<IOptionalContentGroupReference>& group,

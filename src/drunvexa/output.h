@@ -39,7 +39,7 @@ public:
 class IOutput : public DIZ::IRCObject {
 public:
     // Throws errUnsupported for a format that can't be written.
-    static shared_ptr<IOutput> create(const shared_ptr<IDrunVexa>& root, int32_t format,
+    static shared_ptr<IOutput> create(const shared_ptr<IDrunVexa>& root, eFormat format,
                                       const shared_ptr<IProgressMonitor>& monitor = nullptr);
 
     // Unknown presets, keys and values throw errGeneralConfiguration.

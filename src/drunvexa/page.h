@@ -16,6 +16,9 @@ struct PDFBox {
     bool operator==(const PDFBox&) const = default;
 };
 
+// The matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
+DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
+
 // Callable from any thread. Sizes and boxes are in 1/96 inch from the top left corner unless something else is said.
 class IPage : public DIZ::IRCObject {
 public:
@@ -94,6 +97,8 @@ public:
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata();
     // The page's own copy.
     shared_ptr<CPageLevelMetadata> getEditablePageLevelMetadata();
+    // Whether the page has such a copy, which may differ from what its source says.
+    bool hasOwnMetadata();
     CPageBoxes getPageBoxes();
     shared_ptr<IPDFFarReference> getObjectStoreRoot();
     uint32_t getDocumentIndex();

@@ -23,8 +23,8 @@ class IPageLabel : public DIZ::IRCObject {
 public:
     static shared_ptr<IPageLabel> create();
 
-    virtual uint32_t getStyle() const = 0;
-    virtual void setStyle(uint32_t style) = 0;
+    virtual ePageLabelStyle getStyle() const = 0;
+    virtual void setStyle(ePageLabelStyle style) = 0;
     virtual CEDLString getPrefix() const = 0;
     virtual void setPrefix(const CEDLString& prefix) = 0;
     virtual int32_t getStartValue() const = 0; // of the first page of a range; from 1

@@ -4,14 +4,11 @@
 #include "controller/text/edlstring.h"
 #include "controller/values/geometry.h"
 #include "dom/domtypes.h"
+#include "dom/nodes/contentdetails.h"
 
 #include <memory>
 #include <mutex>
 #include <vector>
-
-namespace DrunVexa {
-class IOptionalContent;
-}
 
 namespace DIZ {
 
@@ -56,9 +53,9 @@ struct CRenderParameters {
     std::vector<CEDLString> droppedSpots;     // aren't drawn
     bool alpha = false;                       // a plane of its own, the last
 
-    // Null: as the page was read. Event: 0 none, 1 view, 2 print, 3 export.
+    // Null: as the page was read.
     shared_ptr<DrunVexa::IOptionalContent> optionalContent;
-    int32_t optionalContentEvent = 0;
+    DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentNone;
 
     bool preserveBlackText = false;
     bool preserveBlackGraphics = false;

@@ -1,6 +1,7 @@
 // What an input module tells the document model about its file: documents by index, pages by index.
 #pragma once
 
+#include "drunvexa/format.h"
 #include "drunvexa/pagelevelmetadata.h"
 
 #include "controller/streams/edlstream.h"
@@ -64,7 +65,7 @@ public:
     virtual uint64_t getSerial() = 0; // unique in the process, never 0
     // With a position of its own; null where the input can't be read again.
     virtual shared_ptr<DIZ::IInputStream> getInputStream() { return nullptr; }
-    virtual int32_t getFormat() = 0;
+    virtual eFormat getFormat() = 0;
 
     // PDF only. Null reference: the document's catalogue.
     virtual shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& /*reference*/) { return nullptr; }

@@ -28,6 +28,6 @@ enum eEncoding : int32_t {
     eEncodingShiftJIS = 4,
 };
 // Valid UTF-8 is taken for that; bytes that don't fit the encoding for a PDF text string. Never throws.
-CEDLWString EncodedStringToU16String(const CEDLString& bytes, int32_t encoding);
+CEDLWString EncodedStringToU16String(const CEDLString& bytes, eEncoding encoding);
 
 } // namespace DrunVexa

@@ -1,16 +1,16 @@
-// Time: for measuring, and the day and hour.
+// A clock for measuring durations, and the date and time of day.
 #pragma once
 
 #include <cstdint>
 
 namespace platform {
 
-// Since some moment in the past; never set back.
+// Returns the nanoseconds since some moment in the past. This clock is never set back.
 uint64_t clock_nanoseconds();
 
 void sleep_milliseconds(uint32_t milliseconds);
 
-// Seconds since 1970, universal time.
+// Returns the seconds since 1970, in universal time.
 int64_t time_now();
 
 struct calendar_time {

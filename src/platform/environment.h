@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// The variable's text; nothing when it is not set.
+// Returns the variable's text, or nothing when it is not set.
 std::optional<std::string> environment(const char* name);
 
 } // namespace platform

@@ -1,5 +1,5 @@
-// Files and folders. Names are UTF-8 with '/' between folders.
-// What fails returns false, null or a negative number and leaves the reason in errno; system_error_text words it.
+// Files and folders. Names are UTF-8 with '/' between folders. A call that fails returns false, null or a negative
+// number and leaves the reason in errno, which system_error_text puts into words.
 #pragma once
 
 #include <cstddef>
@@ -10,13 +10,13 @@
 
 namespace platform {
 
-// How to open a file; join them with '|'.
+// These flags say how a file is opened. They are joined with '|'.
 enum open_flags : unsigned {
     open_read = 1,
     open_write = 2,
-    open_create = 4,    // made when missing
-    open_exclusive = 8, // with open_create: fails when it exists
-    open_truncate = 16, // emptied
+    open_create = 4,    // A missing file is created.
+    open_exclusive = 8, // With open_create, opening fails when the file exists.
+    open_truncate = 16, // The file is emptied.
     // The name is gone at once: nothing stays behind, however the process ends. Only this object reaches the content.
     open_delete_on_close = 32,
 };
@@ -28,18 +28,18 @@ public:
     file& operator=(file&& other) noexcept;
     ~file() { close(); }
 
-    // Closes what was open before. Folders can't be opened.
+    // Closes the file that was open before. Folders can't be opened.
     bool open(const std::string& path, unsigned flags);
-    // A new, nameless file in the folder that disappears with this object or the process.
+    // Creates a nameless file in the folder. It disappears with this object or with the process.
     bool open_temporary(const std::string& folder);
     bool is_open() const { return m_handle >= 0; }
-    // False when the system reports now that written data was lost.
+    // Returns false when the system reports that written data was lost.
     bool close();
 
-    // These move the file's own position. A read gives less than asked only at the end; a write is whole or fails.
+    // These move the file position. A read is short only at the end of the file; a write is complete or fails.
     int64_t read(void* data, size_t size);
     bool write(const void* data, size_t size);
-    // From the start. Positions past the end are allowed: a write there leaves a gap of zeros.
+    // The position counts from the start. It may lie past the end: a write there leaves a gap of zeros.
     bool seek(int64_t position);
 
     // These leave the position alone; threads may share the file through them.
@@ -69,34 +69,34 @@ struct file_info {
 
 // Links are followed.
 bool get_file_info(const std::string& path, file_info& info);
-bool file_exists(const std::string& path); // and is no folder
+bool file_exists(const std::string& path); // A folder doesn't count.
 bool is_directory(const std::string& path);
-bool is_special_file(const std::string& path); // a device, a pipe or a socket
+bool is_special_file(const std::string& path); // That is a device, a pipe or a socket.
 
 bool remove_file(const std::string& path);
-bool remove_directory(const std::string& path); // an empty one
-// Replaces a file of the new name in one step.
+bool remove_directory(const std::string& path); // The folder must be empty.
+// A file that has the new name already is replaced atomically.
 bool rename_file(const std::string& from, const std::string& to);
 bool make_directory(const std::string& path);
-// With its parents; one that exists is fine.
+// Creates the folder and its parents. It is no failure when they exist.
 bool make_directories(const std::string& path);
-// The names in the folder, sorted, without "." and "..". False: the folder can't be read.
+// Lists the names in the folder, sorted and without "." and "..". Returns false when the folder can't be read.
 bool list_directory(const std::string& path, std::vector<std::string>& names);
 
-// Creates an empty file "PREFIXxxxxxxxx SUFFIX" with a name that nobody has; an empty text on failure.
-// Only this user can read it, unless it is meant for others, too.
+// Creates an empty file whose name is the prefix, eight random digits and the suffix, and returns its path, or an empty
+// text on failure. Only this user can read the file, unless for_others is set.
 std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix = {},
                              bool for_others = false);
 
 struct disk_space {
     int64_t block_size = 0;
-    int64_t free_bytes = 0; // what this user may still take
+    int64_t free_bytes = 0; // This much is still available to this user.
     int64_t total_bytes = 0;
     bool read_only = false;
 };
 bool get_disk_space(const std::string& path, disk_space& space);
 
-// The system's words for an errno value.
+// Returns the system's description of an errno value.
 std::string system_error_text(int error);
 
 } // namespace platform

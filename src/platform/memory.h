@@ -7,13 +7,13 @@
 namespace platform {
 
 size_t page_size();
-// The most addresses that the process may use; UINT64_MAX when nobody has set a limit.
+// Returns how much address space the process may use, or UINT64_MAX when there is no limit.
 uint64_t address_space_limit();
 
-// An address range without memory behind it; touching it before commit_memory ends the process. Sizes and addresses are
-// multiples of the page size. Null, or false, when the system has no room.
+// Reserves an address range without memory behind it. Touching it before commit_memory ends the process. Sizes and
+// addresses are multiples of the page size. These two return null or false when the system has no room.
 void* reserve_memory(size_t size);
-// Readable, writable and zero where it was not committed before.
+// Makes the range readable and writable. It holds zeros where it was not committed before.
 bool commit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
 
@@ -22,8 +22,8 @@ inline constexpr size_t large_page_size = 2 << 20;
 // small ones, but all of it is in memory from then on.
 void prefer_large_pages(void* start, size_t size);
 
-// For programs that free and allocate large blocks all the time: the heap grows in large steps and keeps what is freed,
-// since the first touch of a page costs more than most of what is then done with it.
+// Programs that free and allocate large blocks all the time call this. The heap then grows in large steps and keeps
+// what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
 // Such a program calls this in each further thread that will allocate megabytes: its heap grows in large pages.
 void prefer_large_heap_pages();

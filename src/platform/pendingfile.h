@@ -16,7 +16,7 @@ public:
 
     // Makes an empty file in the folder of `name`. On failure errno has the reason.
     bool create(const std::string& name);
-    // The path by which this process opens the file meanwhile; empty before `create` and after `publish`.
+    // Returns the path by which this process opens the file meanwhile. It is empty before `create` and after `publish`.
     const std::string& path() const { return m_path; }
     // Gives the file its name, and replaces a file of that name in one step.
     bool publish();

@@ -10,9 +10,9 @@ namespace platform {
 void random_bytes(void* data, size_t size);
 uint32_t random_u32();
 
-// 16 random bytes with the marks of a version 4 UUID.
+// Makes a random UUID (version 4).
 void make_uuid(uint8_t uuid[16]);
-// The same as text: "8-4-4-4-12" small hexadecimal digits.
+// Returns a random UUID as groups of 8-4-4-4-12 lower-case hexadecimal digits.
 std::string make_uuid_text();
 
 } // namespace platform

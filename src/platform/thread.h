@@ -9,7 +9,7 @@
 
 namespace platform {
 
-// Joined at the latest by the destructor.
+// A thread with a stack of a chosen size. The destructor joins it.
 class thread {
 public:
     thread() = default;
@@ -17,8 +17,8 @@ public:
     thread& operator=(thread&& other) noexcept;
     ~thread() { join(); }
 
-    // False when the system can't start one more. stack_size 0 takes the default (8 MiB, used as needed). The name, at
-    // most 15 characters, shows in debuggers. An exception that leaves the routine ends the process.
+    // Returns false when the system can't start another thread. A stack_size of 0 means 8 MiB, used as needed. The
+    // name, of at most 15 characters, shows in debuggers. An exception that leaves the routine ends the process.
     bool start(std::function<void()> routine, const char* name = nullptr, size_t stack_size = 0);
     void join();
 
@@ -27,13 +27,13 @@ private:
     bool m_running = false;
 };
 
-// The system's number of the calling thread, never 0.
+// Returns the system's number of the calling thread, which is never 0.
 uint32_t current_thread_id();
-// Processors that this process may use, at least 1.
+// Returns how many processors this process may use, at least 1.
 int processor_count();
 
-// Runs the routine soon on a thread of the pool. Items may run long and wait for each other: each that finds no idle
-// thread gets a new one. False when the system refuses a thread; the item then doesn't run.
+// Runs the routine soon on a thread of the pool. Items may run long and wait for each other, because each that finds no
+// idle thread gets a new one. Returns false when the system refuses a thread; the item then doesn't run.
 bool queue_work(void (*routine)(void*), void* argument);
 
 } // namespace platform

@@ -1,4 +1,5 @@
-// Functions that the compiler builds twice: for processors with AVX2, and for all. The loader chooses.
+// VEXA_VECTOR_CLONES has the compiler build a function twice: for processors with AVX2, and for all others. The loader
+// chooses between them.
 #pragma once
 
 // The thread sanitizer isn't ready yet when the loader makes its choice.

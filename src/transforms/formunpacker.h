@@ -11,11 +11,11 @@ public:
                                                      const shared_ptr<IAbort>& abort = nullptr);
 };
 
-// One instance; those within its form stay instances. The group has the instance's transform and transparency; its one
-// child is a group with the form's matrix and box, which holds the copies.
+// Unpacks one instance; the instances within its form stay instances. The returned group has the instance's transform
+// and transparency. Its one child is a group with the form's matrix and bounding box, which holds the copies.
 shared_ptr<DIZ::IDOMGroup> unpackFormInstance(DIZ::IEDLClassFactory* factory, const DIZ::IDOMFormInstance& instance);
 
-// A plain group where that is enough, else a transparency group that isn't isolated.
+// Creates a plain group where that is enough, and otherwise a non-isolated transparency group.
 shared_ptr<DIZ::IDOMGroup> createGroupFor(DIZ::IEDLClassFactory* factory, const DIZ::Matrix& transform,
                                           const shared_ptr<DIZ::IDOMPathGeometry>& clip, float opacity,
                                           DIZ::eBlendMode blendMode, const shared_ptr<DIZ::IDOMBrush>& opacityMask);

@@ -5,8 +5,9 @@
 
 namespace DrunVexa {
 
-// A copy of the page that is black where the nodes with nodeFlagMasked show, or all nodes if none has that flag. Where
-// that depends on transparency it is black, too: the rendered image holds what lies beneath.
+// Returns a copy of the page that is black where the nodes with nodeFlagMasked show, or where any node shows if none
+// has that flag. Where that depends on transparency the copy is black, too, because the rendered image holds what lies
+// beneath.
 shared_ptr<DIZ::IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, DIZ::IDOMFixedPage& page);
 
 } // namespace DrunVexa

@@ -16,10 +16,11 @@ public:
 
     // Says what the page is prepared for, since a layer may show only on screen or only in print. The default is eView.
     virtual void setEvent(eEvent event) = 0;
-    // Null: each piece of content decides as its document had it.
+    // Sets the layer configuration to go by. With null, each piece of content is shown or hidden as in its own
+    // document.
     virtual void setOptionalContent(const shared_ptr<IOptionalContent>& content) = 0;
-    // An image with alternates stays if it is visible, else the first visible alternate takes its place; no alternates
-    // remain. Off at first.
+    // With this on, an image with alternates stays if it is visible, and otherwise the first visible alternate takes
+    // its place; no alternates remain. It is off by default.
     virtual void setResolveAlternateImages(bool resolve) = 0;
 };
 

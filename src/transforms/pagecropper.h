@@ -14,9 +14,10 @@ public:
     static shared_ptr<IPageCropperTransform> create(const shared_ptr<IDrunVexa>& root,
                                                     const shared_ptr<IAbort>& abort = nullptr);
 
-    // The crop box at first, and for pages that lack the chosen one. An unknown type is errUndefined.
+    // The crop box is the default, and is also used for pages that lack the chosen box. An unknown type throws
+    // errUndefined.
     virtual void setCropBoxType(eBoxType type) = 0;
-    // Whether the content is clipped to the box. True at first.
+    // Says whether the content is clipped to the box. This is on by default.
     virtual void setClip(bool clip) = 0;
 };
 

@@ -20,11 +20,11 @@ public:
     ~CPageEdit();
 
     IPage& getPage() const { return *m_page; }
-    // To be read only.
+    // The caller must not change this content.
     shared_ptr<DIZ::IDOMFixedPage> getContent() const;
-    // To be edited in place; tell of a change by setContent.
+    // The caller may edit this content in place, and reports a change by calling setContent.
     shared_ptr<DIZ::IDOMFixedPage> getEditableContent(DIZ::IEDLClassFactory* factory);
-    // Anything but a fixed page is errUndefined.
+    // Anything but a fixed page throws errUndefined.
     void setContent(const shared_ptr<DIZ::IDOMNode>& content);
 
 private:

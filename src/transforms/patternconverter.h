@@ -12,7 +12,7 @@ public:
     static shared_ptr<IPatternConverterTransform> create(const shared_ptr<IDrunVexa>& root,
                                                          const shared_ptr<IAbort>& abort = nullptr);
 
-    // Both are on at first, with 255 stops.
+    // By default both kinds of shading are converted, with 255 gradient stops.
     virtual void setConvertAxialShadings(bool convert) = 0;
     virtual void setAxialShadingStops(uint32_t count) = 0;
     virtual void setConvertRadialShadings(bool convert) = 0;

@@ -11,7 +11,7 @@ public:
     static shared_ptr<ISoftMaskConverterTransform> create(const shared_ptr<IDrunVexa>& root,
                                                           const shared_ptr<IAbort>& abort = nullptr);
 
-    // 150 dots per inch at first. A mask that is one image keeps that image's pixels.
+    // The default is 150 dots per inch. A mask that is one image keeps that image's pixels.
     virtual void setResolution(int32_t resolution) = 0;
 };
 

@@ -5,23 +5,24 @@
 
 namespace DrunVexa {
 
-// A stroke is outlined when one of the rules holds. At first only setStrokeAll is on.
+// A stroke is outlined when one of the rules below holds. By default only setStrokeAll is on.
 class IStrokerTransform : public ITransform {
 public:
     static shared_ptr<IStrokerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                 const shared_ptr<IAbort>& abort = nullptr);
 
-    // Decides how fine the outlines are, and how wide a hairline. 300 dots per inch at first.
+    // The resolution decides how fine the outlines are, and how wide a hairline is. The default is 300 dots per inch.
     virtual void setResolution(float resolution) = 0;
-    // Both start from the defaults, the resolution included.
+    // Both presets start from the default settings, the resolution included.
     virtual void setXPSPreset() = 0;
     virtual void setPCLPreset() = 0;
 
     virtual void setStrokeAll(bool outline) = 0;
     virtual void setStrokeDashed(bool outline) = 0;
-    // Image brushes and visual brushes without tiles.
+    // Outlines strokes that are painted with an untiled image brush or visual brush.
     virtual void setStrokeUntiledBrushes(bool outline) = 0;
-    // Only where a corner exceeds the miter limit: that is where the styles differ.
+    // Outlines strokes of this miter style, but only if a corner exceeds the miter limit, because only there do the
+    // styles differ.
     virtual void setStrokeMiterStyle(int32_t style, bool outline) = 0;
     // Miters that can't grow longer than this many pixels don't count.
     virtual void setMiterThreshold(float pixels) = 0;
@@ -30,7 +31,7 @@ public:
     virtual void setStrokeMismatchedCaps(bool outline) = 0;
     virtual void setStrokeMismatchedDashCaps(bool outline) = 0;
     virtual void setStrokeLineJoin(int32_t join, bool outline) = 0;
-    // Geometries with segments that are left out of the stroke.
+    // Outlines geometries that have segments which are left out of the stroke.
     virtual void setStrokeUnstrokedSegments(bool outline) = 0;
 };
 

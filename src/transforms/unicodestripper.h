@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// The body of a custom transform. Afterwards every glyph of a run has its index.
+// Pass this implementation to ICustomTransform::create. Afterwards every glyph of a run is given by its index.
 class CUnicodeStripperImplementation : public ICustomTransform::IImplementation {
 public:
     explicit CUnicodeStripperImplementation(Ref<IDrunVexa> root);

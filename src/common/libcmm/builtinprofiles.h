@@ -1,4 +1,4 @@
-// The ICC profiles inside the program, whole files: colours are managed on machines without any.
+// The ICC profiles that are built into the program, so that colours are managed on machines that have none installed.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +6,9 @@
 
 namespace DIZ {
 
-std::span<const uint8_t> dizGetBuiltInCmykProfile();  // web offset printing on coated paper
+std::span<const uint8_t> dizGetBuiltInCmykProfile(); // It describes web offset printing on coated paper.
 std::span<const uint8_t> dizGetBuiltInSrgbProfile();
-std::span<const uint8_t> dizGetBuiltInGrayProfile();  // with the tone curve of sRGB
-std::span<const uint8_t> dizGetBuiltInScRgbProfile(); // the primaries of sRGB, linear light
+std::span<const uint8_t> dizGetBuiltInGrayProfile();  // It has the tone curve of sRGB.
+std::span<const uint8_t> dizGetBuiltInScRgbProfile(); // It has the primaries of sRGB and linear light.
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// ICC profiles for colour spaces that documents describe by numbers. For this folder's sources.
+// ICC profiles for colour spaces that documents describe by numbers. Only this folder's sources include this header.
 #pragma once
 
 #include "controller/values/edlvector.h"
@@ -7,7 +7,8 @@
 
 namespace DIZ {
 
-// Whole profile files. The arguments are those of IColorManager's functions; wrong counts throw errBadArguments.
+// These return whole profile files. The arguments are those of IColorManager's functions, and lists of a wrong length
+// throw errBadArguments.
 CEDLVector<uint8_t> makeCalGrayProfile(const CEDLVector<double>& whitePoint, double gamma,
                                        const CEDLVector<double>& blackPoint);
 CEDLVector<uint8_t> makeGrayProfileFromCurve(const CEDLVector<double>& whitePoint, const CEDLVector<float>& curve,

@@ -6,31 +6,32 @@
 
 namespace DIZ {
 
-// One for each factory, shared by all threads. Device spaces stand for the default spaces set here; Indexed, DeviceN
-// and DeviceCMY colours must be reduced to another space first (errColorConversion).
+// Each factory has one colour manager, which all threads share. Device spaces stand for the default spaces that are set
+// here. Indexed, DeviceN and DeviceCMY colours must be reduced to another space first, or they throw
+// errColorConversion.
 class IColorManager : public IEDLObject {
 public:
     static constexpr CClassID classID{0x573CC514, 0x821611DC, 0x83140800, 0x200C9A66};
-    // The factory's own. Throws when there is none.
+    // Returns the factory's colour manager, and throws when it has none.
     static shared_ptr<IColorManager> create(IEDLClassFactory* factory);
 
-    // Pixels are packed one after another; with hasAlpha a further sample of each is carried over unchanged.
-    // The destination may be null for a device link as source.
-    // Samples of 1 to 8, 12 and 16 bits, as images have them; the whole buffer is one row.
+    // Converts `count` pixels, which are packed like one row of an image, with samples of 1 to 8, 12 or 16 bits. With
+    // hasAlpha, each pixel has a further sample that is carried over. The destination may be null when the source is a
+    // device link.
     virtual void convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                 const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
                                 int32_t blackPointCompensation, const uint8_t* sourceData, uint8_t* destinationData,
                                 uint8_t sourceBits, uint8_t destinationBits) = 0;
-    // Values as colours have them: 0 to 1, Lab in its own ranges.
+    // Converts colour values, which run from 0 to 1, or in Lab over the ranges of the space.
     virtual void convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
                                int32_t blackPointCompensation, const float* sourceValues, float* destinationValues) = 0;
-    // Whether the destination can show all of the source's colours.
+    // Tells whether the destination can show all of the source's colours.
     virtual bool isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,
                            const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
                            int32_t blackPointCompensation, const float* values) = 0;
 
-    // The profile that stands for the space; a device space has none.
+    // Returns the profile that stands for the space. A device space has none.
     virtual shared_ptr<CLcmsProfile> getProfileForSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     uint8_t getProfileNumComponents(const shared_ptr<IDOMColorSpace>& space) {
         return getProfileForSpace(space)->getNumComponents();
@@ -59,17 +60,17 @@ public:
         return getProfileForSpace(space)->getColorantNames();
     }
 
-    // The profiles inside the program, as resources.
+    // These return the built-in profiles as resources of the page model.
     virtual shared_ptr<IDOMICCProfile> getDefaultCMYKProfile() = 0;
     virtual shared_ptr<IDOMICCProfile> getSGrayProfile() = 0;
     virtual shared_ptr<IDOMICCProfile> getSRGBProfile() = 0;
     virtual shared_ptr<IDOMICCProfile> getScRGBProfile() = 0;
 
-    // Settings for all conversions: made at the start, before other threads use the manager.
-    // DeviceGray to DeviceCMYK gives black ink alone.
+    // The settings below apply to all conversions, and must be made before other threads use the manager.
+    // With this one, DeviceGray converts to DeviceCMYK as black ink alone.
     virtual void setConvertGrayToBlack(bool on) = 0;
     virtual bool getConvertGrayToBlack() const = 0;
-    // In place of eBPCDefault.
+    // This mode is used where a caller asks for eBPCDefault.
     virtual void setDefaultBlackPointCompensation(int32_t mode) = 0;
     virtual int32_t getDefaultBlackPointCompensation() const = 0;
     // Renderers take these over as their own defaults.
@@ -77,33 +78,34 @@ public:
     virtual bool getPreserveBlackForText() const = 0;
     virtual bool getPreserveBlackForGraphics() const = 0;
 
-    // What device spaces stand for: sGray, sRGB and the built-in CMYK profile unless set.
+    // Device spaces stand for these spaces. The defaults are sGray, sRGB and the built-in CMYK profile.
     virtual void setDefaultGraySpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     virtual shared_ptr<IDOMColorSpace> getDefaultGraySpace() = 0;
     virtual void setDefaultRGBSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     virtual shared_ptr<IDOMColorSpace> getDefaultRGBSpace() = 0;
     virtual void setDefaultCMYKSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     virtual shared_ptr<IDOMColorSpace> getDefaultCMYKSpace() = 0;
-    // The default space of a device space; every other space itself.
+    // Returns the default space for a device space, and any other space itself.
     virtual shared_ptr<IDOMColorSpace> getEffectiveColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
-    // The profile resource behind the effective space, or null.
+    // Returns the profile resource behind the effective space, or null.
     virtual shared_ptr<IDOMICCProfile> getICCProfile(const shared_ptr<IDOMColorSpace>& space) = 0;
 
-    // Profiles for the calibrated spaces of PDF and PostScript. XYZ values; an empty black point is none.
+    // These make profiles for the calibrated spaces of PDF and PostScript. Points are XYZ values, and the black point
+    // may be empty.
     using Numbers = CEDLVector<double>;
     virtual shared_ptr<IDOMICCProfile> createCalGrayProfile(const Numbers& whitePoint, double gamma,
                                                             const Numbers& blackPoint) = 0;
     virtual shared_ptr<IDOMICCProfile> createGrayProfileFromCurve(const Numbers& whitePoint,
                                                                   const CEDLVector<float>& curve,
                                                                   const Numbers& blackPoint) = 0;
-    // gamma: 3 or none; matrix: the three primaries or none.
+    // gamma has three values and matrix the three primaries. Either may be empty.
     virtual shared_ptr<IDOMICCProfile> createCalRGBProfile(const Numbers& whitePoint, const Numbers& gamma,
                                                            const Numbers& matrix, const Numbers& blackPoint) = 0;
     virtual shared_ptr<IDOMICCProfile> createXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) = 0;
 
-    // The space as a PostScript colour space array.
+    // Returns the space as a PostScript colour space array.
     virtual CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, int32_t intent) = 0;
-    // The one that the profile brings; false without one.
+    // Gives the colour space array that is embedded in the profile. Returns false when there is none.
     virtual bool getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text, const shared_ptr<IDOMColorSpace>& space) = 0;
 
     // Device links take the place of the two profiles they were registered for.

@@ -1,4 +1,4 @@
-// Indexed and DeviceN colours, which have no profile, brought to spaces that the colour manager knows.
+// Conversions of Indexed and DeviceN colours, which have no profile, to spaces that the colour manager knows.
 #pragma once
 
 #include "common/libcmm/colormanager.h"
@@ -7,25 +7,25 @@
 
 namespace DIZ {
 
-// Takes DeviceN colours to four process channels and the spot colours that stay. Process colorants may go through a
-// chain of conversions on the way; spots whose process colour is known are mixed in; "None" is left out. For several
-// threads once it is made.
+// This class takes DeviceN colours to four process channels and the spot colours that stay. Process colorants may go
+// through a chain of conversions on the way, spots whose process colour is known are mixed in, and "None" is left out.
+// Once it is constructed, several threads may use it.
 class CComplexColorConverter {
 public:
-    // Settings: a null conversion space, allowed for the last, is the DeviceN space's alternate. preserveBlack: the
-    // first conversion keeps pure black pure.
+    // The last conversion in the settings may have a null space, which means the DeviceN space's alternate. With
+    // preserveBlack, the first conversion keeps pure black pure.
     CComplexColorConverter(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
                            const IDOMImageSpotMergerFilter::Data& settings, bool preserveBlack = false);
 
-    // False: every colour would stay as it is; the functions below then throw.
+    // Returns false when every colour would stay as it is. The functions below then throw.
     bool needsProcessing() const { return m_needsProcessing; }
-    bool hasTargetSpace() const { return bool(m_targetSpace); } // false: no ink is left
+    bool hasTargetSpace() const { return bool(m_targetSpace); } // It is false when no ink is left.
     shared_ptr<IDOMColorSpace> getTargetSpace() const;
 
     shared_ptr<IDOMColor> convertColor(const shared_ptr<IDOMColor>& color) const;
-    // As many values as the spaces have components.
+    // Each array has as many values as its space has components.
     void convertValues(const float* in, float* out) const;
-    // 8-bit pixels; an extra channel is carried over.
+    // Converts 8-bit pixels. An extra channel is carried over.
     void convertPixels(uint32_t count, const uint8_t* in, uint8_t* out, bool hasExtraChannel) const;
 
 private:
@@ -41,8 +41,8 @@ private:
     static constexpr uint32_t processChannels = 4;
     static constexpr uint32_t maxComponents = IDOMColorSpaceDeviceN::maxColorants + processChannels;
     struct Input {
-        int32_t output = -1;       // the channel of a spot that stays
-        CEDLVector<float> process; // what a full tint of a mixed spot is
+        int32_t output = -1;       // This is the channel of a spot that stays.
+        CEDLVector<float> process; // This is the process colour of a full tint, for a spot that is mixed in.
     };
 
     IEDLClassFactory* m_factory;
@@ -51,35 +51,35 @@ private:
     bool m_hasProcessInput = false;
     shared_ptr<IDOMColorSpace> m_processSpace, m_finalSpace, m_targetSpace;
     CEDLVector<Conversion> m_conversions;
-    CEDLVector<int32_t> m_processInputs; // for each process channel that is left; -1: none
+    CEDLVector<int32_t> m_processInputs; // It has the input of each remaining process channel, or -1 for none.
     CEDLVector<Input> m_inputs;
 };
 
-// The colour in the DeviceN space's alternate, or the Indexed space's base, and on until it is neither. Null when all
-// colorants are "None". Other colours stay.
+// Converts a DeviceN colour to its alternate space and an Indexed colour to its base, until it is neither. Returns null
+// when all colorants are "None". Other colours are returned as they are.
 shared_ptr<IDOMColor> simplifyComplexColor(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color);
-// An Indexed colour in its base space; others stay.
+// Converts an Indexed colour to its base space. Other colours are returned as they are.
 shared_ptr<IDOMColor> deindexColor(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color);
 
-// DeviceN of nothing but "None", or Indexed over such a space.
+// Tells whether the space is DeviceN with nothing but "None", or Indexed over such a space.
 bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space);
-// Whether a colorant beside "None" leaves no trace.
+// Tells whether a colorant other than "None" has no effect on the colour.
 bool deviceNHasIneffectiveColorant(const shared_ptr<IDOMColorSpaceDeviceN>& space);
 
-// Nothing but black ink, or no light at all.
+// Tells whether the colour is nothing but black ink, or no light at all.
 bool isPureBlack(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color);
-// Takes a pure black colour to the step's space so that it stays on the black channel; false, and nothing changed, for
-// other colours and spaces.
+// Converts a pure black colour to the step's space so that it stays on the black channel. For other colours and spaces
+// it changes nothing and returns false.
 bool preserveBlack(IEDLClassFactory* factory, shared_ptr<IDOMColor>& color,
                    const IDOMImageSpotMergerFilter::CProcessConversion& step);
 
-// A colorant at its full tint, by its own definition or else by the space's.
+// Returns a colorant at its full tint, by its own definition or else by that of the space.
 shared_ptr<IDOMColor> getFullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
                                   uint8_t index);
-// The DeviceN spaces that a tree paints with, in the order they come.
+// Returns the DeviceN spaces that a tree paints with, in the order of their first use.
 CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
                                                              const shared_ptr<IDOMNode>& root);
-// The process space's colorants and the named spots, which look as they do in the tree.
+// Makes a space of the process space's colorants and the named spots, which look as they do in the tree.
 shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactory* factory,
                                                                  const shared_ptr<IDOMColorSpace>& processSpace,
                                                                  const CEDLVector<CEDLString>& spots,

@@ -1,4 +1,4 @@
-// Lab spaces of documents, which have white points and ranges of their own, against the engine's XYZ.
+// Conversion between the Lab spaces of documents, which have their own white points and ranges, and XYZ.
 #pragma once
 
 #include "controller/ircobject.h"
@@ -8,8 +8,8 @@ namespace DIZ {
 
 class IDOMColorSpaceLAB;
 
-// XYZ values are halved, so that 0 to 2 becomes 0 to 1. Pixels are stride values apart; the third of each is followed
-// by what is carried over. In place, too.
+// XYZ values are halved, so that 0 to 2 becomes 0 to 1. Pixels are `stride` values apart, and values after the third of
+// a pixel are carried over. Source and destination may be the same.
 class CLabXyzConverter : public IRCObject {
 public:
     explicit CLabXyzConverter(const IDOMColorSpaceLAB& space);
@@ -24,7 +24,7 @@ private:
     float m_white[3];
     float m_aMin, m_aMax, m_bMin, m_bMax;
     bool m_isD50;
-    float m_toD50[3][3], m_fromD50[3][3]; // chromatic adaptation
+    float m_toD50[3][3], m_fromD50[3][3]; // These are the chromatic adaptation matrices.
 };
 
 } // namespace DIZ

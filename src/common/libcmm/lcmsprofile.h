@@ -11,7 +11,7 @@
 
 namespace DIZ {
 
-// Held while the library makes a transform or anything else that isn't for several threads.
+// This lock is held while the library makes a transform or does anything else that isn't thread-safe.
 CEDLCriticalSection& lcmsGlobalLock();
 
 class CLcmsProfile : public IRCObject {
@@ -21,21 +21,21 @@ public:
     static shared_ptr<CLcmsProfile> createXYZ();
     ~CLcmsProfile() override;
 
-    // Four-byte signatures of the profile's header.
+    // These return four-byte signatures from the profile's header.
     uint32_t getColorSpace() const { return m_colorSpace; }
     uint32_t getPCS() const { return m_pcs; }
     uint32_t getDeviceClass() const { return m_deviceClass; }
     uint8_t getNumComponents() const;
-    uint8_t getNumPCSComponents() const; // a device link's outputs
+    uint8_t getNumPCSComponents() const; // For a device link, these are its outputs.
     int32_t getRenderingIntent() const;
     bool isDeviceLink() const;
     bool isLab() const;
     bool isPCSLab() const;
     bool isIntentSupported(int32_t intent, bool asInput) const;
     void getVersion(uint8_t& major, uint8_t& minor) const;
-    CEDLString getDescription() const; // empty without one
+    CEDLString getDescription() const; // It is empty when the profile has none.
     CEDLVector<CEDLString> getColorantNames() const;
-    uint64_t getHash() const { return m_hash; } // of the data
+    uint64_t getHash() const { return m_hash; } // The hash covers the profile's data.
 
     CEDLVector<uint8_t> getPostScriptCSA(int32_t intent) const;
     bool getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const;
@@ -54,11 +54,11 @@ enum eCmmPixelType : uint32_t { eCPT8, eCPT8Alpha, eCPT16, eCPT16Alpha, eCPTFloa
 
 class CLcmsTransform : public IRCObject {
 public:
-    // destination: null for a device link as source.
+    // The destination is null when the source is a device link.
     static shared_ptr<CLcmsTransform> create(const shared_ptr<CLcmsProfile>& source,
                                              const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
                                              int32_t intent, int32_t blackPointCompensation);
-    // Tells colours that the destination can't show.
+    // This transform finds the colours that the destination can't show.
     static shared_ptr<CLcmsTransform> createGamutTest(const shared_ptr<CLcmsProfile>& source,
                                                       const shared_ptr<CLcmsProfile>& destination, int32_t intent,
                                                       int32_t blackPointCompensation);
@@ -66,7 +66,7 @@ public:
 
     // Alpha isn't written.
     void transform(const void* source, void* destination, uint32_t count) const;
-    // For a gamut test: float colours of the source.
+    // This works on a gamut test only. The colours are floats in the source space.
     bool inGamut(const float* colors, uint32_t count) const;
 
 protected:
@@ -74,7 +74,7 @@ protected:
 
 private:
     void* const m_handle;
-    const uint32_t m_inputs; // components of a source colour
+    const uint32_t m_inputs; // A source colour has this many components.
 };
 
 } // namespace DIZ

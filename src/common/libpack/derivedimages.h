@@ -6,7 +6,7 @@
 
 namespace DIZ {
 
-// Each opens the image's first frame. What doesn't fit together throws errImageDecode.
+// Each of these opens the image's first frame. An image whose parts don't fit together throws errImageDecode.
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMTrivialImage::Data& image);
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMCachedImage::Data& image);
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMFilteredImage::Data& image);
@@ -15,23 +15,23 @@ shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMReco
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMRecombineAlphaImage::Data& image);
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPCLImage::Data& image);
 
-// For any thread.
+// Any thread may read these rows.
 class ICachedImageRows : public IRCObject {
 public:
     virtual void readScanLine(uint32_t row, uint8_t* buffer) = 0;
 };
 
-// Keeps the rows of images that are drawn again and again. The SDK's root object is one; without it cached images
-// decode their source each time.
+// This cache keeps the rows of images that are drawn repeatedly. The SDK's root object implements it. With other
+// factories, cached images decode their source each time.
 class IImageRowCache {
 public:
     virtual ~IImageRowCache() = default;
-    // Null: not kept, or not yet. immediate: at the first request.
+    // Returns null when the image isn't kept, or not yet. With immediate, it is kept from the first request on.
     virtual shared_ptr<ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
                                                         bool immediate) = 0;
 };
 
-// Implemented by frames whose first row is coded as the difference to the row above it in a composite image.
+// A frame implements this when, in a composite image, its first row is coded as the difference to the row above it.
 class IContinuedFrame {
 public:
     virtual ~IContinuedFrame() = default;

@@ -1,4 +1,4 @@
-// What the image filters have in common. For this folder's sources.
+// What the image filters have in common. Only this folder's sources include this header.
 #pragma once
 
 #include "common/libpack/imagefilters.h"
@@ -22,16 +22,16 @@ struct ComponentRange {
         ComponentRange range;
         return space.getComponentRange(component, range.min, range.max) ? range : ComponentRange();
     }
-    // As a byte, rounded down.
+    // Maps the value's place in the range to a byte, rounding down.
     uint8_t toByte(float value) const { return uint8_t(std::clamp((value - min) * (255 / (max - min)), 0.0f, 255.0f)); }
 };
 
-// Rows of a frame as they are, or as 16-bit cells, one for each sample.
+// This class reads the rows of a frame as they are, or unpacked into one 16-bit cell for each sample.
 class CRowReader {
 public:
-    // bits: what the cells are scaled to; 0: as the frame has them.
+    // The cells are scaled to `bits`. With 0 they keep the frame's depth.
     explicit CRowReader(const shared_ptr<IImageFrame>& frame, uint8_t bits = 0);
-    // What these return is the caller's until the next row.
+    // The caller may use and change the returned row until the next one is read.
     uint8_t* readBytes();
     uint16_t* readCells();
 
@@ -40,12 +40,12 @@ private:
     CEDLBuffer m_bytes;
     CEDLVector<uint16_t> m_cells;
     shared_ptr<IBitSampleReader> m_reader;
-    shared_ptr<IBitScaler> m_scaler; // null: nothing to scale
+    shared_ptr<IBitScaler> m_scaler; // It is null when there is nothing to scale.
 };
 
 void packCells(const uint16_t* cells, uint32_t count, uint8_t bits, uint8_t* row);
 
-// A frame with the source's properties, which the filter's constructor changes, and rows of its own.
+// A filter's frame starts with the source's properties, which its constructor changes, and makes rows of its own.
 class CFilterFrame : public CImageFrameReader {
 public:
     explicit CFilterFrame(const shared_ptr<IImageFrame>& source);
@@ -68,7 +68,7 @@ protected:
     uint32_t m_nextRow = 0;
 };
 
-// For filters that change rows in place, or not at all: their rows are as long as the source's.
+// This is the base of filters that change rows in place, or not at all. Their rows are as long as the source's.
 class CInPlaceFilterFrame : public CFilterFrame {
 public:
     using CFilterFrame::CFilterFrame;
@@ -78,14 +78,14 @@ protected:
     void makeRow(uint8_t* buffer) override { m_source->readScanLine(buffer, getRowBytes()); }
 };
 
-// For filters that make samples of as many bits. Filter::convert(const T* in, T* out) gets a row of them: bytes where
-// they have 8 bits, else 16-bit cells.
+// This is the base of filters that keep the depth of the samples. Filter::convert(const T* in, T* out) is given a row
+// of them: bytes when they have 8 bits, and otherwise 16-bit cells.
 template<class Filter> class CSampleFilterFrame : public CFilterFrame {
 public:
     explicit CSampleFilterFrame(const shared_ptr<IImageFrame>& source) : CFilterFrame(source), m_rows(source) {}
 
 protected:
-    // Whether the row comes from the same row of the source as the one before.
+    // Tells whether this row comes from the same row of the source as the one before.
     virtual bool repeatsRow() const { return false; }
 
     void makeRow(uint8_t* buffer) override {

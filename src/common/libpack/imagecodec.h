@@ -1,8 +1,7 @@
 // Images as rows: what every image format reads and writes, and every image filter changes on the way.
-//
-// A row holds the pixels from left to right, of each its colour components in the order of the colour space and then
-// the extra channel, if there is one. Samples of less than 8 bits are packed, the first on top; 12-bit samples lie in
-// pairs in three bytes, 16-bit ones with the high byte first. Each row begins with a byte of its own.
+// A row holds the pixels from left to right. Each has its colour components in the order of the colour space, and then
+// the extra channel, if there is one. Samples of less than 8 bits are packed, the first in the highest bits. Pairs of
+// 12-bit samples take three bytes, and 16-bit samples have the high byte first. Each row starts at a new byte.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -10,8 +9,8 @@
 
 namespace DIZ {
 
-// For one thread. Rows are read from the top, once; who wants them again opens another frame. Missing or senseless
-// properties throw errInvalidImage, damaged data errImageDecode.
+// A frame belongs to one thread and is read once, from the top. To read the rows again, open another frame. Missing or
+// invalid properties throw errInvalidImage, and damaged data throws errImageDecode.
 class IImageFrame : public IRCObject {
 public:
     virtual uint32_t getWidth() = 0;
@@ -19,27 +18,27 @@ public:
     virtual uint8_t getBitsPerComponent() = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() = 0;
     virtual eExtraChannelType getExtraChannelType() = 0;
-    // Pixels per inch; 96 where the file says nothing.
+    // Resolutions are pixels per inch. They are 96 where the file gives none.
     virtual double getXResolution() = 0;
     virtual double getYResolution() = 0;
-    // The size of the buffer that readScanLine needs: a row, or a little more.
+    // Returns the size of the buffer that readScanLine needs, which is a row or a little more.
     virtual uint32_t getRowBytes() = 0;
 
     virtual void readScanLine(uint8_t* buffer, uint64_t size) = 0;
     virtual void skipScanLines(uint32_t count);
-    // Whether opening it again costs little.
+    // Tells whether it is cheap to open the frame again and skip to a row.
     virtual bool isRandomAccess() { return false; }
 
     bool hasExtraChannel() { return getExtraChannelType() != eECNone; }
-    // Colour components and extra channel.
+    // Counts the colour components and the extra channel.
     uint8_t getNumChannels();
     bool hasAlpha();
-    // Alpha that is nowhere between nothing and full; fragmented: it changes every few pixels.
+    // Tells whether the alpha is only ever 0 or full. `fragmented` is set when it changes every few pixels.
     bool isMaskChannel(bool& fragmented);
 };
 
-// Takes settings, begin, the rows from the top, flush. The queries answer what was set. What can't be written throws
-// errEncoderParameter, errEncoderRange or errImageEncode.
+// A caller makes the settings, calls begin, writes the rows from the top and calls flush. The queries return what was
+// set. What can't be written throws errEncoderParameter, errEncoderRange or errImageEncode.
 class IImageFrameWriter : public IImageFrame {
 public:
     virtual void setWidth(uint32_t width) = 0;
@@ -51,7 +50,7 @@ public:
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
 
     virtual void begin() = 0;
-    // One row; length isn't looked at.
+    // Writes one row. The length is ignored.
     virtual void writeScanLine(const uint8_t* buffer, uint64_t length) = 0;
     // Finishes the file.
     virtual void flush() = 0;
@@ -62,46 +61,49 @@ public:
 class IImageDecoder : public IRCObject {
 public:
     virtual uint32_t getNumFrames() { return 1; }
-    // From its first row; independent of the frames opened before.
+    // The frame starts at its first row and is independent of the frames that were opened before.
     virtual shared_ptr<IImageFrame> openFrame(uint32_t index) = 0;
 };
 
 class IImageEncoder : public IRCObject {
 public:
-    // For one image.
+    // The writer takes one image.
     virtual shared_ptr<IImageFrameWriter> createFrameWriter() = 0;
 };
 
-// The packs. A stream that holds no such image throws errImageDecode, for PNG errCorruptPNG.
+// These create the decoders and encoders of each format. A stream that holds no image of the format throws
+// errImageDecode, or errCorruptPNG for PNG.
 
 shared_ptr<IImageDecoder> createRAWImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                 const shared_ptr<IDOMColorSpace>& space);
 shared_ptr<IImageEncoder> createRAWImageEncoder(const shared_ptr<IOutputStream>& stream);
 
-// Finds out once what the alpha channel holds and notes it in the properties.
+// The decoder finds out once what the alpha channel holds, and notes it in the properties.
 shared_ptr<IImageDecoder> createPNGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                 const shared_ptr<IDOMImageProperties>& properties);
 shared_ptr<IImageEncoder> createPNGImageEncoder(const shared_ptr<IOutputStream>& stream);
 
-// Reads "XpsJpeg" and notes "ColorTransform" and "HasApp13"; properties may be null. The encoder reads "jpegQuality".
+// The decoder reads the property "XpsJpeg" and notes "ColorTransform" and "HasApp13". The encoder reads "jpegQuality".
+// The properties may be null.
 shared_ptr<IImageDecoder> createJPEGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties);
 shared_ptr<IImageEncoder> createJPEGImageEncoder(const shared_ptr<IOutputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties);
 
-// One directory of the file. Without extraChannelsAllowed it may have alpha, but no further channels.
+// The decoder reads one directory of the file. Without extraChannelsAllowed it may have alpha, but no further channels.
 shared_ptr<IImageDecoder> createTIFFImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                  uint16_t directory, bool extraChannelsAllowed);
-// Reads "compressionFormat" ("COMPRESSION_LZW" ...), "prediction" ("PREDICTOR_HORIZONTAL"), "bigTiff" and
-// "writeICCProfile"; properties may be null. The session's temporary store helps where the output can't seek.
+// The encoder reads the properties "compressionFormat" ("COMPRESSION_LZW" ...), "prediction" ("PREDICTOR_HORIZONTAL"),
+// "bigTiff" and "writeICCProfile". The properties may be null. An output that can't seek goes through the session's
+// temporary store.
 shared_ptr<IImageEncoder> createTIFFImageEncoder(const shared_ptr<ISession>& session,
                                                  const shared_ptr<IOutputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties);
 
-// HD Photo (JPEG XR).
+// This decoder reads HD Photo (JPEG XR).
 shared_ptr<IImageDecoder> createWMPImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
 
-// Photoshop. Layer 0 is the merged picture, 1 the bottom layer; always 8 bits.
+// Layer 0 of a PSD file is the merged picture, and 1 is the bottom layer. Samples always come with 8 bits.
 shared_ptr<IImageDecoder> createPSDImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                 uint16_t layer);
 

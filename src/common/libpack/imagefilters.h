@@ -1,4 +1,4 @@
-// Frames that show another frame changed, row by row: what the page model's image filters make.
+// The frames that the page model's image filters make. Each shows another frame changed, row by row.
 #pragma once
 
 #include "common/libpack/imagecodec.h"
@@ -6,7 +6,8 @@
 
 namespace DIZ {
 
-// Each throws when the parameters don't suit the source. A filter that would change nothing may answer the source.
+// Each of these throws when the parameters don't suit the source. A filter that would change nothing may return the
+// source.
 #define IMAGE_FILTER(Filter)                                                                                           \
     shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,        \
                                               const Filter::Data& data)
@@ -29,7 +30,8 @@ IMAGE_FILTER(IDOMImageColorKeyFilter);
 IMAGE_FILTER(IDOMImageDecodeFilter);
 #undef IMAGE_FILTER
 
-// For 8-bit images with a mask: hidden pixels beside visible ones take their colour, so that scaling bleeds none in.
+// In an 8-bit image with a mask, this gives hidden pixels the colour of visible neighbours, so that scaling bleeds no
+// other colour in.
 shared_ptr<IImageFrame> createMaskDilatorFrame(const shared_ptr<IImageFrame>& source);
 
 } // namespace DIZ

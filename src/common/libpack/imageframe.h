@@ -1,5 +1,5 @@
-// What the packs have in common: a frame's properties, a writer's settings, decoders and encoders of one image.
-// For this folder's sources.
+// What the image formats have in common: a frame's properties, a writer's settings, and decoders and encoders of one
+// image. Only this folder's sources include this header.
 #pragma once
 
 #include "common/libpack/imagecodec.h"
@@ -22,7 +22,7 @@ struct CImageInfo {
     shared_ptr<IDOMColorSpace> space;
 
     uint32_t channels() const { return space->getNumComponents() + uint32_t(extraChannel != eECNone); }
-    // Of so many samples for each pixel. Files may claim any width.
+    // Returns the size of a row with this many samples in each pixel. It is checked, because files may claim any width.
     uint32_t rowBytes(uint64_t samples) const {
         uint64_t bytes = (samples * bits * width + 7) / 8;
         if (bytes > INT32_MAX / 2)
@@ -80,7 +80,7 @@ public:
             if (m_begun && m_output)
                 m_output->close();
         } catch (const std::exception&) {
-            // flush would have told of it.
+            // flush has reported any failure that matters.
         }
     }
 
@@ -102,7 +102,7 @@ protected:
     }
     // Sets a gray, RGB or CMYK space. The error texts are for a profile with other components and for other spaces.
     void setProcessColorSpace(const shared_ptr<IDOMColorSpace>& space, const char* badProfile, const char* badSpace);
-    // Once, with all that every format needs.
+    // Checks that this is the first call and that the settings which every format needs were made.
     void checkBegin() {
         if (m_begun)
             throwError(errImageEncode, "The image has been begun already");
@@ -126,11 +126,12 @@ protected:
     }
 
     shared_ptr<IOutputStream> m_output;
-    uint32_t m_row = 0; // written so far
+    uint32_t m_row = 0; // This many rows have been written.
     bool m_begun = false;
 };
 
-// Opens the image at once, so that a stream that holds none fails here, and keeps that frame for the first who asks.
+// This decoder opens the image at once, so that a stream that holds none fails here, and keeps that frame for the first
+// caller of openFrame.
 class CStreamImageDecoder : public IImageDecoder {
 public:
     using Open = std::function<shared_ptr<IImageFrame>(const shared_ptr<IInputStream>& stream)>;
@@ -174,16 +175,17 @@ private:
     Create m_create;
 };
 
-// The stream open and with a place to seek to; other streams are kept in the temporary store first.
+// Returns the stream opened for random access. A stream that can't seek is copied to the temporary store first.
 shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
 
-// Null when the profile is damaged.
+// Returns null when the profile is damaged.
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length);
-// The space of a file's profile; the given one when the profile is damaged or for another number of components.
+// Returns the space of a file's profile, or the given space when the profile is damaged or has another number of
+// components.
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length,
                                           const shared_ptr<IDOMColorSpace>& space);
 
-// The profile that a file with samples of this space carries; empty for device spaces.
+// Returns the profile that a file with samples of this space carries. It is empty for device spaces.
 CEDLBuffer profileOfSpace(const shared_ptr<IDOMColorSpace>& space);
 
 } // namespace DIZ

@@ -7,12 +7,12 @@
 
 namespace DIZ {
 
-// False when the marker holds none that can be used; the values then stay. "VEXA_JPEG_RELAXED_EXIF_VALIDATION" in the
-// environment lets markers pass that break the format's rules.
+// These return false and leave the values unchanged when the marker holds no usable resolution. With
+// VEXA_JPEG_RELAXED_EXIF_VALIDATION in the environment, markers that break the format's rules are accepted.
 bool parseExifResolution(std::span<const uint8_t> marker, double& x, double& y);
 bool parsePhotoshopResolution(std::span<const uint8_t> marker, double& x, double& y);
 
-// An EXIF marker with the resolutions as exact fractions.
+// Returns an EXIF marker that holds the resolutions as exact fractions.
 CEDLBuffer writeExifResolution(double x, double y);
 
 } // namespace DIZ

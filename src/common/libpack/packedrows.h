@@ -8,7 +8,7 @@
 
 namespace DIZ {
 
-// Samples of 8 bits in planes of one size that lie behind each other.
+// These are samples of 8 bits, in planes of equal size that follow each other.
 struct CPlanarRows {
     const uint8_t* samples = nullptr;
     uint32_t width = 0, rows = 0, planes = 0;
@@ -22,22 +22,22 @@ struct CPackedRows {
     uint32_t rows = 0;
     std::vector<uint8_t> bytes;
 
-    // PNG: the Adler-32 checksum and the length of the data before they were deflated.
+    // For PNG, these are the Adler-32 checksum and the length of the data before it was deflated.
     uint32_t checksum = 1;
     uint64_t plainLength = 0;
-    // TIFF: where each strip ends in the bytes. All strips of a file have the same height, but for the last one.
+    // For TIFF, these tell where each strip ends in the bytes. All strips of a file but the last have the same height.
     uint32_t rowsPerStrip = 0;
     std::vector<size_t> stripEnds;
 };
 
-// Pixels as they are, row after row.
+// Gives the pixels uncompressed, row after row.
 CPackedRows packRowsPlainly(const CPlanarRows& rows);
-// Filtered rows as deflate blocks that end at a byte. None of them is the last block of its stream.
+// Gives filtered rows as deflate blocks that end at a byte boundary. None is marked as the last block of its stream.
 CPackedRows packRowsForPNG(const CPlanarRows& rows);
-// Strips compressed by LZW. Runs of the byte `paper` are the quickest.
+// Gives strips that are compressed by LZW. Runs of the byte `paper` are compressed fastest.
 CPackedRows packRowsForTIFF(const CPlanarRows& rows, uint32_t rowsPerStrip, uint8_t paper);
 
-// Makes one zlib stream of pieces from packRowsForPNG: the head, the pieces' bytes, the tail.
+// This class makes one zlib stream of pieces from packRowsForPNG: write the head, the pieces' bytes and the tail.
 class CZlibJoiner {
 public:
     static constexpr uint8_t head[] = {0x78, 0x5e};

@@ -6,25 +6,27 @@
 
 namespace DIZ {
 
-// The decoded data of one image. For any thread.
+// A decompressor gives the decoded data of one image. Any thread may use it.
 class IPDFImageDecompressor : public IRCObject {
 public:
-    // As the image says; a JPEG 2000 image may leave it to its data.
+    // These come from the image's dictionary, or from the data of a JPEG 2000 image.
     virtual uint8_t getBitsPerComponent() = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() = 0;
-    // New, unopened streams over all rows, each row in whole bytes. The mask: what a JPEG 2000 image has for alpha.
+    // These return new, unopened streams over all rows, each of which starts at a new byte. The second gives the alpha
+    // channel of a JPEG 2000 image.
     virtual shared_ptr<IInputStream> getDecompressedStream() = 0;
     virtual shared_ptr<IInputStream> getSMaskInDataStream() = 0;
 };
 
-// Decodes PDF images and keeps what is costly. The SDK's root object is one; other factories can't open PDF images.
+// This cache decodes PDF images and keeps what is costly. The SDK's root object implements it. Other factories can't
+// open PDF images.
 class IPDFImageCache {
 public:
     virtual ~IPDFImageCache() = default;
     virtual shared_ptr<IPDFImageDecompressor> getImageDecompressor(const IDOMPDFImage::Data& image) = 0;
 };
 
-// With the colour keys and the decode array applied. Missing data are rows of zeros.
+// The frame has the colour keys and the decode array applied. Missing data reads as rows of zeros.
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPDFImage::Data& image);
 
 } // namespace DIZ

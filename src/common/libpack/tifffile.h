@@ -1,4 +1,4 @@
-// libtiff's handle on one of our streams. For this folder's sources.
+// libtiff's handle on one of our streams. Only this folder's sources include this header.
 #pragma once
 
 #include "controller/streams/edlstream.h"
@@ -9,7 +9,7 @@ namespace DIZ {
 
 class CTIFFFile {
 public:
-    // The file is null when the stream holds no TIFF.
+    // The handle is null when the stream holds no TIFF.
     explicit CTIFFFile(const shared_ptr<IInputStream>& input);
     CTIFFFile(const shared_ptr<IRAOutputStream>& output, bool bigTiff);
     ~CTIFFFile() { close(); }
@@ -17,9 +17,9 @@ public:
     CTIFFFile& operator=(const CTIFFFile&) = delete;
 
     TIFF* get() const { return m_tiff; }
-    // False when part of it couldn't be written.
+    // Returns false when part of the file couldn't be written.
     bool close();
-    // libtiff's last complaint.
+    // Returns libtiff's last error message.
     const CEDLString& message() const { return m_message; }
 
 private:
@@ -32,9 +32,9 @@ private:
 
     shared_ptr<IInputStream> m_input;
     shared_ptr<IRAOutputStream> m_output;
-    shared_ptr<IEDLStream> m_stream; // the one that is there
-    IRAStream* m_random = nullptr;   // the same, when it can move about
-    int64_t m_size = -1;             // of an input, once known
+    shared_ptr<IEDLStream> m_stream; // This is the input or the output.
+    IRAStream* m_random = nullptr;   // This is the same stream, when it can seek.
+    int64_t m_size = -1;             // This is the length of an input, once it is known.
     CEDLString m_message;
     TIFF* m_tiff = nullptr;
     bool m_failed = false;

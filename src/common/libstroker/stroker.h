@@ -1,4 +1,4 @@
-// Strokes as filled outlines.
+// The stroker turns strokes into outlines that can be filled. README.md describes how.
 #pragma once
 
 #include "dom/nodes/dompath.h"
@@ -8,8 +8,8 @@ namespace DIZ {
 struct CStrokeStyle {
     double thickness = 1;
     double miterLimit = 10;
-    double dashOffset = 0;     // like the dashes: in thicknesses
-    CEDLVector<double> dashes; // solid unless one of them is longer than 0
+    double dashOffset = 0;     // Like the dashes, it is a multiple of the thickness.
+    CEDLVector<double> dashes; // The line is solid unless one of them is longer than 0.
     eLineJoin lineJoin = eJoinMiter;
     eMiterStyle miterStyle = eMiterClipped;
     eLineCap startLineCap = eCapFlat;
@@ -18,17 +18,18 @@ struct CStrokeStyle {
 };
 CStrokeStyle getStrokeStyle(const IDOMPathNode& path);
 
-// The area that the stroke paints, to be filled non-zero, in the space around the geometry. The transform leads on to
-// pixels: it decides how fine curves become. A thickness of 0 gives a line of one pixel.
+// Returns the area that the stroke paints, in the coordinates around the geometry, to be filled by the non-zero rule.
+// The transform maps those coordinates to pixels and decides how finely curves are flattened. A thickness of 0 gives a
+// line of one pixel.
 shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
                                             const Matrix& transform, const CStrokeStyle& style);
-// A copy of the node that fills what this one strokes; null where nothing is stroked. The transform leads from around
-// the node to the page.
+// Returns a copy of the node that fills what this one strokes, or null when nothing is stroked. The transform maps the
+// coordinates around the node to the page.
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                         float resolution);
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
-// Whether a corner is too sharp for the whole of its mitre.
+// Tells whether any corner is so sharp that the miter limit cuts it.
 bool strokeAffectedByMiterLimit(IDOMPathNode& path);
 
 } // namespace DIZ

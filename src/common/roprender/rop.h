@@ -18,7 +18,7 @@ public:
     virtual bool usesPattern() const = 0;
     virtual bool usesSource() const = 0;
     virtual bool usesDestination() const = 0;
-    // As if byte by byte from the first, so the result may be one of the other rows. Unused rows may be null.
+    // Works as if byte by byte from the first, so the result may be one of the other rows. Unused rows may be null.
     virtual void apply(uint32_t count, uint8_t* result, const uint8_t* pattern, const uint8_t* source,
                        const uint8_t* destination) const = 0;
 
@@ -26,7 +26,7 @@ protected:
     ~IRop() = default;
 };
 
-// A constant; never null.
+// Returns the operation for a code. It is a constant object, and never null.
 const IRop* getRop(uint8_t code);
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// Curves as points: arcs and quadratic curves become cubic ones, cubic ones lines.
+// Conversions of curves: arcs and quadratic curves become cubic curves, and cubic curves become lines.
 #pragma once
 
 #include "controller/values/edlvector.h"
@@ -22,22 +22,23 @@ struct CEllipticalArc {
     bool clockwise = false;
 };
 
-// Appends three points for each cubic curve. False for an arc that is a straight line: then only its end.
-// Radii that are too small grow until they reach the end.
+// Appends three points for each cubic curve. For an arc that is a straight line, it appends only the end and returns
+// false. Radii that are too small are enlarged until the arc reaches its end.
 bool convertArcToBezierPoints(const Point& start, const CEllipticalArc& arc, CEDLVector<Point>& points);
 
 void quadraticToCubicControlPoints(const Point& start, const Point& control, const Point& end, Point& control1,
                                    Point& control2);
 
-// Appends pairs of control and end point for an approximation of the cubic.
+// Approximates the cubic by quadratic curves, and appends the control point and the end point of each.
 void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points);
 
-// Puts a geometry in its place whose cubic curves have become quadratic ones. False when there is none.
+// Replaces the geometry by one whose cubic curves have become quadratic. Returns false when there is no cubic curve.
 bool convertCubicSegmentsToQuadratic(IEDLClassFactory* factory, shared_ptr<IDOMPathGeometry>& geometry);
 
-// Calls line(const Point&) with the end of each line, no farther from the curve than the tolerance.
+// Approximates the curve by lines that stray no farther than the tolerance, and calls line(const Point&) with the end
+// of each. Parts of the curve are halved until their control points lie close enough to their chord.
 template<class F> void flattenBezier(const Point curve[4], double tolerance, F&& line) {
-    constexpr int maxDepth = 40; // a part that is halved so often is a point
+    constexpr int maxDepth = 40; // A part that is halved this often is a point.
     Point stack[maxDepth + 1][4];
     int depth = 0;
     std::copy_n(curve, 4, stack[0]);

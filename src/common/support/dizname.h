@@ -10,7 +10,7 @@ struct CDizNameData {
 };
 using DizName = const CDizNameData*;
 
-// Never null. Callable from any thread; names live as long as the process.
+// Any thread may call this. The result is never null and lives as long as the process.
 DizName dizInternName(std::string_view text);
 
 } // namespace DIZ

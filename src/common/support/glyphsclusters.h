@@ -1,4 +1,4 @@
-// Which glyphs of a run stand for which characters.
+// Clusters tell which glyphs of a run stand for which characters.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -9,28 +9,29 @@
 
 namespace DIZ {
 
-// What a run says of a glyph; the font gives what is absent. Lengths are hundredths of the em.
+// This holds what a run says about a glyph. The font supplies what is absent. Lengths are hundredths of the em.
 struct CIndicesGlyph {
     std::optional<uint16_t> index;
     std::optional<float> advance;
-    std::optional<float> uOffset; // along the baseline
-    std::optional<float> vOffset; // up from it
+    std::optional<float> uOffset; // The offset runs along the baseline.
+    std::optional<float> vOffset; // The offset runs up from the baseline.
 };
 
-// Either part may be empty: glyphs without text, text without a word about its glyph.
+// Either part may be empty: there are glyphs without text, and characters whose glyph the font chooses.
 struct CGlyphsCluster {
     CEDLU32String codePoints;
     CEDLVector<CIndicesGlyph> glyphs;
 
-    uint32_t countUnits() const; // of the characters in UTF-16
+    uint32_t countUnits() const; // Returns the length of the characters in UTF-16.
 };
 
-// Built from the two strings of a run, "fi" and "(2:1)36,50", and written back into them. Not locked.
+// Clusters are built from the two strings of a run, such as "fi" and "(2:1)36,50", and can be written back to them. The
+// object has no lock.
 class IGlyphsClusters : public IRCObject {
 public:
     static shared_ptr<IGlyphsClusters> create();
-    // strict: a malformed "(2:1)" is an error; else the entry is read as if it weren't there. Other errors are
-    // errInvalidGlyphs and errInvalidUnicode.
+    // With strict, a malformed "(2:1)" is an error; otherwise the entry is read as if it weren't there. Other faults
+    // throw errInvalidGlyphs or errInvalidUnicode.
     static shared_ptr<IGlyphsClusters> create(const CEDLWString& unicodeString, const CEDLString& indices,
                                               bool strict = false);
 

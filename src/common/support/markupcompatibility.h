@@ -8,50 +8,50 @@
 
 namespace DIZ {
 
-// What the control attributes of the open elements say, and the prefixes they say it with.
+// This class tracks what the control attributes of the open elements say, and the prefixes that are in scope.
 class DizMarkupCompatibility {
 public:
     explicit DizMarkupCompatibility(const DizName* const& understood) : m_understood(understood) {}
 
     static bool isCompatibilityNamespace(DizName namespaceUri);
-    // "Ignorable" and its like.
+    // Control attributes are "Ignorable", "ProcessContent" and their like.
     static bool isControlAttribute(DizName localName);
     void readControlAttribute(DizName localName, const char* value, uint32_t depth);
-    // When the element's attributes are read: nothing may be preserved or unwrapped that isn't ignorable here.
+    // Checks, once the element's attributes are read, that all it preserves or unwraps is ignorable here.
     void checkContext(uint32_t depth) const;
     void endElement(uint32_t depth);
     void clear();
 
-    // A namespace that isn't understood is one of these, or an error.
+    // A namespace that isn't understood must be ignorable, or else it is an error.
     bool isUnderstood(DizName namespaceUri) const;
     bool isIgnorable(DizName namespaceUri) const;
     bool keepsAttribute(DizName namespaceUri, DizName localName) const;
     bool unwrapsElement(DizName namespaceUri, DizName localName) const;
-    // An Ignorable attribute of this element was read.
+    // Tells whether the element at this depth had an Ignorable attribute.
     bool hasIgnorable(uint32_t depth) const;
 
-    // Null prefix: the default namespace. Null namespace: none any more.
+    // A null prefix stands for the default namespace. A null namespace ends an earlier binding.
     struct Binding {
         DizName prefix, namespaceUri;
     };
     void startNamespace(DizName prefix, DizName namespaceUri) { m_bindings.push_back({prefix, namespaceUri}); }
     void endNamespace(DizName prefix);
-    // The declarations in scope, the innermost last.
+    // Returns the declarations in scope, the innermost last.
     const std::vector<Binding>& getBindings() const { return m_bindings; }
-    // Null for a prefix that isn't in scope.
+    // Returns null for a prefix that isn't in scope.
     DizName findNamespace(std::string_view prefix) const;
-    // The namespaces of a list of prefixes; throws errPrefixUndefined.
+    // Returns the namespaces of a list of prefixes. An unknown prefix throws errPrefixUndefined.
     std::vector<DizName> readPrefixes(std::string_view value) const;
 
 private:
     struct Item {
         DizName namespaceUri;
-        DizName localName; // null for any
+        DizName localName; // Null matches any name.
     };
     struct Context {
         uint32_t depth = 0;
         bool ignorableRead = false;
-        std::vector<DizName> ignorable; // only those that the client doesn't understand
+        std::vector<DizName> ignorable; // It holds only namespaces that the client doesn't understand.
         std::vector<Item> processContent, preserveElements, preserveAttributes;
     };
 
@@ -60,8 +60,8 @@ private:
     static bool contains(const std::vector<Item>& items, DizName namespaceUri, DizName localName);
 
     const DizName* const& m_understood;
-    std::vector<Context> m_contexts; // the innermost last
-    std::vector<Binding> m_bindings; // the innermost last
+    std::vector<Context> m_contexts; // The innermost is last.
+    std::vector<Binding> m_bindings; // The innermost is last.
 };
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// Numbers as markup has them: always with a point.
+// Numbers as markup writes them, with a decimal point whatever the locale.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -7,13 +7,14 @@
 
 namespace DIZ {
 
-// With precision digits after the point, at most 9. Up to 22 bytes; magnitudes above 2147483647 take an exponent.
+// Writes `precision` digits after the point, at most 9. The text takes up to 22 bytes. Magnitudes above 2147483647 get
+// an exponent.
 void dizFormatDouble(double value, char* out, int precision);
 void dizFormatUnsigned(uint32_t value, char* out);
 
-// At most precision significant digits, without zeros at the end.
+// Writes at most `precision` significant digits, without trailing zeros.
 const char* dizDoubleToString(double value, unsigned precision, CEDLString& out);
-// Exactly precision digits after the point.
+// Writes exactly `precision` digits after the point.
 const char* dizDoubleToFixedString(double value, unsigned precision, CEDLString& out);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// What text is written in, and where its lines may be broken.
+// The scripts that a text is written in, and the places where its lines may be broken.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -6,24 +6,24 @@
 
 namespace DIZ {
 
-// A script's number is its place in the alphabetical list of the four-letter codes. These are the ones asked for by
-// name.
+// A script's number is its place in the alphabetical list of four-letter codes. Only those that callers test for are
+// named here.
 enum DizScript : int32_t {
-    scriptNone = 0, // common to all
+    scriptNone = 0, // The character is common to all scripts.
     scriptHangul = 26,
     scriptHan = 27,
     scriptHiragana = 30,
     scriptKatakanaOrHiragana = 31,
     scriptKatakana = 34,
     scriptLatin = 39,
-    scriptSimplifiedHan = 79, // Han characters that only simplified Chinese has
+    scriptSimplifiedHan = 79, // Only simplified Chinese has this Han character.
 };
 
-// One number for each code point. False for text that isn't valid.
+// Gives one script number for each code point. Returns false for text that isn't valid.
 bool determineScriptsForCodepoints(const CEDLU32String& text, CEDLVector<int32_t>& scripts);
 
-// The positions before which a new line may begin, ascending; one at every line end in the text, too. False for text
-// that isn't valid.
+// Gives the positions before which a new line may begin, in ascending order, including those after the text's own line
+// ends. Returns false for text that isn't valid.
 bool findLineBreakOpportunities(const CEDLU32String& text, CEDLVector<int32_t>& positions);
 
 } // namespace DIZ

@@ -1,5 +1,5 @@
-// CUri: a URI reference with its parts, by RFC 3986. Parts are given as written: not decoded, case kept. An empty part
-// counts as absent.
+// CUri: a URI reference with its parts, by RFC 3986. Parts are returned as they were written, undecoded and in their
+// case. An empty part counts as absent.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -13,14 +13,14 @@ public:
     CUri() = default;
     // Text that is no URI reference gives an invalid URI, which has no parts.
     explicit CUri(const CEDLString& text);
-    // Resolved against the base; alone when that is invalid or has no path.
+    // Resolves the text against the base. The text stands alone when the base is invalid or has no path.
     CUri(const CEDLString& text, const CUri& base);
 
     bool isValid() const { return m_valid; }
-    // As it was passed in.
+    // Returns the text as it was passed in.
     const CEDLString& getReference() const { return m_reference; }
 
-    // These are false, and change nothing, when the part is absent. The string is the whole resolved URI.
+    // These return false and change nothing when the part is absent. getString gives the whole resolved URI.
     bool getString(CEDLString& text) const { return get({0, uint32_t(m_uri.size())}, text); }
     bool getScheme(CEDLString& text) const { return get(m_parts.scheme, text); }
     bool getPath(CEDLString& text) const { return get(m_parts.path, text); }
@@ -41,7 +41,7 @@ private:
     void resolve(const CUri& base);
 
     CEDLString m_reference, m_uri;
-    Parts m_parts; // of m_uri
+    Parts m_parts; // They are ranges in m_uri.
     bool m_valid = true;
 };
 

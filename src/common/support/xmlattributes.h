@@ -7,31 +7,31 @@
 
 namespace DIZ {
 
-// These take UTF-8 that ends with a zero. They skip leading white space, and move the cursor only when they succeed.
-// A number is decimal and finite; an exponent where none is allowed fails it.
+// These take zero-terminated UTF-8. They skip leading white space, and move the cursor only when they succeed. A number
+// must be decimal and finite, and has an exponent only where that is allowed.
 void skip_white_space(const char*& cursor);
 bool read_number(const char*& cursor, double& value, bool allowExponent = true);
-bool read_point(const char*& cursor, Point& point); // "x,y"
-// Numbers with commas between them: as many as there are, up to the count. Gives how many were read, or -1 when no
-// number stands where one must, or when there are more.
+bool read_point(const char*& cursor, Point& point); // Reads "x,y".
+// Reads up to `count` numbers that are separated by commas. Returns how many were read, or -1 when a number is missing
+// or there are too many.
 int read_number_list(const char*& cursor, double* values, int count, bool allowExponent = true);
 
-// Converters. What follows a complete value is ignored.
+// These convert an attribute's text. What follows a complete value is ignored.
 bool attr_double(const char* text, double& value);
 bool attr_double_min_one(const char* text, double& value);
 bool attr_double_non_negative(const char* text, double& value);
 bool attr_unit_float(const char* text, float& value);
 bool attr_point(const char* text, Point& point);
-bool attr_size(const char* text, Point& size); // not negative
-bool attr_rect(const char* text, Rect& rect);  // "x,y,width,height", its size not negative
+bool attr_size(const char* text, Point& size); // Negative sizes are refused.
+bool attr_rect(const char* text, Rect& rect);  // Reads "x,y,width,height" and refuses negative sizes.
 bool attr_boolean(const char* text, bool& value);
 bool attr_positive_int(const char* text, int32_t& value);
 bool attr_language(const char* text, CEDLWString& tag);
 bool attr_wide_string(const char* text, CEDLWString& value);
 
-DizName xmlNamespace(); // that of the prefix "xml"
+DizName xmlNamespace(); // Returns the namespace of the prefix "xml".
 
-// The strict way to read an element's attributes: ask for each that it may have, then call finish().
+// This class reads an element's attributes strictly: ask for each one that it may have, then call finish().
 class CAttributeReader {
 public:
     template<class T> using Converter = bool (*)(const char* text, T& value);
@@ -42,17 +42,17 @@ public:
     DizName getElement() const { return m_element; }
     const DizXMLAttributes& getAll() const { return m_attributes; }
 
-    // Without a namespace, the element's is meant. Null when the attribute is absent.
+    // Returns null when the attribute is absent. A null namespace means that of the element.
     const char* text(DizName name, DizName namespaceUri = nullptr) {
         for (const DizXMLAttribute& attribute : m_attributes)
             if (attribute.localName == name && take(attribute, namespaceUri))
                 return attribute.value;
         return nullptr;
     }
-    // Throws errMissingAttribute.
+    // Throws errMissingAttribute when the attribute is absent.
     const char* requiredText(DizName name, DizName namespaceUri = nullptr);
 
-    // False when the attribute is absent; a text that the converter refuses is errInvalidAttribute.
+    // Returns false when the attribute is absent. A text that the converter refuses throws errInvalidAttribute.
     template<class T> bool optional(DizName name, Converter<T> convert, T& value, DizName namespaceUri = nullptr) {
         const char* found = text(name, namespaceUri);
         if (found && !convert(found, value))

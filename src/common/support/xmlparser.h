@@ -1,5 +1,5 @@
-// DizXMLParser: reads XML and calls the functions that a client registered for each element. Namespaces that the client
-// doesn't know are passed over or refused by the rules of Markup Compatibility, see markupcompatibility.h.
+// DizXMLParser reads XML and calls the functions that a client has registered for each element. Namespaces that the
+// client doesn't know are skipped or refused by the rules of Markup Compatibility (markupcompatibility.h).
 #pragma once
 
 #include "common/support/childvalidation.h"
@@ -20,24 +20,24 @@ class IInputStream;
 
 struct DizXMLAttribute {
     DizName localName;
-    DizName namespaceUri; // the element's when written without a prefix
+    DizName namespaceUri; // An attribute without a prefix has its element's namespace.
     bool prefixed;
-    bool preserved;    // of a namespace to ignore, but kept by its document's wish
-    const char* value; // UTF-8, valid during the call
+    bool preserved;    // The namespace is ignorable, but the document asks to preserve the attribute.
+    const char* value; // The text is UTF-8 and valid during the call.
 };
 using DizXMLAttributes = std::vector<DizXMLAttribute>;
 
-// Without the blanks, tabs and line ends around it.
+// Returns the text without the blanks, tabs and line ends around it.
 std::string_view trimXMLSpace(std::string_view text);
 
 // A negative result makes the reader skip the element's content and its end. The namespace may be null.
 using DizStartFunction = int32_t (*)(DizXMLParser& reader, DizName localName, DizName namespaceUri,
                                      const DizXMLAttributes& attributes);
 using DizEndFunction = void (*)(DizXMLParser& reader, DizName localName, DizName namespaceUri);
-// Text comes in pieces. utf8Length: bytes of the piece in the document.
+// Text arrives in pieces. utf8Length is the number of bytes that the piece has in the document.
 using DizCharactersFunction = void (*)(DizXMLParser& reader, CEDLWString text, uint32_t utf8Length);
 
-// The functions of one element, each null where there is nothing to do.
+// These are the functions of one element. Each is null where there is nothing to do.
 struct DizElmFunc {
     DizName name = nullptr;
     DizStartFunction start = nullptr;
@@ -45,20 +45,21 @@ struct DizElmFunc {
     DizCharactersFunction characters = nullptr;
 };
 
-// The elements that a client knows, by namespace.
+// This table holds the elements that a client knows, by namespace.
 class CNameSpaceTbl {
 public:
-    // The later record of a name counts. The last record has no name.
+    // The list ends with a record without a name. A later record for the same name replaces the earlier one.
     void addElements(DizName namespaceUri, const DizElmFunc* elements);
 
-    // Null for a namespace without elements; a record without functions for an unknown one.
+    // Returns null for a namespace that has no elements, and a record without functions for an unknown element.
     const DizElmFunc* find(DizName namespaceUri, DizName localName) const;
 
 private:
     std::unordered_map<DizName, CHashTable<DizName, DizElmFunc>> m_namespaces;
 };
 
-// One thread at a time. Errors, those that the functions throw too, leave parse_stream; then only reset() is allowed.
+// Only one thread at a time may use a parser. Errors, including those that the client's functions throw, leave
+// parse_stream; after that only reset() may be called.
 class DizXMLParser {
 public:
     DizXMLParser();
@@ -66,35 +67,36 @@ public:
     DizXMLParser(const DizXMLParser&) = delete;
     DizXMLParser& operator=(const DizXMLParser&) = delete;
 
-    // The client's; null or empty unless set. They stay through a reset.
+    // The client sets these members, which are null by default. A reset keeps them.
     void* m_context = nullptr;
-    const CNameSpaceTbl* m_nameSpaceTbl = nullptr; // needed
-    DizStartFunction m_preStartHook = nullptr;     // before an element's own functions
+    const CNameSpaceTbl* m_nameSpaceTbl = nullptr; // The table is required.
+    DizStartFunction m_preStartHook = nullptr;     // The hooks are called before an element's own functions.
     DizEndFunction m_preEndHook = nullptr;
-    DizStartFunction m_defaultStartHandler = nullptr; // for elements without functions of their own
+    DizStartFunction m_defaultStartHandler = nullptr; // The defaults serve elements without functions of their own.
     DizEndFunction m_defaultEndHandler = nullptr;
     DizCharactersFunction m_defaultCharactersHandler = nullptr;
     void (*m_namespaceDeclHook)(DizXMLParser& reader, DizName prefix, DizName namespaceUri) = nullptr;
-    // The defaults are called for every element, before its own functions, and the namespace hook is called.
+    // When this is set, the defaults are called for every element, before its own functions, and so is the namespace
+    // hook.
     bool m_callDefaultsAlways = true;
 
-    // Ends with null; without a list every namespace is understood. A reset clears it.
+    // The list ends with null. Without a list every namespace is understood. A reset clears it.
     const DizName* m_understoodNamespaces = nullptr;
 
-    // Reads a document, or a piece of one: final is set with the last. The name is for messages.
+    // Reads a document, or a piece of one. `final` is set for the last piece. The name is used in error messages.
     void parse_stream(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final);
-    // The same for a closed stream, which it opens and closes. Here a document that ends too early is an error even
+    // Works like parse_stream, but opens and closes the stream. Here a document that ends too early is an error even
     // when its last piece is empty.
     void parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final = true);
-    // From a function: nothing more of the document is wanted, and parse_stream returns.
+    // A client's function calls this when it wants nothing more of the document. parse_stream then returns.
     void stop();
     // Makes the reader ready for the next document.
     void reset();
 
-    // From a start function: what its element may contain. The rules must outlive the element.
+    // A start function calls this to say what its element may contain. The rules must outlive the element.
     void pushChildValidation(DizName elementName, const DizChildRules& rules);
 
-    // The prefixes in scope, and which namespaces are understood.
+    // The result knows the prefixes in scope, and which namespaces are understood.
     const DizMarkupCompatibility& getCompatibility() const { return m_compatibility; }
 
 private:
@@ -104,7 +106,7 @@ private:
     struct ChildScope {
         CChildValidation validation;
         uint32_t depth;
-        size_t checkedBy; // the scope that is shown the children: this one, or that around a chosen alternative
+        size_t checkedBy; // This scope checks the children: it is this one, or the one around a chosen alternative.
     };
     struct Callbacks;
 
@@ -125,19 +127,19 @@ private:
     void skipContent();
 
     XML_ParserStruct* m_parser = nullptr;
-    std::exception_ptr m_failure; // of a function; thrown again when Expat has returned
+    std::exception_ptr m_failure; // A client's function threw this. It is thrown again when Expat has returned.
     bool m_stopped = false;
-    bool m_hadEvent = false; // since the last block was handed to Expat
-    // Saves the lock of the process's name table. The keys point into interned names.
+    bool m_hadEvent = false; // An event has come since the last block was handed to Expat.
+    // This cache saves locking the process's name table. Its keys point into interned names.
     std::unordered_map<std::string_view, Name> m_knownNames;
 
     uint32_t m_depth = 0;
     bool m_skipping = false;
-    uint32_t m_skipDepth = 0; // of the element that is skipped
+    uint32_t m_skipDepth = 0; // This is the depth of the element that is being skipped.
     const DizElmFunc* m_currentEntry = nullptr;
     DizXMLAttributes m_attributes;
     DizMarkupCompatibility m_compatibility;
-    std::vector<uint32_t> m_unwrapped; // depths of elements that only their content is read of
+    std::vector<uint32_t> m_unwrapped; // These are the depths of elements of which only the content is read.
     std::vector<ChildScope> m_childScopes;
 };
 

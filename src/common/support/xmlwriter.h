@@ -1,4 +1,4 @@
-// Writes XML. Every text passes through here, so that none can break the markup.
+// The XML writer. It escapes every text, so that none can break the markup.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -11,33 +11,33 @@ namespace DIZ {
 
 class IOutputStream;
 
-// Those that XML allows, without tab, line feed and carriage return.
+// Tells whether XML allows the character, not counting tab, line feed and carriage return.
 bool isXmlChar(uint32_t codePoint);
 
-// Elements stand on lines of their own, indented by tabs, unless their parent has text. Texts are UTF-8; what XML
-// forbids, and what isn't UTF-8, becomes a blank. Numbers have ten digits. A name that is no name and a number that
-// isn't finite are errGeneral.
+// Elements stand on lines of their own, indented by tabs, unless their parent has text. Texts are UTF-8; characters
+// that XML forbids and invalid bytes become blanks. Numbers have ten digits. An invalid name or a number that isn't
+// finite throws errGeneral.
 class CXMLWriter {
 public:
     // Writes the XML declaration. The stream must be open.
     explicit CXMLWriter(const shared_ptr<IOutputStream>& stream);
     ~CXMLWriter();
-    // Hands the rest to the stream.
+    // Writes what is still buffered to the stream.
     void finish();
 
     void startElement(std::string_view name);
     void endElement();
     void text(std::string_view text);
-    void characterData(std::string_view text); // as a CDATA section
+    void characterData(std::string_view text); // Writes a CDATA section.
     void textElement(std::string_view name, std::string_view text);
 
-    // Of the element that has just been started.
+    // These add an attribute to the element that has just been started.
     void attribute(std::string_view name, std::string_view value);
     void attribute(std::string_view name, double value) { attribute(name, {value}); }
     void attribute(std::string_view name, std::initializer_list<double> values) { numbersAttribute(name, values); }
     void numbersAttribute(std::string_view name, std::span<const double> values, char separator = ',');
 
-    // A long value, piece by piece.
+    // These write a long value piece by piece.
     void startAttribute(std::string_view name);
     void appendText(std::string_view text);
     void appendNumber(double value);
@@ -46,7 +46,7 @@ public:
 private:
     struct COpenElement {
         CEDLString name;
-        bool hasText; // itself, or an element around it
+        bool hasText; // This element or one around it has text.
     };
 
     void appendName(std::string_view name);

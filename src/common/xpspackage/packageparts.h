@@ -11,13 +11,14 @@ namespace DIZ {
 
 inline constexpr char xpsContentTypesPartName[] = "/[Content_Types].xml";
 
-// "/a/_rels/b.fdoc.rels" for "/a/b.fdoc"; "/_rels/.rels" for "/", the package itself.
+// Returns the name of a part's relationships: "/a/_rels/b.fdoc.rels" for "/a/b.fdoc", and "/_rels/.rels" for "/", the
+// package itself.
 CEDLString xpsRelsPartName(std::string_view partName);
-// The absolute name of the part that a reference in another part means, without query and fragment. What a URI can't
-// hold is percent-encoded. A reference with a scheme stays as it is, and names no part.
+// Returns the absolute name of the part that a reference in another part means, without query and fragment. Characters
+// that a URI can't hold are percent-encoded. A reference with a scheme stays as it is, and names no part.
 CEDLString xpsResolvePartName(const CEDLString& basePartName, std::string_view reference);
 CEDLString xpsDecodePercents(std::string_view text);
-// Equal for all spellings of one name: decoded, in lower case, with a leading "/".
+// Returns a key that is equal for all spellings of one name: it is decoded, in lower case, and begins with "/".
 CEDLString xpsPartKey(std::string_view partName);
 
 enum eXPSPartType : int32_t {
@@ -35,14 +36,15 @@ enum eXPSPartType : int32_t {
     ePartDocumentStructure = 13,
     ePartCoreProperties = 14,
 };
-eXPSPartType xpsPartTypeOf(std::string_view contentType); // ePartUntyped for an empty one
+// An empty content type gives ePartUntyped.
+eXPSPartType xpsPartTypeOf(std::string_view contentType);
 
-// What the readers below share. After an error a reader must not be given further pieces.
+// The base of the readers below. After an error a reader must not be given further pieces.
 class CXPSPackageParser {
 public:
     void parsePiece(const shared_ptr<IInputStream>& stream, bool last);
     bool isComplete() const { return m_complete; }
-    // The number of the piece that comes next.
+    // Returns how many pieces have been parsed, which is the number of the next one.
     uint32_t getPieceCount() const { return m_pieceCount; }
 
 protected:
@@ -55,7 +57,7 @@ protected:
     const CEDLString m_partName;
 
 private:
-    std::unique_ptr<DizXMLParser> m_parser; // until the last piece
+    std::unique_ptr<DizXMLParser> m_parser; // It is released after the last piece.
     uint32_t m_pieceCount = 0;
     bool m_complete = false;
 };
@@ -63,9 +65,9 @@ private:
 class CXPSContentTypes : public CXPSPackageParser {
 public:
     CXPSContentTypes();
-    // By the part's name, or else by its extension. Empty when the package states none.
+    // Looks up the part's name, and else its extension. Returns an empty text if the package states no type.
     CEDLString findContentType(std::string_view partName) const;
-    // Throws errContentType instead.
+    // Does the same, but throws errContentType if there is none.
     CEDLString getContentType(std::string_view partName) const;
 
 private:
@@ -76,11 +78,11 @@ private:
 class CXPSParsedRels : public CXPSPackageParser {
 public:
     struct CRel {
-        CEDLString target; // an absolute part name; as written when it is external
+        CEDLString target; // This is an absolute part name; an external target stays as written.
         CEDLString type;
         bool external = false;
     };
-    // The source is the part whose relationships these are.
+    // `sourceName` names the part whose relationships these are.
     explicit CXPSParsedRels(const CEDLString& sourceName);
     const std::vector<CRel>& getRelationships() const { return m_relationships; }
 
@@ -94,12 +96,12 @@ private:
 class CXPSParsedReferences : public CXPSPackageParser {
 public:
     struct CReference {
-        CEDLString name;                     // an absolute part name
-        std::vector<CEDLString> linkTargets; // of a page
+        CEDLString name;                     // This is an absolute part name.
+        std::vector<CEDLString> linkTargets; // Only a page has these.
     };
     enum Kind { documents, pages };
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
-    // Those whose elements have ended so far.
+    // Returns the references whose elements have ended so far.
     const std::vector<CReference>& getReferences() const { return m_references; }
 
 private:

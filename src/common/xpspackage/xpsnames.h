@@ -9,7 +9,7 @@ namespace DIZ {
 struct XPSFlavour {
     DizName documentNamespace;
     DizName resourceKeyNamespace;
-    DizName documentStructure; // a namespace and a relationship type
+    DizName documentStructure; // This is both a namespace and a relationship type.
     DizName signatureDefinitions;
     DizName storyFragments;
 
@@ -29,7 +29,8 @@ inline constexpr char markupCompatibility[] = "http://schemas.openxmlformats.org
 inline constexpr char dublinCoreElements[] = "http://purl.org/dc/elements/1.1/";
 inline constexpr char dublinCoreTerms[] = "http://purl.org/dc/terms/";
 inline constexpr char dublinCoreTypes[] = "http://purl.org/dc/dcmitype/";
-// Our own: attributes such as a page's CropBox, and the part that holds a document's annotations.
+// These two are our own: one for attributes such as a page's CropBox, and one for the part that holds a document's
+// annotations.
 inline constexpr char extensions[] = "http://vexa.invalid/xps/2010";
 inline constexpr char annotations[] = "http://vexa.invalid/xps-annotations/2012/01";
 } // namespace xpsnamespace
@@ -58,15 +59,16 @@ inline constexpr char png[] = "image/png";
 inline constexpr char gif[] = "image/gif";
 inline constexpr char tiff[] = "image/tiff";
 inline constexpr char hdPhoto[] = "image/vnd.ms-photo";
-inline constexpr char jpegXR[] = "image/jxr"; // OpenXPS's name for the same format
+inline constexpr char jpegXR[] = "image/jxr"; // This is OpenXPS's name for the same format.
 inline constexpr char ownAnnotations[] = "application/vnd.tv-annot.xml";
 } // namespace xpscontenttype
 
-// The canvas that holds the appearances of a page's annotations.
+// The canvas of this name holds the appearances of a page's annotations.
 inline constexpr char xpsAnnotationsCanvasName[] = "tvannotations";
 
-// In our annotations part: what a part's name follows in a field, and the names of the three types of appearance.
+// In our annotations part, this prefix marks a field's value as the name of a part.
 inline constexpr char xpsPartUriPrefix[] = "pack://application:,,,";
+// These name an annotation's three appearances there.
 inline constexpr const char* xpsAppearanceTypes[] = {"Normal", "Rollover", "Down"};
 // The entries of annotations that are in the units of XPS there, as /InkList is. Points count from the box's corner.
 namespace xpsannotationkeys {

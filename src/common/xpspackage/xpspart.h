@@ -22,17 +22,17 @@ using DIZ::shared_ptr;
 class CXPSPackage;
 class CXPSPart;
 
-// Sixteen random bytes as hexadecimal digits: in groups with hyphens, or in one row.
+// Returns sixteen random bytes as hexadecimal digits, either in groups with hyphens or in one row.
 CEDLString makeGuidText(bool grouped = true);
 
-// Of a part, or of the package itself.
+// The relationships of a part, or of the package itself.
 class CXPSRelationships {
 public:
     struct CRelationship {
         CEDLString type;
         CXPSPart* target;
-        CEDLString externalTarget; // where there is no part
-        CEDLString id;             // empty: one is made up
+        CEDLString externalTarget; // It is used if `target` is null.
+        CEDLString id;             // If it is empty, one is made up.
     };
 
     void add(const CRelationship& relationship) { m_list.push_back(relationship); }
@@ -46,7 +46,7 @@ private:
     std::vector<CRelationship> m_list;
 };
 
-// It belongs to the package that made it. Its content is packed as it comes, and waits in the temporary store.
+// A part belongs to the package that made it. Its content is compressed as it comes, and waits in the temporary store.
 class CXPSPart {
 public:
     // An entry of the archive as it is stored. A part that came in pieces has several.
@@ -65,19 +65,20 @@ public:
     const CEDLString& getContentType() const { return m_contentType; }
     CEDLString getFolder() const { return m_name.substr(0, m_name.rfind('/') + 1); }
     CEDLString getRelativeReference(const CXPSPart& base) const;
-    // How markup in the base part names this one: absolutely in XPS, relatively in OpenXPS.
+    // Returns the name by which markup in the base part refers to this one. It is absolute in XPS and relative in
+    // OpenXPS.
     CEDLString getReferenceFrom(const CXPSPart& base) const;
 
-    // The content comes in one of these ways. The stream is open; releaseOutputStream ends the content.
+    // The content is given in one of three ways. This stream is open; releaseOutputStream ends the content.
     shared_ptr<DIZ::IOutputStream> getOutputStream();
     void releaseOutputStream();
-    // A font of the obfuscated content type is given plain.
+    // The caller gives plain bytes, also for a font of the obfuscated content type.
     void setContent(const shared_ptr<DIZ::IInputStream>& content);
     void setRawContent(std::vector<CRawPiece> pieces) { m_pieces = std::move(pieces); }
 
-    // Those that it lists in its markup.
+    // Returns the parts that this one lists in its markup.
     virtual std::vector<CXPSPart*> getListedParts() const { return {}; }
-    // With its relationships. A part without content is errUndefined.
+    // Writes the part and its relationships. Throws errUndefined if it has no content.
     virtual void writeToZip(DIZ::IZip& zip);
 
     CXPSRelationships relationships;
@@ -89,7 +90,7 @@ private:
     const CEDLString m_name, m_contentType;
     const bool m_compress;
     std::vector<CRawPiece> m_pieces;
-    // These two while the content is written.
+    // These two exist only while the content is being written.
     shared_ptr<DIZ::CZipOutputStream> m_encoder;
     shared_ptr<DIZ::IEDLTempStoreObject> m_storedBytes;
 };
@@ -105,24 +106,24 @@ class CXPSFixedDocumentPart : public CXPSPart {
 public:
     CXPSFixedDocumentPart(CXPSPackage& package, const CEDLString& name);
 
-    // A new one at the end.
+    // Appends a new page.
     CXPSFixedPagePart& addPage();
     std::vector<CXPSPart*> getListedParts() const override { return {pages.begin(), pages.end()}; }
     void writeToZip(DIZ::IZip& zip) override;
 
-    std::vector<CXPSFixedPagePart*> pages; // may be rearranged
+    std::vector<CXPSFixedPagePart*> pages; // The caller may rearrange them.
 };
 
 class CXPSDocumentSequencePart : public CXPSPart {
 public:
     CXPSDocumentSequencePart(CXPSPackage& package, const CEDLString& name);
 
-    // A new one at the end.
+    // Appends a new document.
     CXPSFixedDocumentPart& addDocument();
     std::vector<CXPSPart*> getListedParts() const override { return {documents.begin(), documents.end()}; }
     void writeToZip(DIZ::IZip& zip) override;
 
-    std::vector<CXPSFixedDocumentPart*> documents; // may be rearranged
+    std::vector<CXPSFixedDocumentPart*> documents; // The caller may rearrange them.
 };
 
 } // namespace DrunVexa

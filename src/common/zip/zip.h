@@ -12,10 +12,10 @@ class ISession;
 // are closed, independent of each other and of the archive, and can be cloned.
 class IZip : public IRCObject {
 public:
-    // An empty archive. The output must be open; commit closes it.
+    // Makes an empty archive. The output must be open; commit closes it.
     static shared_ptr<IZip> create(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output);
-    // Throws errInvalidZip. Without an output the archive is read-only; with one, which must continue the bytes of the
-    // source, it is incremental.
+    // Reads an archive's directory, or throws errInvalidZip. Without an output the archive is read-only. With one,
+    // which must continue the bytes of the source, it is incremental.
     static shared_ptr<IZip> open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                  const shared_ptr<IOutputStream>& output = nullptr);
 
@@ -26,22 +26,22 @@ public:
     // These throw errZipEntryNotFound for an absent name, and errInvalidZip for an entry that is encrypted, packed by
     // an unknown method or not within the file. A stored entry's stream is an IRAInputStream.
     virtual shared_ptr<IInputStream> getEntryStream(const CEDLString& name) = 0;
-    // The bytes as they are stored, for addRawEntry.
+    // Returns the bytes as they are stored, so that addRawEntry can copy them without compressing them again.
     virtual shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
                                                        int64_t& uncompressedSize, uint32_t& crc) = 0;
     virtual shared_ptr<IInputStream> getPartStream(const CEDLString& name) = 0;
-    // The uncompressed size that the directory declares.
+    // Returns the uncompressed size that the directory declares.
     virtual uint64_t getPartSize(const CEDLString& name) = 0;
 
-    // False too when a piece is missing.
+    // A part that lacks one of its pieces doesn't exist.
     virtual bool partExists(const CEDLString& name, uint32_t& pieceCount) = 0;
     bool partExists(const CEDLString& name) {
         uint32_t pieceCount = 0;
         return partExists(name, pieceCount);
     }
-    // The entries that hold a part, in the order of its bytes; empty when it doesn't exist.
+    // Returns the entries that hold a part, in the order of its bytes. There are none if it doesn't exist.
     virtual CEDLVector<CEDLString> getPartEntryNames(const CEDLString& name) = 0;
-    // In the order of the directory, without a leading "/".
+    // Returns the names in the order of the directory, without a leading "/".
     virtual CEDLVector<CEDLString> getEntryNames() = 0;
 
     // The streams handed out from now on report each read, with its position in the entry or part.
@@ -58,7 +58,7 @@ public:
     virtual void removeEntry(const CEDLString& name) = 0;
     virtual void removePart(const CEDLString& name) = 0;
 
-    // The directory and the end records take their 64-bit forms even if they needn't.
+    // Gives the directory and the end records their 64-bit forms even if they don't need them.
     virtual void forceZip64() = 0;
     // Writes the pending entries and the directory; does nothing when nothing was added or removed.
     virtual void commit() = 0;

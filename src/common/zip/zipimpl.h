@@ -41,7 +41,7 @@ public:
 
 private:
     struct Entry : ZipEntryInfo {
-        shared_ptr<IInputStream> stream; // the stored bytes of an entry that was added, while they are kept
+        shared_ptr<IInputStream> stream; // An added entry has its stored bytes here while they are kept.
         bool inSource = false;
         bool written = false;
     };
@@ -50,7 +50,7 @@ private:
     void checkOpen() const;
     void checkWritable() const;
     const Entry& findEntry(const CEDLString& name) const;
-    std::vector<const Entry*> findPart(const CEDLString& name) const; // empty when absent
+    std::vector<const Entry*> findPart(const CEDLString& name) const; // An absent part has no entries.
     std::vector<const Entry*> findPartOrThrow(const CEDLString& name) const;
     shared_ptr<IInputStream> getStoredBytes(const Entry& entry) const;
 
@@ -61,16 +61,18 @@ private:
 
     shared_ptr<ISession> m_session;
     IEDLClassFactory* m_factory;
-    shared_ptr<IRAInputStream> m_source; // null for a new archive; only its clones are opened
-    shared_ptr<IOutputStream> m_output;  // null for a read-only archive
+    shared_ptr<IRAInputStream> m_source; // It is null for a new archive. Only its clones are opened.
+    shared_ptr<IOutputStream> m_output;  // It is null for a read-only archive.
     ReadNotification m_notification = nullptr;
     void* m_notificationContext = nullptr;
 
-    Entries m_entries;                               // in the order of the directory
-    std::map<CEDLString, Entries::iterator> m_index; // by zipKey; ordered, so a part's pieces are neighbours
+    // The entries stand in the order of the directory.
+    Entries m_entries;
+    // The key is zipKey. The map is ordered, so the pieces of a part are neighbours.
+    std::map<CEDLString, Entries::iterator> m_index;
     bool m_open = true;
-    bool m_modified = false; // since the last commit
-    bool m_started = false;  // some bytes have been written
+    bool m_modified = false; // Something has changed since the last commit.
+    bool m_started = false;  // Some bytes have been written.
     bool m_incremental = false;
     bool m_zip64 = false;
 };

@@ -10,8 +10,9 @@ namespace DIZ {
 // Throws errInvalidZip for an entry that is encrypted, packed by an unknown method or of an impossible size.
 void checkZipEntryReadable(const ZipEntryInfo& entry);
 
-// Inflates the stored bytes if need be, stops at the declared size, and throws errInvalidZip when it was read from
-// start to end and the CRC is wrong. It has random access when the member is stored and its bytes have.
+// The stream inflates the stored bytes if need be and stops at the declared size. It throws errInvalidZip if it was
+// read from start to end and the CRC is wrong. It has random access if the member is not compressed and `storedBytes`
+// has it.
 shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
                                          const ZipEntryInfo& entry, ReadNotification notification = nullptr,
                                          void* context = nullptr);

@@ -36,7 +36,7 @@ struct ZipEntryInfo {
     CEDLString name;
     uint16_t flags = zipUtf8Name;
     uint16_t method = zipStored;
-    uint16_t time = 0, date = 0; // as MS-DOS counts them
+    uint16_t time = 0, date = 0; // They are in the format of MS-DOS.
     uint32_t crc = 0;
     uint64_t storedSize = 0;
     uint64_t size = 0;
@@ -58,19 +58,19 @@ private:
 };
 
 struct ZipLocalHeader {
-    ZipEntryInfo entry; // without its name
+    ZipEntryInfo entry; // The name is not filled in.
     uint16_t versionNeeded = 0;
     uint16_t nameLength = 0;
     uint16_t extraLength = 0;
 };
 // Reads the fields from the flags to the sizes, which local and central headers share.
 void readZipEntryFields(ZipFieldReader& fields, ZipEntryInfo& entry);
-// Throws errInvalidZip when the bytes are something else.
+// Throws errInvalidZip if the bytes are no local header.
 ZipLocalHeader readZipLocalHeader(std::string_view bytes);
-// Replaces the entry's markers by the values of the ZIP64 field; false when the extra field has none.
+// Replaces the entry's markers by the values of the ZIP64 field. Returns false if the extra field has none.
 bool applyZip64Field(std::string_view extraField, ZipEntryInfo& entry);
 
-// What names are compared by: no leading "/", and ASCII letters in lower case.
+// Returns the form in which names are compared: without a leading "/", and with ASCII letters in lower case.
 CEDLString zipKey(std::string_view name);
 
 struct ZipPiece {
@@ -78,7 +78,7 @@ struct ZipPiece {
     uint32_t number = 0;
     bool last = false;
 };
-// For a key that ends in "/[n].piece" or "/[n].last.piece".
+// Takes apart a key that ends in "/[n].piece" or "/[n].last.piece". Returns nothing for any other.
 std::optional<ZipPiece> parseZipPiece(std::string_view key);
 
 } // namespace DIZ

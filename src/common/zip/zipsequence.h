@@ -15,7 +15,7 @@ struct ZipSpooledMember {
     ZipEntryInfo entry;
     shared_ptr<IEDLTempStoreObject> storedBytes;
 
-    // A new, closed stream of its content; see createZipMember.
+    // Returns a new, closed stream of the member's content; see createZipMember.
     shared_ptr<IInputStream> createStream(IEDLClassFactory* factory) const;
 };
 
@@ -25,7 +25,8 @@ public:
     CZipSequence(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& source);
     ~CZipSequence();
 
-    // Nothing at the first record that is no local header. A source that ends before that is errInvalidZip.
+    // Returns the next member, and nothing at the first record that is no local header. Throws errInvalidZip if the
+    // source ends before that.
     std::optional<ZipSpooledMember> next();
 
 private:
@@ -36,7 +37,7 @@ private:
 
     shared_ptr<ISession> m_session;
     shared_ptr<IInputStream> m_source;
-    CEDLString m_ahead; // read from the source, and from m_next on not yet used
+    CEDLString m_ahead; // These bytes were read from the source; those from m_next on are unused.
     size_t m_next = 0;
 };
 

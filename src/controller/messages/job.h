@@ -20,37 +20,38 @@ public:
     virtual int32_t run() = 0;
 };
 
-// What a filter does for one job.
+// A context holds the work that one filter does for one job.
 class IFilterContext : public virtual IEDLObject {
 public:
     virtual shared_ptr<IRunnable> getRunnable() = 0;
     virtual bool prepare() { return true; }
-    // Told the result of the run in which the context finished, or -1 when the job fails.
+    // The job passes the result of the run in which the context finished, or stepFailed when the job fails.
     virtual bool finish(int32_t result) = 0;
-    // Why a step failed.
+    // These tell why a step failed.
     virtual int32_t getErrorCode() = 0;
     virtual CEDLWString getErrorMessage() = 0;
     // Throws the error that the context keeps, if there is one.
     virtual void rethrowError() {}
 };
 
-// Run by one thread at a time; any thread may abort it. It also stops when the signal platform::abort_job_signal,
-// opened with the job, is set.
+// One thread at a time runs a job, and any thread may abort it. The job also stops when platform::abort_job_signal is
+// set, if that signal existed when the job was created.
 class CJob : public IRCObject {
 public:
     explicit CJob(const shared_ptr<ISession>& session);
     ~CJob() override;
 
-    // Contexts take their steps in this order.
+    // Contexts take their steps in the order in which they were added.
     void addContext(const CClassID& filterID, const shared_ptr<IFilterContext>& context);
 
-    // To the end; false when it fails.
+    // Runs the job to its end. Returns false when it fails.
     bool execute() { return run(0) != IRunnable::stepFailed; }
-    // One pass more than maxPasses, or until all is done with 0. The result of the last step, -1 for a failure.
+    // Runs at most maxPasses + 1 passes, or to the end when maxPasses is 0. Returns the result of the last step, which
+    // is stepFailed for a failure.
     int32_t run(uint32_t maxPasses);
     void abort() { m_abortRequested = true; }
 
-    // An error's number, or 0. The filter is the one whose context ended the job.
+    // Returns an error code, or 0. filterID is set to the filter whose context ended the job.
     int32_t getStatus(CClassID* filterID = nullptr) const;
     CEDLWString getErrorMessage() const;
     void rethrowError() const;
@@ -68,10 +69,10 @@ private:
     std::atomic<bool> m_abortRequested{false};
     std::vector<Entry> m_active;
 
-    // How it ended.
+    // These members tell how the job ended.
     Entry m_last;
     int32_t m_status = 0;
-    bool m_hasError = false; // m_error counts, not m_status
+    bool m_hasError = false; // When this is set, m_error counts instead of m_status.
     CEDLError m_error;
 };
 

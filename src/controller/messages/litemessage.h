@@ -17,7 +17,7 @@ public:
     enum State { uninitialised = 0, initialised = 1, delivered = 3 };
 
     int32_t getType() const { return int32_t(getClassID().words[3]); }
-    // The context of the subscriber who is being called.
+    // The user data is the context of the subscriber that is being called.
     void* getUserData() const { return m_userData; }
     void setUserData(void* userData) { m_userData = userData; }
     State getState() const { return m_state; }
@@ -51,17 +51,18 @@ public:
     }
 };
 
-// A job ticket for a consumer to process: an IDOMJobTkContent, or null.
+// This message gives a consumer a job ticket to process, which is an IDOMJobTkContent or null.
 struct CEDLConsumerEventJobTkProcessMessageClassParams : CClassParams {
     shared_ptr<IEDLObject> jobTicket;
 };
 using CEDLConsumerEventJobTkProcess = CLiteMessageWithParams<9, CEDLConsumerEventJobTkProcessMessageClassParams>;
 
-// May this be written, though it comes from an encrypted document? A subscriber may clear denyOutput.
+// This message asks whether content from an encrypted document may be written. A subscriber allows it by clearing
+// denyOutput.
 class CEDLOutputFromEncryptedSourceMessage : public CLiteMessageOfType<14> {
 public:
     bool denyOutput = true;
-    int32_t permissions = -4; // the document's permission bits; 0 when unknown
+    int32_t permissions = -4; // These are the document's permission bits, or 0 when they are unknown.
 };
 
 struct CPageContentsSizeAvailableMessageClassParams : CClassParams {
@@ -86,7 +87,7 @@ using CEDLXPSGetPageEvent = CLiteMessageWithParams<1001, CEDLXPSGetPageEventPara
 using CEDLXPSPauseEvent = CLiteMessageOfType<1003>;
 using CEDLXPSResumeEvent = CLiteMessageOfType<1004>;
 
-// The request for a page or document; whoever produces it answers in the message itself.
+// This message requests a page or a document. Whoever produces it answers in the message itself.
 struct CTSCGetMessageClassParams : CClassParams {
     enum Kind { pageContent = 1, pageInformation = 2, document = 3 };
     int32_t documentIndex = 0;
@@ -104,30 +105,30 @@ public:
         return accepted;
     }
 
-    // Set by the producer, the status last.
+    // The producer sets these members, and the status last.
     shared_ptr<IEDLObject> result;
-    CEDLVector<uint64_t> values; // DOMids
-    std::exception_ptr error;    // why it failed
+    CEDLVector<uint64_t> values; // The values are DOMids.
+    std::exception_ptr error;    // It tells why the request failed.
     std::atomic<int32_t> status{pending};
 };
 
-// 1 means that nobody else need see the message.
+// A callback returns messageHandled when no other subscriber need see the message.
 using LiteMessageCallback = int32_t (*)(CLiteMessage& message);
 
-// Used by one thread at a time.
+// Only one thread at a time may use a handler.
 class CLiteMessageHandler : public IRCObject {
 public:
-    // The session's class factory makes the messages. Not owned.
+    // The session's class factory makes the messages. The handler doesn't own the session.
     void attachSession(ISession* session);
 
-    // Null without a record; an empty CClassParams serves for messages that need none.
+    // Returns null without a record. An empty CClassParams serves for messages that need none.
     shared_ptr<CLiteMessage> createMessage(uint32_t type, CClassParams* params);
 
-    // False when the callback is null, or subscribed with this context already.
+    // Returns false when the callback is null, or already subscribed with this context.
     bool subscribe(uint32_t type, LiteMessageCallback callback, void* context);
-    // With a null context, the callback's first subscription.
+    // With a null context, this ends the callback's first subscription.
     void unsubscribe(uint32_t type, LiteMessageCallback callback, void* context);
-    // Saves making a message that nobody would see.
+    // Asking first saves making a message that nobody would see.
     bool hasSubscribers(uint32_t type) const { return m_subscribers.contains(type) && !m_subscribers.at(type).empty(); }
     void postMessage(const shared_ptr<CLiteMessage>& message);
 
@@ -137,7 +138,7 @@ private:
         void* context;
     };
     ISession* m_session = nullptr;
-    std::map<uint32_t, std::vector<Subscriber>> m_subscribers; // in the order they came
+    std::map<uint32_t, std::vector<Subscriber>> m_subscribers; // Each list is in the order of subscription.
 };
 
 } // namespace DIZ

@@ -14,10 +14,10 @@ namespace DIZ {
 class CMessageHandler;
 class CMessageResponse;
 
-// The ID of the class behind a message type.
+// Returns the ID of the class that implements a message type.
 constexpr CClassID messageClassID(uint32_t type) { return {0x75f3370a, 0xb3e14251, 0xaa7efe94, type}; }
 
-// What a subscriber's callback returns when nobody else need see the message.
+// A subscriber's callback returns this when no other subscriber need see the message.
 constexpr int32_t messageHandled = 1;
 
 struct CMessageClassParams : CClassParams {
@@ -46,13 +46,13 @@ public:
     const CClassID& getClassID() const override { return classID; }
     bool init(CClassParams* params) override;
 
-    // Gives the message's ID, or 0 for one that isn't initialised.
+    // Returns the message's ID, or 0 when the message isn't initialised.
     virtual int32_t post(CMessageHandler& handler);
 
     int32_t getMessageType() const { return m_messageType; }
     int32_t getSeverity() const { return m_severity; }
     const CClassID& getSourceID() const { return m_sourceID; }
-    int32_t getMessageID() const { return m_messageID; } // counts from 1 in a process
+    int32_t getMessageID() const { return m_messageID; } // IDs count from 1 in a process.
     bool requiresResponse() const { return m_requiresResponse; }
     State getState() const { return m_state; }
     void setState(State state) { m_state = state; }
@@ -76,7 +76,7 @@ class CMessageResponse : public CMessage {
 public:
     static constexpr CClassID classID = messageClassID(6);
     const CClassID& getClassID() const override { return classID; }
-    // The next in the chain behind this one is its own first response.
+    // The response that follows this one in the chain is stored as this one's own response.
     shared_ptr<CMessageResponse> getNextResponse() const { return getResponse(); }
 };
 
@@ -91,14 +91,14 @@ protected:
     CEDLWString m_text;
 };
 
-// Its text names parameters between < and >: those that were set, or what the message knows of itself.
+// The text of this message names parameters between < and >: those that were set, or properties of the message itself.
 class CParametricTextMessage : public CTextMessage {
 public:
     static constexpr CClassID classID = messageClassID(3);
     const CClassID& getClassID() const override { return classID; }
 
     CEDLWString getText() const override;
-    // "<name>" for an unknown one.
+    // Returns "<name>" for an unknown parameter.
     CEDLWString getParameter(const CEDLWString& name) const;
     void setParameter(const CEDLWString& name, const CEDLWString& value) { m_parameters[name] = value; }
 
@@ -107,7 +107,7 @@ public:
     virtual uint16_t getSourceLineNumber() const { return 0; }
     virtual uint32_t getProcessID() const { return 0; }
     virtual uint32_t getThreadID() const { return 0; }
-    // Seconds since 1970.
+    // Timestamps are seconds since 1970.
     virtual std::optional<int64_t> getCreationTimestamp() const { return {}; }
     virtual std::optional<int64_t> getPostedTimestamp() const { return {}; }
 
@@ -140,7 +140,7 @@ public:
     uint32_t getProcessID() const override { return processID; }
     uint32_t getThreadID() const override { return threadID; }
 
-    CEDLString sourceFunction; // UTF-8, as the file
+    CEDLString sourceFunction; // The names of function and file are UTF-8.
     CEDLString sourceFile;
     uint16_t sourceLineNumber = 0;
     uint32_t processID = 0;

@@ -1,4 +1,4 @@
-// Queues messages and brings them to those who subscribed, when processMessages is called.
+// The message handler queues messages and delivers them to their subscribers when processMessages is called.
 #pragma once
 
 #include "controller/messages/message.h"
@@ -10,10 +10,10 @@ namespace DIZ {
 
 class ISession;
 
-// 1 means that nobody else need see the message.
+// A callback returns messageHandled when no other subscriber need see the message.
 using MessageCallback = int32_t (*)(CClassID subscriberID, CMessage& message);
 
-// A 0 in type, source or severity takes messages with any.
+// A type, source or severity of 0 matches every message.
 class CMessageSubscription : public IRCObject {
 public:
     CClassID subscriberID;
@@ -23,10 +23,10 @@ public:
     int32_t severity = 0;
 };
 
-// Used by one thread at a time.
+// Only one thread at a time may use a handler.
 class CMessageHandler : public IRCObject {
 public:
-    // The session's class factory makes the messages. Not owned.
+    // The session's class factory makes the messages. The handler doesn't own the session.
     bool attachSession(ISession* session);
 
     bool registerMessageType(uint32_t type, shared_ptr<IEDLObject> (*create)(CClassParams*, IEDLClassFactory*));
@@ -34,16 +34,16 @@ public:
 
     void subscribe(const CClassID& subscriberID, MessageCallback callback, int32_t messageType,
                    const CClassID& sourceID, int32_t severity);
-    // All subscriptions of this ID.
+    // Ends all subscriptions with this ID.
     void unsubscribe(const CClassID& subscriberID);
     const std::vector<shared_ptr<CMessageSubscription>>& getSubscriptions() const { return m_subscriptions; }
 
-    // Null without a record, or for an unknown type.
+    // Returns null without a record, or for an unknown type.
     shared_ptr<CMessage> createMessage(CMessageClassParams* params);
     int32_t postMessage(const shared_ptr<CMessage>& message);
-    // True when a message that is still queued has its response, waiting for another thread to give it.
+    // Waits for another thread to respond to a message that is still queued. Returns whether the response is there.
     bool waitForResponse(int32_t messageID, uint16_t timeoutMilliseconds);
-    // False when the message is neither queued nor waiting for a response.
+    // Returns false when the message is neither queued nor waiting for a response.
     bool cancelMessage(int32_t messageID);
 
     // Delivers what is queued, and what is posted meanwhile.
@@ -56,7 +56,7 @@ private:
     std::vector<uint32_t> m_messageTypes;
     std::vector<shared_ptr<CMessageSubscription>> m_subscriptions;
     std::deque<shared_ptr<CMessage>> m_queue;
-    std::deque<shared_ptr<CMessage>> m_pending; // delivered, waiting for a response
+    std::deque<shared_ptr<CMessage>> m_pending; // These were delivered and wait for a response.
 };
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// How callers watch a job and end it.
+// The interfaces through which callers watch a job and abort it.
 #pragma once
 
 #include "controller/ircobject.h"
@@ -9,12 +9,12 @@ namespace DrunVexa {
 
 using DIZ::shared_ptr;
 
-// Implemented by callers; called from any thread.
+// Callers implement this. Any thread may call it.
 class IProgressTick : public DIZ::IRCObject {
 public:
-    virtual void tick() = 0; // a page was made or inserted
+    virtual void tick() = 0; // A page was made or inserted.
     virtual void setPageCount(uint32_t count) = 0;
-    // A transform is done with a page, or with any other node.
+    // These are called when a transform has finished a page, or any other node.
     virtual void pageTransformed() {}
     virtual void nodeTransformed() {}
 };
@@ -24,7 +24,7 @@ public:
     virtual bool isAborted() = 0;
 };
 
-// Either may be null.
+// A monitor holds a tick and an abort object, either of which may be null.
 class IProgressMonitor : public DIZ::IRCObject {
 public:
     static shared_ptr<IProgressMonitor> create(const shared_ptr<IProgressTick>& tick, const shared_ptr<IAbort>& abort) {

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// A piece of work. Its owner asks it how it went.
+// A work item keeps its own outcome, for which its owner asks it.
 class ITPWorkItem : public IRCObject {
 public:
     virtual void run() = 0;
@@ -15,20 +15,20 @@ public:
 
 class IThreadPool : public IRCObject {
 public:
-    // Urgent items go to the front.
+    // With atFront, the item runs before those that are queued already.
     virtual void addWorkItem(const shared_ptr<ITPWorkItem>& item, bool atFront) = 0;
-    virtual int32_t getThreadCount() = 0; // started so far
+    virtual int32_t getThreadCount() = 0; // Returns how many threads were started so far.
     virtual int32_t getThreadLimit() = 0;
 };
 
-// The one pool, owned by the meta factory. It runs all that is queued before it ends.
+// The meta factory owns the process's one pool. The pool runs everything that is queued before it ends.
 class CThreadPool {
 public:
     static void initInstance();
     static shared_ptr<IThreadPool> getInstance();
     static void releaseInstance();
 
-    // A pool of one's own; limit 0 takes the processors, or what VEXA_THREADPOOL_NUM_THREADS says.
+    // Creates a separate pool. A limit of 0 means VEXA_THREADPOOL_NUM_THREADS, or else the number of processors.
     static shared_ptr<IThreadPool> create(int32_t limit);
 };
 

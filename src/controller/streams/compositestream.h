@@ -11,9 +11,9 @@ class CCompositeStream : public virtual IInputStream {
 public:
     ~CCompositeStream() override;
 
-    // Adds a stream at the end; false for none.
+    // Adds a stream at the end. Returns false for null.
     bool addStream(const shared_ptr<IInputStream>& stream);
-    // Called after each read; clones call it, too. Null for none.
+    // The notification is called after each read, also by clones. Null switches it off.
     void setReadNotification(ReadNotification notification, void* context);
 
     const CClassID& getClassID() const override { return CCompositeStreamParams::classID; }

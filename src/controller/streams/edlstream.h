@@ -14,26 +14,26 @@ class IInputPushbackStream;
 class IRAInputStream;
 class IRAOutputStream;
 
-// Host callbacks: 0 means success.
-// Stores how many bytes it delivered, and a value other than 0 when no more will follow.
+// The host's callbacks return 0 for success. This one stores how many bytes it delivered, and sets atEnd to a value
+// other than 0 when no more will follow.
 using ReadCallback = int32_t (*)(void* context, void* buffer, uint32_t count, uint32_t* bytesRead, int32_t* atEnd);
-// Delivers exactly count bytes.
+// This callback delivers exactly count bytes.
 using ReadAtCallback = int32_t (*)(void* context, void* buffer, int64_t position, uint32_t count);
-// Takes all count bytes.
+// This callback takes all count bytes.
 using WriteCallback = int32_t (*)(void* context, const void* buffer, uint32_t count);
 
 class IEDLStream : public virtual IEDLObject {
 public:
     virtual bool isOpen() = 0;
-    virtual void open() = 0; // throws
+    virtual void open() = 0; // It throws when it fails.
     virtual void close() = 0;
     virtual int64_t tell() = 0;
 
-    // open, with failures as a result; only errPanic still leaves it.
+    // Opens the stream and returns false instead of throwing. Only errPanic is still thrown.
     bool tryOpen();
 };
 
-// Mix-in of the streams that can move about.
+// Random-access streams have this interface as well.
 class IRAStream {
 public:
     virtual ~IRAStream() = default;
@@ -53,40 +53,42 @@ class IInputStream : public virtual IEDLStream, public virtual IDOMHashable {
 public:
     // Reads one byte. When none is left the result is 0, though some classes give 255 and others throw errIO.
     virtual uint8_t getByte();
-    // Up to count bytes: 0 at the end, -1 for a failure.
+    // Reads up to count bytes and returns their number: 0 at the end, and -1 for a failure.
     virtual int32_t read(void* buffer, int32_t count) = 0;
     virtual bool isAtEnd() = 0;
-    // The number of bytes skipped.
+    // Returns the number of bytes that were skipped.
     virtual int64_t skip(int64_t count);
-    // The file behind the stream as it was named, and its absolute path; false for none.
+    // These give the name of the file behind the stream, as it was passed or as an absolute path. They return false
+    // when there is no file.
     virtual bool getFileName(CEDLString& name);
     virtual bool getFullFileName(CEDLString& path);
 
-    // True when all count bytes came.
+    // Returns whether all count bytes were read.
     bool completeRead(void* buffer, int32_t count);
     void completeReadOrThrow(void* buffer, int32_t count);
 
-    // By the bytes from the first to the last; the stream comes back to where it was.
+    // Hashes all bytes from the first to the last. The stream returns to where it was.
     bool hash(uint64_t& state) override;
 
-    // Whole streams. A failed read gives 0 bytes.
+    // Reads until the buffer is full or the stream ends, and returns the number of bytes, or 0 when a read fails.
     static uint32_t readFully(const shared_ptr<IInputStream>& stream, void* buffer, uint32_t count);
-    // Opens and closes the stream.
+    // These open the stream, read all of it and close it.
     static bool readAllToString(const shared_ptr<IInputStream>& stream, CEDLString& text, int64_t skipCount = 0);
     static bool readAllToBuffer(const shared_ptr<IInputStream>& stream, CEDLBuffer& buffer, int64_t skipCount = 0);
-    // Opens and closes both streams, or only the input; gives the bytes copied.
+    // These copy a whole stream and return the number of bytes. copyTo opens and closes both streams, copyToOpen only
+    // the input.
     static int64_t copyTo(const shared_ptr<IInputStream>& input, const shared_ptr<class IOutputStream>& output);
     static int64_t copyToOpen(const shared_ptr<IInputStream>& input, const shared_ptr<class IOutputStream>& output);
 
-    // Sources. Each of these throws when it can't make its stream.
+    // These create streams over files, callbacks and memory. Like all create functions here, they throw when they fail.
     static shared_ptr<IRAInputStream> createFromFile(IEDLClassFactory* factory, const CEDLString& path);
     static shared_ptr<IRAInputStream> createFromFile(IEDLClassFactory* factory, const CEDLWString& path);
     static shared_ptr<IInputStream> createFromCallback(IEDLClassFactory* factory, ReadCallback read, void* context);
-    // copy: the stream has bytes of its own. takeOwnership: it frees data with std::free.
+    // With copy, the stream keeps its own copy of the bytes. With takeOwnership, it frees the data with std::free.
     static shared_ptr<IRAInputStream> createFromMemory(IEDLClassFactory* factory, const void* data, int64_t size,
                                                        bool copy, bool takeOwnership);
 
-    // Views of other streams.
+    // These create views of other streams.
     static shared_ptr<IRAInputStream> createSharedFromFile(IEDLClassFactory* factory, const CEDLString& path);
     static shared_ptr<IRAInputStream> createShared(IEDLClassFactory* factory, const shared_ptr<IRAInputStream>& source);
     static shared_ptr<IInputStream> createComposite(IEDLClassFactory* factory,
@@ -95,12 +97,12 @@ public:
                                                            const shared_ptr<IInputStream>& source, bool cloneSource);
     static shared_ptr<IInputStream> createSubfile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source,
                                                   int64_t offset, int64_t length);
-    // The stream itself when it is random-access, otherwise a copy in the session's temporary store.
-    // The factory is the SDK's root object, which is a session, too.
+    // Returns the stream itself when it is random-access, and otherwise a copy in the session's temporary store. The
+    // factory must be the SDK's root object, which is also a session.
     static shared_ptr<IRAInputStream> createRandomAccess(IEDLClassFactory* factory,
                                                          const shared_ptr<IInputStream>& source);
 
-    // Decoders.
+    // These create decoders.
     static shared_ptr<IInputStream> createFlateDecoder(IEDLClassFactory* factory,
                                                        const shared_ptr<IInputStream>& source, bool raw);
     static shared_ptr<IInputStream> createLz4Decoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source);
@@ -116,19 +118,19 @@ public:
 
 class IOutputStream : public virtual IEDLStream {
 public:
-    // The bytes accepted, or -1.
+    // Returns the number of bytes that were accepted, or -1.
     virtual int32_t write(const void* buffer, int32_t count) = 0;
     virtual bool flush() = 0;
 
     int32_t writeString(const char* text);
 
-    // True when all count bytes were taken.
+    // Returns whether all count bytes were accepted.
     bool completeWrite(const void* buffer, int32_t count);
     void completeWriteOrThrow(const void* buffer, int32_t count);
     bool completeWriteString(std::string_view text);
     void completeWriteStringOrThrow(std::string_view text);
 
-    // As printf does it in the C locale. The length of the text, or -1.
+    // Formats as printf does in the C locale. Returns the length of the text, or -1.
     [[gnu::format(printf, 2, 3)]] int32_t writeFormatted(const char* format, ...);
     [[gnu::format(printf, 2, 3)]] void writeFormattedOrThrow(const char* format, ...);
 
@@ -136,7 +138,7 @@ public:
     static shared_ptr<IRAOutputStream> createToFile(IEDLClassFactory* factory, const CEDLWString& path, bool append);
     static shared_ptr<IOutputStream> createFromCallback(IEDLClassFactory* factory, WriteCallback write, void* context);
 
-    // Encoders. Levels are 1 to 9.
+    // These create encoders. Compression levels run from 1 to 9.
     static shared_ptr<IOutputStream> createZipEncoder(IEDLClassFactory* factory,
                                                       const shared_ptr<IOutputStream>& target, int32_t level, bool raw);
     static shared_ptr<IOutputStream> createLz4Encoder(IEDLClassFactory* factory,
@@ -145,7 +147,7 @@ public:
 
 class IRAInputStream : public virtual IInputStream, public virtual IRAStream {
 public:
-    // The data of a PDF stream object, which ends before "endstream".
+    // Creates a stream over the data of a PDF stream object, which ends before "endstream".
     static shared_ptr<IRAInputStream> createPDFSubfile(IEDLClassFactory* factory,
                                                        const shared_ptr<IRAInputStream>& source, int64_t start,
                                                        int64_t length);

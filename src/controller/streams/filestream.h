@@ -1,18 +1,18 @@
-// What file streams are made from. IInputStream::createFromFile and IOutputStream::createToFile fill these records.
+// The parameter records of file streams. IInputStream::createFromFile and IOutputStream::createToFile fill them.
 #pragma once
 
 #include "controller/streams/streamclasses.h"
 
 namespace DIZ {
 
-// An IRAInputStream.
+// This record makes an IRAInputStream.
 struct CFileStreamParams : CClassParams {
     static constexpr CClassID classID{0x089ad895, 0x48f1685b, 0x8dab9c1a, 0xe8e3b18b};
     static CreateSignature create;
     CEDLString path;
 };
 
-// The same, which tells of every read.
+// This record makes an IRAInputStream that reports every read.
 struct CFileStreamWithCallbackParams : CFileStreamParams {
     static constexpr CClassID classID{0x7fb63540, 0xc0684d87, 0xb513f53a, 0x4925cf1c};
     static CreateSignature create;
@@ -20,7 +20,7 @@ struct CFileStreamWithCallbackParams : CFileStreamParams {
     void* context = nullptr;
 };
 
-// An IRAOutputStream.
+// This record makes an IRAOutputStream.
 struct COutputFileStreamParams : CClassParams {
     static constexpr CClassID classID{0x50a914fc, 0xe81446b9, 0x8e420d48, 0x09454eff};
     static CreateSignature create;

@@ -5,12 +5,12 @@
 
 namespace DrunVexa {
 
-// Counts the file behind the stream, if there is one. Null throws errBadArguments.
+// Registers the file behind the stream, if there is one. Registrations are counted. Null throws errBadArguments.
 void registerOpenSourceFile(const DIZ::shared_ptr<DIZ::IInputStream>& stream);
 void unregisterOpenSourceFile(const DIZ::shared_ptr<DIZ::IInputStream>& stream);
 bool isOpenSourceFile(const DIZ::CEDLString& path);
 
-// On at first. Switch it before any file is registered.
+// The check is on by default. It must be switched before any file is registered.
 void setOpenSourceFileCheck(bool on);
 
 } // namespace DrunVexa

@@ -1,11 +1,11 @@
-// What the streams that read another stream have in common. For this folder's sources.
+// The shared parts of the streams that read another stream. Only this folder's sources include this header.
 #pragma once
 
 #include "controller/streams/streamclasses.h"
 
 namespace DIZ {
 
-// The record as its own class; an empty one when it is missing or of another class.
+// Returns the record as its own class, or an empty record when it is missing or of another class.
 template<class Params> const Params& paramsAs(CClassParams* params) {
     static const Params none;
     const auto* given = dynamic_cast<const Params*>(params);
@@ -34,7 +34,7 @@ template<class Params> bool cloneFromRecord(shared_ptr<IEDLObject>& copy, IEDLCl
     return bool(copy);
 }
 
-// For destructors.
+// Closes a stream without throwing, as destructors must.
 inline void closeQuietly(IEDLStream& stream) noexcept {
     try {
         stream.close();
@@ -45,7 +45,7 @@ inline void closeQuietly(IEDLStream& stream) noexcept {
 
 class CSourceInputStream : public virtual IInputStream {
 public:
-    // Callers may ask before they open it.
+    // The stream counts as open at all times, because callers may ask before they open it.
     bool isOpen() override { return true; }
     bool getFileName(CEDLString& name) override { return m_source && m_source->getFileName(name); }
     bool getFullFileName(CEDLString& path) override { return m_source && m_source->getFullFileName(path); }
@@ -54,7 +54,7 @@ protected:
     shared_ptr<IInputStream> m_source;
 };
 
-// The base of the streams that parsers read byte by byte, for whom a missing byte is errIO.
+// This is the base of the streams that parsers read byte by byte. A missing byte is errIO.
 class CStrictSourceInputStream : public CSourceInputStream {
 public:
     uint8_t getByte() override {
@@ -65,7 +65,7 @@ public:
     }
 };
 
-// The base of the filters that either open and close their source with themselves, or read on in one that is open.
+// This is the base of the filters that either open and close their source themselves, or read on in an open one.
 class CSourceFilterStream : public CStrictSourceInputStream {
 public:
     CSourceFilterStream(const shared_ptr<IInputStream>& source, bool openSource) : m_openSource(openSource) {

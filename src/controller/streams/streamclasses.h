@@ -1,5 +1,5 @@
-// The streams that the class factory makes: what each is made from. The create functions of IInputStream and
-// IOutputStream fill these records; other callers write
+// The parameter records of the streams that the class factory makes. The create functions of IInputStream and
+// IOutputStream fill these records. Other callers write:
 //     CCompositeStreamParams params;
 //     auto stream = makeStream<CCompositeStream>(factory, params);
 #pragma once
@@ -13,18 +13,18 @@ namespace DIZ {
 class CMemoryStreamData;
 class CSharedStreamArbitrator;
 
-// Told before which position a read began and how many bytes it brought.
+// A notification is told at which position a read began and how many bytes it brought.
 using ReadNotification = void (*)(void* context, int64_t position, int32_t bytesRead);
 
 // Each record has the ID of its class and the function that makes it.
 using CreateSignature = shared_ptr<IEDLObject>(CClassParams* params, IEDLClassFactory* factory);
 
-// Null when the factory doesn't know the class.
+// Returns null when the factory doesn't know the class.
 template<class T, class Params> shared_ptr<T> makeStream(IEDLClassFactory* factory, Params& params) {
     return createInstance<T>(factory, Params::classID, &params);
 }
 
-// Host callbacks.
+// ---- Streams over the host's callbacks
 struct CUserStreamReadParams : CClassParams {
     static constexpr CClassID classID{0xd55cc022, 0xa6844749, 0x9414d265, 0xeeab7cea};
     static CreateSignature create;
@@ -47,17 +47,17 @@ struct CUserStreamWriteParams : CClassParams {
     void* context = nullptr;
 };
 
-// Memory.
+// ---- Streams over memory
 struct CInputMemoryParams : CClassParams {
     static constexpr CClassID classID{0x26cac8f2, 0x726a432c, 0xb8399237, 0xea12d95f};
     static CreateSignature create;
     const void* data = nullptr;
     int64_t size = 0;
     bool copy = false;
-    bool takeOwnership = false; // freed with std::free; only without copy
+    bool takeOwnership = false; // The stream frees the data with std::free. This applies only without copy.
 };
 
-// An IRAInputOutputStream that grows. Without data it starts empty, with another stream's data it shares them.
+// This record makes an IRAInputOutputStream that grows. It starts empty, or shares the data of another such stream.
 struct CIORAMemoryStreamClassParams : CClassParams {
     static constexpr CClassID classID{0x6b78695c, 0x982b11dc, 0x83140800, 0x200c9a66};
     static CreateSignature create;
@@ -66,7 +66,7 @@ struct CIORAMemoryStreamClassParams : CClassParams {
     shared_ptr<CMemoryStreamData> data;
 };
 
-// Views of other streams.
+// ---- Views of other streams
 struct CPushbackInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x50bd059d, 0xc1cf418b, 0x9a44660b, 0xa3006e36};
     static CreateSignature create;
@@ -88,7 +88,7 @@ struct CPDFSubfileStreamParams : CClassParams {
     shared_ptr<IRAInputStream> source;
     int64_t start = -1;
     int64_t length = -1;
-    bool lengthTrusted = false; // it isn't checked against the place of "endstream"
+    bool lengthTrusted = false; // The length isn't checked against the place of "endstream".
 };
 
 struct CSharedStreamClassParams : CClassParams {
@@ -99,28 +99,28 @@ struct CSharedStreamClassParams : CClassParams {
     shared_ptr<CSharedStreamArbitrator> arbitrator;
 };
 
-// Makes an empty CCompositeStream (compositestream.h).
+// This record makes an empty CCompositeStream (compositestream.h).
 struct CCompositeStreamParams : CClassParams {
     static constexpr CClassID classID{0x9af0b95d, 0x4434306c, 0xa8a8c083, 0x16be12c8};
     static CreateSignature create;
 };
 
-// Decoders and encoders.
+// ---- Decoders and encoders
 struct CFlateInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x1a29967e, 0xa4a84431, 0xad563b4e, 0xd6c5a30b};
     static CreateSignature create;
     shared_ptr<IInputStream> source;
-    int64_t startOffset = 0; // bytes of the source before the deflate data
-    bool raw = true;         // without zlib's header and checksum
+    int64_t startOffset = 0; // This many bytes of the source precede the deflate data.
+    bool raw = true;         // Raw data has neither zlib's header nor its checksum.
     bool ignoreChecksum = false;
 };
 
-// Makes a CZipOutputStream (zipoutputstream.h).
+// This record makes a CZipOutputStream (zipoutputstream.h).
 struct CZipOutputStreamParams : CClassParams {
     static constexpr CClassID classID{0x68628ea5, 0xd3364b49, 0x88ee4615, 0x40193e66};
     static CreateSignature create;
     shared_ptr<IOutputStream> target;
-    bool compress = true; // otherwise the bytes pass as they are
+    bool compress = true; // Otherwise the bytes pass unchanged.
     int32_t level = 1;
     bool raw = true;
 };
@@ -135,7 +135,7 @@ struct CLz4OutputStreamParams : CClassParams {
     static constexpr CClassID classID{0xfbeb3f95, 0x637e4a8f, 0x9bb0cc0a, 0xea396e02};
     static CreateSignature create;
     shared_ptr<IOutputStream> target;
-    bool ownsTarget = false; // the target is opened and closed with the stream
+    bool ownsTarget = false; // The target is opened and closed with the stream.
 };
 
 struct CPredictInputStreamParams : CClassParams {
@@ -143,26 +143,27 @@ struct CPredictInputStreamParams : CClassParams {
     static CreateSignature create;
     shared_ptr<IInputStream> source;
     int32_t columns = 1;
-    uint8_t predictor = 0; // 2, or 10 to 15
+    uint8_t predictor = 0; // It is 2 for the TIFF predictor, or 10 to 15 for those of PNG.
     uint8_t colors = 1;
     uint8_t bitsPerComponent = 8;
 };
 
-// The private part of a Type 1 font: encrypted, as lines of hexadecimal digits.
+// This stream encrypts the private part of a Type 1 font and writes it as lines of hexadecimal digits.
 struct CEExecOutputStreamParams : CClassParams {
     static constexpr CClassID classID{0xa9cb791e, 0x3bdc4efe, 0xb038c71f, 0x73b43302};
     static CreateSignature create;
     shared_ptr<IOutputStream> target;
 };
 
-// Filters of print jobs.
+// ---- Filters of print jobs
 struct CUelInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x6d8f5e86, 0xe4194dc8, 0x953df1f4, 0xf12cfa88};
     static CreateSignature create;
     shared_ptr<IInputStream> source;
 };
 
-// openSource: the source is opened and closed with the stream; otherwise it is open already and read from where it is.
+// With openSource, the source is opened and closed with the stream. Otherwise it is open already and is read from where
+// it stands.
 struct CTbcpInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x9b9831b7, 0xa0554d80, 0x8a1a9154, 0x6659025f};
     static CreateSignature create;
@@ -177,7 +178,7 @@ struct CEpsPreviewInputStreamParams : CClassParams {
     bool openSource = false;
 };
 
-// The factory's rows for all of these.
+// Returns the rows with which a factory registers all of these classes.
 std::span<const CClassRow> streamClasses();
 
 } // namespace DIZ

@@ -6,31 +6,31 @@
 
 namespace DIZ {
 
-// A growing sequence of bytes. It lives as long as somebody holds it or a stream over it. Streams start at position 0;
-// several may be used at once, each by one thread.
+// An object is a growing sequence of bytes. It lives as long as somebody holds it or a stream over it. Its streams
+// start at position 0. Several may be used at once, each by one thread.
 class IEDLTempStoreObject : public IRCObject {
 public:
     virtual shared_ptr<IRAOutputStream> createWriter() = 0;
-    // A buffered reader is fast in small steps, but may miss what is written after it came near.
+    // A buffered reader is fast for small reads, but may miss bytes that are written after it has buffered their place.
     virtual shared_ptr<IRAInputStream> createReader(bool buffered) = 0;
     // Reading and writing share one position.
     virtual shared_ptr<IRAInputOutputStream> createReaderWriter() = 0;
-    // For bytes that won't be needed for long: they give up their memory, as far as the file has room for them.
+    // Frees the memory of bytes that won't be needed for a long time, as far as the file has room for them.
     virtual void moveToDisk() = 0;
 };
 
-// Any thread may use it.
+// Any thread may use the store.
 class IEDLTempStore : public virtual IEDLObject {
 public:
     struct Data : CClassParams {
         CEDLString tempDirectory;
-        IEDLClassFactory* factory = nullptr; // required; not owned
+        IEDLClassFactory* factory = nullptr; // The factory is required. The store doesn't own it.
         uint64_t memoryLimit = 262'144'000;
         uint32_t blockSize = 4096;
         uint64_t diskLimit = 10'737'418'240;
     };
 
-    // Null when the limits make no sense or no file can be made in the directory.
+    // Returns null when the limits are invalid or no file can be made in the directory.
     static shared_ptr<IEDLTempStore> create(const Data& data);
 
     virtual shared_ptr<IEDLTempStoreObject> createTempObject() = 0;
@@ -40,7 +40,7 @@ public:
     virtual void createReaderAndWriter(shared_ptr<IRAInputStream>& reader, shared_ptr<IRAOutputStream>& writer) = 0;
     virtual shared_ptr<IRAInputOutputStream> createReaderWriter() = 0;
 
-    // Whether a write has failed because the disk budget or the disk itself was used up.
+    // Tells whether a write has failed because the disk budget or the disk itself was used up.
     virtual bool diskLimitExceeded() = 0;
     virtual void clearDiskLimitExceeded() = 0;
 };

@@ -12,14 +12,16 @@
 
 namespace DIZ {
 
-// Locks are taken in this order: a block's, the list's or the disk's. The list's owner only tries a block's.
+// This class keeps blocks in memory up to the budget, and moves those that were used least recently to the file. A
+// block's lock is always taken before the lock of the list or of the disk. Whoever holds the list's lock may only try a
+// block's lock.
 class TempBlocks {
 public:
     struct Block {
-        std::mutex lock;                  // guards all but the links
-        std::unique_ptr<uint8_t[]> bytes; // null: the block is on the disk
+        std::mutex lock;                  // It guards everything but the links.
+        std::unique_ptr<uint8_t[]> bytes; // It is null while the block is on the disk.
         int64_t slot = -1;
-        bool used = false; // since it was last passed over for the disk
+        bool used = false; // The block was used since it was last passed over for the disk.
         Block* newer = nullptr;
         Block* older = nullptr;
     };
@@ -27,14 +29,14 @@ public:
     explicit TempBlocks(const IEDLTempStore::Data& data);
     bool openFile(const std::string& folder) { return m_file.open_temporary(folder); }
     uint32_t blockSize() const { return m_blockSize; }
-    uint64_t limit() const { return m_memoryLimit + m_diskLimit; } // blocks
+    uint64_t limit() const { return m_memoryLimit + m_diskLimit; } // The limit counts blocks.
 
-    // Null when memory and disk are used up; what is in the store stays as it is. The content is undefined.
+    // Returns a block with undefined content, or null when memory and disk are used up. The store then stays as it is.
     Block* allocate();
     void release(Block* block);
-    // False when the disk is used up; the block then stays in memory.
+    // Returns false when the disk is used up. The block then stays in memory.
     bool moveToDisk(Block& block);
-    // Within the block.
+    // The range must lie within the block.
     bool read(Block& block, uint32_t offset, void* buffer, uint32_t count);
     bool write(Block& block, uint32_t offset, const void* buffer, uint32_t count);
 
@@ -61,23 +63,23 @@ private:
         Block* m_oldest = nullptr;
     };
 
-    bool reserveMemory(); // for one block
+    bool reserveMemory(); // Reserves the memory for one block.
     Block* takeVictim();
-    int64_t writeToDisk(const Block& block); // the slot, or -1
+    int64_t writeToDisk(const Block& block); // Returns the slot, or -1.
     void releaseSlot(int64_t slot);
 
     const uint32_t m_blockSize;
-    const uint64_t m_memoryLimit; // blocks
-    const uint64_t m_diskLimit;   // blocks
+    const uint64_t m_memoryLimit; // in blocks
+    const uint64_t m_diskLimit;   // in blocks
 
     std::mutex m_listLock;
-    List m_list; // the blocks in memory
+    List m_list; // It holds the blocks that are in memory.
     uint64_t m_inMemory = 0;
 
-    platform::file m_file; // slot k is the k-th piece of the block size
+    platform::file m_file; // Slot k starts at k times the block size.
     std::mutex m_diskLock;
-    int64_t m_slots = 0;                    // that the file spans
-    std::map<int64_t, int64_t> m_freeSlots; // first to last, never touching each other
+    int64_t m_slots = 0;                    // The file spans this many slots.
+    std::map<int64_t, int64_t> m_freeSlots; // It maps the first slot of each free run to its last. Runs never touch.
 };
 
 class CTempStore : public IEDLTempStore {
@@ -106,10 +108,10 @@ public:
     TempBlocks& blocks() { return *m_blocks; }
 
 private:
-    std::unique_ptr<TempBlocks> m_blocks; // null until init succeeded
+    std::unique_ptr<TempBlocks> m_blocks; // It is null until init has succeeded.
 };
 
-// Gives its blocks back when the last holder and the last stream are gone.
+// An object gives its blocks back when its last holder and its last stream are gone.
 class CTempStoreObject : public IEDLTempStoreObject {
 public:
     explicit CTempStoreObject(const shared_ptr<CTempStore>& store) : m_store(store), m_blocks(store->blocks()) {}
@@ -123,15 +125,16 @@ public:
     int64_t size() const { return m_size.load(std::memory_order_acquire); }
     uint32_t blockSize() const { return m_blocks.blockSize(); }
     bool read(int64_t offset, void* buffer, uint32_t count);
-    // Fills a gap behind the end with zeros; without a buffer it does only that. Grows wholly or not at all.
+    // A gap behind the end is filled with zeros; without a buffer, only that is done. The object grows by the whole
+    // amount or not at all.
     bool write(int64_t offset, const void* buffer, uint32_t count);
 
 private:
     template<class Move> bool forEachBlock(int64_t offset, int64_t count, Move move);
 
     shared_ptr<CTempStore> m_store;
-    TempBlocks& m_blocks; // the store's
-    std::mutex m_lock;    // guards the list and changes of the size
+    TempBlocks& m_blocks; // They belong to the store.
+    std::mutex m_lock;    // It guards the list and changes of the size.
     std::vector<TempBlocks::Block*> m_list;
     std::atomic<int64_t> m_size{0};
 };

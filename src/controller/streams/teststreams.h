@@ -1,4 +1,4 @@
-// What the tests of streams share: a factory, data, and a source that can't move about.
+// What the tests of streams share: a factory, data, and a source without random access.
 #pragma once
 
 #include "controller/edlerror.h"
@@ -34,7 +34,7 @@ protected:
     }
 };
 
-// Gives a few bytes at a time and can only go on.
+// This stream gives a few bytes at a time and can't seek.
 class SequentialStream : public virtual IInputStream {
 public:
     explicit SequentialStream(CEDLString text) : m_text(std::move(text)) {}
@@ -76,7 +76,7 @@ inline shared_ptr<IInputStream> sequential(std::string_view text) {
     return new CRCObjectSingle<SequentialStream>(CEDLString(text));
 }
 
-// Everything from here to the end in steps of the given size; a failed read adds "<failed>".
+// Reads from here to the end in steps of the given size. A failed read appends "<failed>".
 inline CEDLString readOn(IInputStream& stream, int32_t step = 1000) {
     CEDLString text, piece(size_t(step), '\0');
     while (true) {

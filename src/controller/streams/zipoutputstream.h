@@ -1,4 +1,4 @@
-// Deflates what is written to it, or passes it on, and counts what a zip entry has to tell.
+// This stream deflates what is written to it, or passes it on, and keeps the checksum and sizes that a zip entry needs.
 #pragma once
 
 #include "controller/streams/streamclasses.h"
@@ -12,7 +12,7 @@ public:
     explicit CZipOutputStream(const CZipOutputStreamParams& params);
     ~CZipOutputStream() override;
 
-    // Good once the stream has been flushed or closed.
+    // These values are valid once the stream has been flushed or closed.
     uint32_t getCRC() const { return m_crc; }
     uint64_t getUncompressedSize() const { return m_uncompressedSize; }
     uint64_t getCompressedSize() const { return m_compressedSize; }
@@ -32,7 +32,7 @@ private:
     int pump(int mode);
 
     shared_ptr<IOutputStream> m_target;
-    std::unique_ptr<z_stream_s> m_deflater; // null when the bytes pass as they are
+    std::unique_ptr<z_stream_s> m_deflater; // It is null when the bytes pass unchanged.
     bool m_finished = false;
     bool m_targetFailed = false;
     uint32_t m_crc = 0;

@@ -33,20 +33,20 @@ inline bool dizWideToUtf32(const CEDLWString& text, CEDLU32String& codePoints) {
 bool dizUtf32ToWide(const CEDLU32String& codePoints, CEDLWString& wide);
 bool dizUtf32ToUtf8(const CEDLU32String& codePoints, CEDLString& utf8);
 
-// Big-endian unless a byte-order mark says otherwise; the mark is dropped.
+// The bytes are big-endian unless a byte-order mark says otherwise. The mark is dropped.
 bool dizUtf16BytesToWide(const void* bytes, size_t count, CEDLWString& wide);
 
-// Empty for ill-formed text.
+// These return an empty string for ill-formed text.
 CEDLString dizWideToUtf8String(const CEDLWString& text);
 CEDLWString dizUtf8ToWideString(const CEDLString& text);
 
-// The text up to its first zero byte is well-formed.
+// Tells whether the text is well-formed up to its first zero byte.
 bool dizIsValidUtf8(const CEDLString& text);
 bool dizIsValidUtf32(const CEDLU32String& text);
 
-// PDFDocEncoding where it has every character, else UTF-16 with a mark.
+// Uses PDFDocEncoding when it has every character, and otherwise UTF-16 with a byte-order mark.
 bool encodePDFTextString(const CEDLWString& text, CEDLString& bytes);
-// Drops language tags. PDF 2.0 allows UTF-8.
+// Language tags are dropped. allowUtf8 is for PDF 2.0, which added that encoding.
 bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowUtf8);
 
 } // namespace DIZ

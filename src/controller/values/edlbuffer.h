@@ -25,7 +25,8 @@ public:
         return *this;
     }
 
-    // Keeps the content up to the smaller length; new bytes are undefined. Throws errOutOfMemory and changes nothing.
+    // Keeps the content up to the smaller length and leaves new bytes undefined. After errOutOfMemory the buffer is
+    // unchanged.
     void resize(uint32_t length);
     void assign(const void* bytes, uint32_t length) {
         resize(length);
@@ -41,7 +42,7 @@ public:
         std::swap(m_length, other.m_length);
     }
 
-    // Null when empty.
+    // The pointer is null for an empty buffer.
     uint8_t* data() { return m_data; }
     const uint8_t* data() const { return m_data; }
     uint32_t length() const { return m_length; }
@@ -52,7 +53,7 @@ public:
     const uint8_t* begin() const { return m_data; }
     const uint8_t* end() const { return m_data + m_length; }
 
-    // Throws when the buffer ends before index.
+    // Throws when the index is out of range.
     uint8_t* at(uint32_t index) {
         if (index >= m_length)
             throwAccessError();

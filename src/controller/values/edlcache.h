@@ -1,4 +1,4 @@
-// CEDLCache: the values used last, under 64-bit keys, within a total cost and a count. Callable from any thread.
+// CEDLCache: a least-recently-used cache with 64-bit keys, limited in total cost and in count. Any thread may call it.
 #pragma once
 
 #include "controller/edllock.h"
@@ -9,8 +9,8 @@
 
 namespace DIZ {
 
-// Keys are compared alone, so they must be good hashes or identifiers.
-// A limit of 0 is none. An entry whose own cost is above the limit isn't kept at all.
+// Only keys are compared, so they must be good hashes or identifiers. A limit of 0 means no limit. An entry whose own
+// cost is above the limit isn't kept at all.
 template<class V> class CEDLCache {
 public:
     explicit CEDLCache(uint64_t costLimit = 0, uint64_t countLimit = 0)
@@ -19,7 +19,7 @@ public:
     CEDLCache& operator=(const CEDLCache&) = delete;
     ~CEDLCache() { clear(); }
 
-    // Copies the value out and makes it the one used last; false for an unknown key.
+    // Copies the value out and marks it as the most recently used. Returns false for an unknown key.
     bool contains(uint64_t key, V& value) {
         CEDLLock lock(m_lock);
         Entry* entry = *place(key);
@@ -32,7 +32,7 @@ public:
         value = entry->value;
         return true;
     }
-    // The value, or an empty one.
+    // Returns the value, or an empty one for an unknown key.
     V get(uint64_t key) {
         V value{};
         contains(key, value);
@@ -77,7 +77,7 @@ public:
         removeIf([](uint64_t, const V&) { return true; });
     }
 
-    // Sets the limit and drops what is above it, the longest unused first.
+    // Sets the cost limit and drops the least recently used entries until it is met.
     void prune(uint64_t costLimit) {
         Graveyard dead;
         CEDLLock lock(m_lock);
@@ -106,9 +106,9 @@ private:
         V value;
         Entry* newer = nullptr;
         Entry* older = nullptr;
-        Entry* chain = nullptr; // the next in its bucket
+        Entry* chain = nullptr; // This is the next entry in the same bucket.
     };
-    // Values die after the lock is left: their destructors may come back to this cache.
+    // Removed values are destroyed after the lock is released, because their destructors may call this cache again.
     struct Graveyard {
         Entry* first = nullptr;
         ~Graveyard() {
@@ -165,7 +165,7 @@ private:
     uint64_t m_countLimit;
     uint64_t m_cost = 0;
     uint64_t m_count = 0;
-    std::vector<Entry*> m_buckets; // a power of two
+    std::vector<Entry*> m_buckets; // Their number is a power of two.
     Entry* m_newest = nullptr;
     Entry* m_oldest = nullptr;
 };

@@ -1,4 +1,4 @@
-// Content hashes: the published lookup3, bit-exact, as a running 64-bit state.
+// Content hashes by the published lookup3 algorithm, bit-exact, with a running 64-bit state.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,8 @@ namespace DIZ {
 uint32_t hashlittle(const void* key, size_t length, uint32_t initial);
 void hashlittle2(const void* key, size_t length, uint32_t& primary, uint32_t& secondary);
 
-// Folds the bytes into the state and returns its low half. Two calls give another state than one over both texts.
+// Folds the bytes into the state and returns its low half. Hashing two pieces gives another state than hashing them
+// joined.
 uint32_t hashBytes(const void* bytes, uint32_t length, uint64_t& state);
 
 inline uint32_t hashText(std::string_view text, uint64_t& state) {

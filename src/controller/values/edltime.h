@@ -10,20 +10,20 @@ class IEDLTime : public IEDLObject {
 public:
     static constexpr CClassID classID{"a788d388-bf46-61cd-3098-9ea2b9f82c72"};
 
-    // The zone tells how far local time is ahead of universal time: sign * (hours, minutes).
-    // Month or day 0: the text that was read doesn't go that far.
+    // The zone tells how far local time is ahead of universal time: sign * (hours, minutes). Month or day is 0 when the
+    // text that was read ended before it.
     struct Data : CClassParams {
         uint16_t year = 0, month = 0, day = 0;
         uint16_t hour = 0, minute = 0, second = 0;
-        uint16_t millisecond = 0; // from text: the digits after the point as they stand, at most three
-        int16_t zoneSign = 1;     // or -1
+        uint16_t millisecond = 0; // A text gives up to three digits after the point, which are taken as they stand.
+        int16_t zoneSign = 1;     // It is 1 or -1.
         uint16_t zoneHours = 0, zoneMinutes = 0;
     };
 
     const CClassID& getClassID() const override { return classID; }
     bool init(CClassParams* params) override;
 
-    // Setters refuse what no calendar has, but don't look at each other's fields.
+    // Each setter refuses values that no calendar has, but doesn't check them against the other fields.
     bool setYear(uint16_t year); // 1 to 10000
     bool setMonth(uint16_t month);
     bool setDay(uint16_t day);
@@ -33,18 +33,18 @@ public:
 
     CEDLString toISOString() const;
     bool fromISOString(const CEDLString& text);
-    // "D:20240229123000+05'30'"; unless full, without what is zero at its end.
+    // Returns a text like "D:20240229123000+05'30'". Unless full is set, trailing fields of zero are left out.
     CEDLString toPDFString(bool full) const;
     // Earlier fields may have changed when this fails.
     bool fromPDFString(const CEDLString& text);
 
-    // -1 when this one is earlier, whatever the zones.
+    // Returns -1, 0 or 1 when this time is earlier, equal or later, taking the zones into account.
     int32_t compare(const IEDLTime& other) const;
     bool equals(const IEDLTime& other) const { return compare(other) == 0; }
 
     void setToNow();
     void toUTC();
-    void toLocalTime(); // in the zone that this machine has now
+    void toLocalTime(); // Converts to the zone that this machine has now.
 
 private:
     Data m_data;

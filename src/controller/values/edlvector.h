@@ -16,8 +16,8 @@ namespace DIZ {
 
 [[noreturn, gnu::cold]] void throwVectorAccessError();
 
-// Storage is null at capacity 0, inline at capacity N, else a heap block of more than N elements.
-// It shrinks only when the vector is emptied.
+// The storage is null at capacity 0, inline at capacity N, and otherwise a heap block of more than N elements. It
+// shrinks only when the vector is emptied.
 template<class T, uint32_t N = 1> class CEDLVector {
 public:
     using value_type = T;
@@ -71,7 +71,7 @@ public:
     T& back() { return (*this)[size_t(m_count) - 1]; }
     const T& back() const { return (*this)[size_t(m_count) - 1]; }
 
-    // New elements are 0, null or default-made.
+    // New elements are 0, null or default-constructed.
     void resize(uint32_t count) {
         if (count == 0) {
             clear();
@@ -86,7 +86,7 @@ public:
         }
     }
 
-    // Never below the number of elements.
+    // The capacity can't go below the number of elements.
     void setCapacity(uint32_t capacity) {
         if (capacity < m_count)
             throwVectorAccessError();
@@ -217,7 +217,7 @@ private:
         other.m_data = nullptr;
     }
 
-    // The new element is made before the old ones move: it may be made from one of them.
+    // The new element is constructed before the old ones move, because it may be made from one of them.
     template<class... A> [[gnu::noinline]] T& growBack(A&&... arguments) {
         if (m_count == UINT32_MAX)
             throwVectorAccessError();

@@ -27,8 +27,9 @@ public:
     const CEDLString& getFileName() const { return m_data.fileName; }
     void setFileName(const CEDLString& name) { m_data.fileName = name; }
 
-    // The URI of a file name as PDF writes it (filespecpath.h). Relative names count from the base directory, or from
-    // the working directory when that is empty. Resolved: the file exists, or the name was a URI. Nothing is opened.
+    // Makes the URI of a file name as PDF writes it (filespecpath.h). Relative names count from the base directory, or
+    // from the working directory when that is empty. `resolved` is set when the file exists or the name was a URI.
+    // Nothing is opened.
     static bool resolveToURI(CEDLString& uri, const CEDLString& spec, bool& resolved, const CEDLWString& baseDirectory);
 
 private:
@@ -58,7 +59,7 @@ class IFileSpecAsEmbeddedData : public IFileSpec {
 public:
     static constexpr CClassID classID{"a4a33c36-e148-b5a2-676b-24b4dcb7a5f7"};
 
-    // How the file relates to the document; the names of PDF.
+    // These values tell how the file relates to the document, as PDF's AFRelationship does.
     enum Relationship : int32_t {
         relationshipNone,
         relationshipSource,
@@ -70,12 +71,12 @@ public:
         relationshipSchema,
         relationshipUnspecified,
     };
-    // Null for none.
+    // Returns null for relationshipNone.
     static const char* getRelationshipName(Relationship relationship);
-    // Throws errGeneral for a name that isn't one.
+    // Throws errGeneral for an unknown name.
     static Relationship getRelationshipByName(std::string_view name);
 
-    // Dates and the check sum stand as they were read.
+    // Dates and the checksum are kept as they were read.
     struct Data : CClassParams {
         CEDLString fileName, description;
         CEDLString subtype; // media type
@@ -108,7 +109,7 @@ public:
     const shared_ptr<IEDLObject>& getStream() const { return m_data.stream; }
     void setStream(const shared_ptr<IEDLObject>& stream) { m_data.stream = stream; }
     Relationship getRelationship() const { return m_data.relationship; }
-    // Throws errBadArguments for a number that isn't one.
+    // Throws errBadArguments for a value outside the enumeration.
     void setRelationship(Relationship relationship);
 
 private:

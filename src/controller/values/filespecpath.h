@@ -1,4 +1,5 @@
-// File names as PDF writes them (parts between slashes, absolute when the first is empty), paths of this host and URIs.
+// Conversions between the paths of this host, URIs and file names as PDF writes them. Those have slashes between their
+// parts and are absolute when the first part is empty.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -7,19 +8,19 @@
 
 namespace DIZ {
 
-// A backslash keeps the separator behind it from counting, and stays in its fragment. False when there is no fragment.
+// A backslash escapes the separator behind it and stays in its fragment. Returns false when there is no fragment.
 bool splitFileSpecStr(std::vector<CEDLString>& fragments, const CEDLString& text, char separator);
 
-// The paths that a file name may stand for, the likeliest first. This host has no drives, so there is one at most, and
-// none for a name that climbs above the root.
+// Returns the paths that a file name may stand for, the likeliest first. This host has no drives, so there is one at
+// most, and none for a name that climbs above the root.
 std::vector<CEDLString> getCandidateHostPathsForFileSpecStr(const CEDLString& currentDirectory, const CEDLString& spec);
 
-// It begins with a scheme of letters and "://".
+// Tells whether the text begins with a scheme of letters and "://".
 bool isURIString(const CEDLString& text);
-// A path as the path of a URI: every byte that would mean something else there is escaped.
+// Escapes every byte of a path that would mean something else in a URI.
 CEDLString escapeURIString(const CEDLString& path);
 CEDLString hostPathToFileURI(const CEDLString& path);
-// The file name for a file's URI or a relative one: "file:///C:/a%20b.pdf#page=2" gives "/C/a b.pdf".
+// Returns the file name for a file URI or a relative URI: "file:///C:/a%20b.pdf#page=2" gives "/C/a b.pdf".
 CEDLString fileSpecStrFromURI(const CEDLString& uri);
 
 } // namespace DIZ

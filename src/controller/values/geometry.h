@@ -12,14 +12,14 @@ template<class T> struct PointTmpl {
     bool operator==(const PointTmpl&) const = default;
 };
 
-// Empty when the width or height is negative.
+// A rectangle is empty when its width or height is negative.
 template<class T> struct RectTmpl {
     T x = 0, y = 0, width = 0, height = 0;
     bool isEmpty() const { return width < 0 || height < 0; }
     bool operator==(const RectTmpl&) const = default;
 };
 
-// Maps (x, y) to (a x + c y + e, b x + d y + f), as in PDF.
+// A matrix maps (x, y) to (a x + c y + e, b x + d y + f), as in PDF.
 template<class T> struct MatrixTmpl {
     T a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
 
@@ -33,7 +33,7 @@ using Point = PointTmpl<double>;
 using Rect = RectTmpl<double>;
 using Matrix = MatrixTmpl<double>;
 
-// first, then second.
+// The result maps a point by `first` and then by `second`.
 template<class T> MatrixTmpl<T> concat(const MatrixTmpl<T>& first, const MatrixTmpl<T>& second) {
     const MatrixTmpl<T>&o = first, &m = second;
     return {m.a * o.a + m.c * o.b, m.b * o.a + m.d * o.b,       m.a * o.c + m.c * o.d,
@@ -43,7 +43,7 @@ template<class T> MatrixTmpl<T> concat(const MatrixTmpl<T>& first, const MatrixT
 // Afterwards a point is mapped by o first, then by what m was.
 template<class T> void multiplyMatrix(MatrixTmpl<T>& m, const MatrixTmpl<T>& o) { m = concat(o, m); }
 
-// False, with the inverse unchanged, for a matrix that flattens the plane.
+// Returns false and leaves the inverse unchanged when the matrix is singular.
 template<class T> bool invertMatrix(const MatrixTmpl<T>& m, MatrixTmpl<T>& inverse) {
     T det = m.determinant();
     if (det == 0 || !std::isfinite(1 / det))
@@ -53,7 +53,7 @@ template<class T> bool invertMatrix(const MatrixTmpl<T>& m, MatrixTmpl<T>& inver
     return true;
 }
 
-// Rotates by an angle in radians before what m did. Quarter turns leave no rounding residue.
+// Makes m rotate by an angle in radians before what it did so far. Quarter turns leave no rounding error.
 template<class T> void rotateMatrix(MatrixTmpl<T>& m, T angle) {
     double sine = std::sin(double(angle)), cosine = std::cos(double(angle));
     if (std::abs(std::remainder(double(angle), std::numbers::pi / 2)) <= 1e-6) {
@@ -63,7 +63,7 @@ template<class T> void rotateMatrix(MatrixTmpl<T>& m, T angle) {
     multiplyMatrix(m, MatrixTmpl<T>{T(cosine), T(sine), T(-sine), T(cosine), 0, 0});
 }
 
-// Replaces a rectangle by the upright box around its image; an empty one stays as it is.
+// Replaces a rectangle by the axis-aligned box around its image. An empty rectangle stays as it is.
 template<class T> void transformRectBounds(MatrixTmpl<T> m, RectTmpl<T>& rect, bool ignoreTranslation = false) {
     if (rect.isEmpty())
         return;

@@ -1,4 +1,5 @@
-// CHashTable: chained, with a power of two of buckets. Lookups of absent keys give a default value.
+// CHashTable: a hash table with chained buckets, whose number is a power of two. Lookups of absent keys give a default
+// value.
 #pragma once
 
 #include "controller/edlobject.h"
@@ -8,13 +9,13 @@
 
 namespace DIZ {
 
-// A key type of another module names its hash by a function dizHash beside it.
+// A key type of another module supplies its hash as a function dizHash that is declared beside it.
 inline uint32_t dizHash(std::string_view key) { return dizHashString(key); }
 inline uint32_t dizHash(const CClassID& key) { return key.words[0]; }
 inline uint32_t dizHash(const void* key) { return uint32_t(uintptr_t(key) >> 32 ^ uintptr_t(key)); }
 template<class T> uint32_t dizHash(const shared_ptr<T>& key) { return dizHash(static_cast<const void*>(key.get())); }
 
-// Walking goes by buckets, so its order depends on hashes and on what came and went, not on the keys.
+// Iteration goes by buckets, so its order depends on the hashes and on earlier insertions and removals.
 template<class K, class V> class CHashTable {
 public:
     explicit CHashTable(V defaultValue = V()) : m_default(std::move(defaultValue)) {}
@@ -31,7 +32,7 @@ public:
     uint32_t size() const { return m_count; }
     uint32_t bucketCount() const { return m_mask + 1; }
 
-    // The value, or null; good until the key is removed.
+    // Returns the value, or null. The pointer is valid until the key is removed.
     template<class Q> V* find(const Q& key) {
         Node** link = place(key, dizHash(key));
         return link && *link ? &(*link)->value : nullptr;
@@ -44,7 +45,7 @@ public:
 
     void set(const K& key, V value) { (void)exchange(key, std::move(value)); }
 
-    // The previous value, or the default for a new key.
+    // Stores the value and returns the previous one, or the default for a new key.
     V exchange(const K& key, V value) {
         uint32_t hash = dizHash(key);
         Node** link = place(key, hash);
@@ -55,7 +56,7 @@ public:
         Node*& bucket = m_buckets[hash & m_mask];
         bucket = new Node{hash, bucket, key, std::move(value)};
         ++m_count;
-        // Three quarters of the buckets and of a fixed allowance; odd, but walks depend on it.
+        // The limit is three quarters of the buckets plus a fixed allowance. The order of iteration depends on it.
         if (m_count > (growAllowance / 2 + bucketCount()) * loadFactor / 32767.0)
             grow();
         return m_default;
@@ -83,7 +84,7 @@ public:
         m_count = 0;
     }
 
-    // visit(key, value) for each entry; it may not add or remove any.
+    // Calls visit(key, value) for each entry. The visitor must not add or remove entries.
     template<class F> void forEach(F&& visit) const {
         if (!m_buckets)
             return;
@@ -110,7 +111,8 @@ private:
     static constexpr uint32_t growAllowance = 64;
     static constexpr double loadFactor = 24575.0;
 
-    // The link that points to the key's node, or the null at its chain's end. Null without buckets.
+    // Returns the link that points to the key's node, or the null link that ends its chain. Returns null while there
+    // are no buckets.
     template<class Q> Node** place(const Q& key, uint32_t hash) {
         if (!m_buckets)
             return nullptr;
@@ -134,7 +136,7 @@ private:
         m_mask = mask;
     }
 
-    std::unique_ptr<Node*[]> m_buckets; // made with the first entry
+    std::unique_ptr<Node*[]> m_buckets; // They are allocated with the first entry.
     uint32_t m_mask = firstBucketCount - 1;
     uint32_t m_count = 0;
     V m_default;

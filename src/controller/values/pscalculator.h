@@ -10,7 +10,7 @@
 
 namespace DIZ {
 
-// In the order of the standard's list; see getPSOperatorName.
+// The operators stand in the order of the PDF standard's list. getPSOperatorName gives their names.
 // clang-format off
 enum class PSOperator : uint8_t {
     add = 1, sub, mul, div, idiv, mod, neg, abs, ceiling, floor, round, truncate, sqrt, sin, cos, atan, exp, ln, log,
@@ -21,10 +21,10 @@ enum class PSOperator : uint8_t {
 constexpr int psOperatorCount = 42;
 
 const char* getPSOperatorName(PSOperator op);
-// False for a name that is no operator.
+// Returns false for a name that is no operator.
 bool findPSOperator(std::string_view name, PSOperator& op);
 
-// A constant of a program, or an operand. Strings and procedures lie in the program.
+// A value is a constant of a program or an operand. Strings and procedures are stored in the program.
 struct CPSValue {
     enum Kind : uint8_t { null, integer, real, boolean, string, procedure, op };
 
@@ -37,10 +37,10 @@ struct CPSValue {
     bool isNumber() const { return kind == integer || kind == real; }
 
     Kind kind = null;
-    // Of a procedure: how many of the elements behind it are its own.
+    // For a procedure, this many of the elements that follow it form its body.
     uint32_t length = 0;
     union {
-        double number = 0; // the integer, the truth or the operator's code, too
+        double number = 0; // It also holds integers, booleans and operator codes.
         const CEDLString* text;
         const CPSValue* body;
     };
@@ -52,7 +52,7 @@ public:
     CPSProgram(const CPSProgram&) = delete;
     CPSProgram& operator=(const CPSProgram&) = delete;
 
-    // In the program's order. Constants may be any value but strings and procedures.
+    // Elements are added in the program's order. add takes any value but strings and procedures.
     void add(const CPSValue& element) { m_elements.push_back(element); }
     void addString(const CEDLString& text);
     void beginProcedure();
@@ -63,7 +63,7 @@ public:
 
 private:
     std::vector<CPSValue> m_elements;
-    std::vector<size_t> m_open; // procedures
+    std::vector<size_t> m_open; // These are the procedures that aren't closed yet.
     std::deque<CEDLString> m_strings;
 };
 
@@ -71,7 +71,7 @@ class CPSExecStack {
 public:
     CPSExecStack() { m_values.reserve(100); }
 
-    // These throw errGeneral when the stack doesn't go that far, or grows beyond all reason.
+    // These throw errGeneral when the stack underflows or overflows.
     CPSValue& top() { return at(0); }
     CPSValue& at(int64_t depth);
     void push(const CPSValue& value);
@@ -86,14 +86,16 @@ private:
     std::vector<CPSValue> m_values;
 };
 
-// Runs programs on its stack; callers clear it, push the inputs and read the outputs. One thread at a time.
+// This class runs programs on its stack: callers clear the stack, push the inputs and read the outputs. Only one thread
+// at a time may use it.
 class CPSObjectExec {
 public:
     CPSExecStack& stack() { return m_stack; }
 
-    // Throws errors for what the standard doesn't allow; then the stack holds anything.
+    // Throws for what the PDF standard doesn't allow. The stack's content is then undefined.
     void run(const CPSProgram& program);
-    // For debugging: receives each operator and each pushed value as PostScript. Empty: nothing is traced.
+    // For debugging, the function receives each operator and each pushed value as PostScript. An empty function
+    // switches this off.
     void setTrace(std::function<void(const CEDLString&)> trace) { m_trace = std::move(trace); }
 
 private:
@@ -113,7 +115,7 @@ private:
 
     CPSExecStack m_stack;
     std::function<void(const CEDLString&)> m_trace;
-    std::vector<Frame> m_frames; // open procedures, the innermost last
+    std::vector<Frame> m_frames; // These are the running procedures, the innermost last.
 };
 
 } // namespace DIZ

@@ -10,7 +10,7 @@
 
 namespace DIZ {
 
-// An object together with a name, such as a namespace and the local name in it.
+// This pairs an object with a name, such as a namespace with a local name in it.
 struct CNamedObject {
     shared_ptr<IRCObject> object;
     CEDLWString name;
@@ -22,7 +22,7 @@ class PValue {
                                CNamedObject, shared_ptr<IEDLObject>, CEDLVector<CEDLWString>>;
 
 public:
-    // The numbers are the places of the types in m_value.
+    // Each kind is the index of its type in m_value.
     enum Kind { empty, boolean, integer, real, text, pointer, counted, named, object, textList };
 
     PValue() = default;
@@ -51,7 +51,7 @@ public:
     const shared_ptr<IEDLObject>& getObject() const { return get<object>(); }
     const CEDLVector<CEDLWString>& getTextList() const { return get<textList>(); }
 
-    // Travels with the value.
+    // This number is copied and compared along with the value.
     int32_t extra = 0;
 
     bool operator==(const PValue&) const = default;

@@ -9,10 +9,11 @@
 
 namespace DIZ {
 
-// Moves the sides inwards; a side that is too short for it shrinks to its middle. An empty rectangle stays as it is.
+// Moves the sides of a rectangle inwards. A width or height that is too small for that shrinks to 0 around its middle.
+// An empty rectangle stays as it is.
 Rect insetRect(Rect rect, double dx, double dy);
 
-// One figure for each list of points, filled non-zero.
+// Makes one figure of each list of points. The geometry has the non-zero fill rule.
 shared_ptr<IDOMPathGeometry> createPolylines(IEDLClassFactory* factory, std::span<const std::vector<Point>> figures,
                                              bool closed);
 shared_ptr<IDOMPathGeometry> createPolyline(IEDLClassFactory* factory, const std::vector<Point>& points);
@@ -20,26 +21,27 @@ shared_ptr<IDOMPathGeometry> createPolyline(IEDLClassFactory* factory, const std
 // A quadrilateral around a piece of text, in a space whose y grows downwards.
 class CTextQuad {
 public:
-    // The corners in the order of PDF: upper left, upper right, lower left, lower right.
+    // The corners come in the order of PDF: upper left, upper right, lower left, lower right.
     explicit CTextQuad(const std::array<Point, 4>& corners);
 
-    double getLength() const { return m_length; } // along the text
+    double getLength() const { return m_length; } // The length is measured along the text.
     double getHeight() const { return m_height; }
     std::vector<Point> getOutline() const;
-    // The line that joins the two sides at a fraction of their height above the lower edge.
+    // Returns the line that joins the two sides at a fraction of their height above the lower edge.
     std::vector<Point> getLineAcross(double fraction) const;
-    // A line parallel to the lower edge, at a distance above it.
+    // Returns the line that is parallel to the lower edge, at a distance above it.
     std::vector<Point> getLineAbove(double distance) const;
-    // The same line, swinging to both sides in steps as long as the amplitude. A flat one has no swings.
+    // Returns a zigzag around that line, whose steps are as long as its amplitude. An amplitude of 0 gives only the
+    // start point.
     std::vector<Point> getZigzagAbove(double distance, double amplitude) const;
 
 private:
     Point m_upperLeft, m_upperRight, m_lowerLeft, m_lowerRight;
     double m_length, m_height;
-    Matrix m_frame; // from the distances along the lower edge and below it
+    Matrix m_frame; // This maps distances along the lower edge and below it into the quadrilateral's space.
 };
 
-// The rectangle or ellipse that fills the box. Null when the box has no area.
+// Makes the rectangle or ellipse that fills the box. Returns null if the box has no area.
 shared_ptr<IDOMPathGeometry> createShapeInBox(IEDLClassFactory* factory, const Rect& box, bool ellipse);
 
 } // namespace DIZ

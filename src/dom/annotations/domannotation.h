@@ -13,7 +13,7 @@ class IDOMAnnotationAppearanceManager;
 class IDOMAnnotationMarkup;
 class IDOMAnnotationPopup;
 
-// The subtypes of PDF. Screen and 3D are read as unsupported ones.
+// These are the annotation subtypes of PDF. Screen and 3D annotations are read as eAnnotationUnsupported.
 enum eDOMAnnotationType : int32_t {
     eAnnotationText = 0,
     eAnnotationLink,
@@ -46,15 +46,15 @@ enum eDOMAnnotationType : int32_t {
     eAnnotationUnsupported,
 };
 
-// The name of the PDF subtype; false for the two unsupported kinds.
+// Gives the name of the PDF subtype. Returns false for the two unsupported kinds.
 bool getAnnotationSubtypeName(int32_t type, CEDLString& name);
 
 enum eDOMAppearanceKind : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown, eAppearanceKindCount };
 
-// "Normal", "Rollover" or "Down"; false for another kind.
+// Gives "Normal", "Rollover" or "Down", and returns false for another kind.
 bool getAppearanceStateName(int32_t kind, CEDLString& name);
 
-// Its setters tell nobody: give it to its annotation again.
+// The setters of a border don't notify its annotation. After a change, call the annotation's setBorder again.
 class IDOMAnnotationBorder : public IEDLObject {
 public:
     enum eStyle : int32_t { eSolid = 0, eDashed, eBeveled, eInset, eUnderline };
@@ -63,7 +63,7 @@ public:
         double horizontalCornerRadius = 0;
         double verticalCornerRadius = 0;
         double width = 1;
-        CEDLVector<double> dashes; // lengths of dashes and gaps
+        CEDLVector<double> dashes; // These are the lengths of dashes and gaps, in turn.
     };
     virtual const Data& getData() const = 0;
 
@@ -82,22 +82,24 @@ protected:
     virtual Data& getRecord() = 0;
 };
 
-// Lengths are in 1/96 inch, places in the page's space. Setters throw errBadArguments for a value or an index out of
-// range, and tell the page's annotation manager of the change; init, which refuses the record of another kind, tells
-// nobody. No lock: one thread at a time changes an annotation.
+// The base of all annotations. Lengths are in 1/96 inch, and positions are in the page's space.
+//
+// Setters throw errBadArguments for a value or index that is out of range, and report each change to the page's
+// annotation manager. init reports nothing, and refuses the record of another kind. There is no lock: one thread at a
+// time may change an annotation.
 class IDOMAnnotation : public IEDLObject {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         Rect rect;
         CEDLWString contents;
-        CEDLWString name; // unique in its page
+        CEDLWString name; // The name is unique within the page.
         CEDLWString modificationDate;
-        uint32_t flags = 0; // those of PDF
+        uint32_t flags = 0; // These are the annotation flags of PDF.
         shared_ptr<IDOMColor> color;
         int32_t structParent = 0;
         CEDLString appearanceState;
-        shared_ptr<IDOMAnnotationBorder> border; // a copied annotation has its own
+        shared_ptr<IDOMAnnotationBorder> border; // A cloned annotation has a border of its own.
     };
     virtual const Data& getData() const = 0;
     virtual eDOMAnnotationType getType() const = 0;
@@ -122,18 +124,19 @@ public:
     const shared_ptr<IDOMAnnotationBorder>& getBorder() const { return getData().border; }
     void setBorder(const shared_ptr<IDOMAnnotationBorder>& border);
 
-    // Made on the first call.
+    // The manager is made by the first call.
     virtual shared_ptr<IDOMAnnotationAppearanceManager> getAppearanceManager() = 0;
-    // An empty state is the current one. Failing that, the appearance of the state "0" or of none; or null.
+    // Returns the appearance of an eDOMAppearanceKind for the state; an empty state stands for the current one. If
+    // there is none, it tries the state "0" and then an appearance without a state, and finally returns null.
     virtual shared_ptr<IDOMAnnotationAppearance> getAppearance(int32_t kind, const CEDLString& state = {}) = 0;
-    // Replaces all appearances of a note, highlight, underline or strike-out by one drawn from its values. It has to be
-    // on a page of a PDF document.
+    // Replaces all appearances of a note, highlight, underline or strike-out by one that is drawn from its values. It
+    // does nothing unless the annotation is on a page of a PDF document.
     void generateAppearanceStreams();
 
     virtual CDOMAnnotationVault& getVault() = 0;
-    shared_ptr<IDOMPageAnnotationManager> getPageAnnotationManager(); // or null
+    shared_ptr<IDOMPageAnnotationManager> getPageAnnotationManager(); // Returns null if it is on no page.
     virtual IEDLClassFactory* getClassFactory() const = 0;
-    // Brings the annotation's dictionary in the PDF document up to date, when it has one.
+    // Updates the annotation's dictionary in the PDF document, if it has one.
     virtual void notifyChanged();
 
 protected:
@@ -144,7 +147,7 @@ protected:
     }
 };
 
-// What an annotation is linked to. A copy starts without links. Changes here tell nobody.
+// The vault holds an annotation's links to other objects. A clone starts without any, and changes here aren't reported.
 class CDOMAnnotationVault {
 public:
     enum eReplyType : int32_t { eReply = 0, eGroup = 1 };
@@ -152,30 +155,32 @@ public:
     CDOMAnnotationVault();
     virtual ~CDOMAnnotationVault();
 
-    shared_ptr<DrunVexa::IPDFReference> pdfReference; // of the annotation itself, in its document
+    shared_ptr<DrunVexa::IPDFReference> pdfReference; // This names the annotation itself in its PDF document.
     shared_ptr<DrunVexa::IPDFReference> popupReference;
     shared_ptr<DrunVexa::IPDFReference> inReplyToReference;
-    IDOMPageAnnotationManager* pageAnnotationManager = nullptr; // which holds the annotation, and clears this
-    shared_ptr<IDOMAnnotationMarkup> inReplyTo;                 // never in a ring: they would keep each other alive
+    // The manager that holds the annotation sets and clears this.
+    IDOMPageAnnotationManager* pageAnnotationManager = nullptr;
+    // Replies never form a cycle, which would keep them alive for ever.
+    shared_ptr<IDOMAnnotationMarkup> inReplyTo;
     shared_ptr<IDOMAnnotationPopup> popup;
     eReplyType replyType = eReply;
     shared_ptr<IRCObject> associate;
 };
 
-// ---- Remarks of an author
+// ---- Markup annotations: the remarks of an author
 
 class IDOMAnnotationMarkup : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
-        CEDLWString title; // the author
+        CEDLWString title; // By convention the title is the author's name.
         double opacity = 1;
-        CEDLWString richContents; // XHTML
+        CEDLWString richContents; // The rich text is XHTML.
         CEDLWString creationDate;
         CEDLWString subject;
         CEDLString intent;
         bool hasPopup = true;
     };
-    // From the annotation's rectangle to the one that is drawn.
+    // The insets lead from the annotation's rectangle to the one that is drawn.
     struct CInsets {
         double left = 0, top = 0, right = 0, bottom = 0;
         bool fitInto(const Rect& rect) const { return left + right <= rect.width && top + bottom <= rect.height; }
@@ -201,16 +206,18 @@ public:
     void setIntent(const CEDLString& intent);
     bool hasPopup() const { return getData().hasPopup; }
     void setHasPopup(bool hasPopup);
-    // Made on the first call; null unless it has a popup.
+    // The popup is made by the first call. Returns null unless hasPopup is true.
     shared_ptr<IDOMAnnotationPopup> getPopup();
 
     CDOMAnnotationVault::eReplyType getReplyType();
     shared_ptr<IDOMAnnotationMarkup> getInReplyTo();
-    // False when the annotation is on no page or the PDF document couldn't follow, though the link is made; and for a
-    // link that would close a ring, which isn't made.
+    // Makes this annotation a reply to the other one. A link that would close a cycle isn't made, and false is
+    // returned. The result is also false, though the link is made, if the annotation is on no page or the PDF couldn't
+    // be updated.
     bool setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other, CDOMAnnotationVault::eReplyType replyType);
 };
 
+// A text annotation is a sticky note.
 class IDOMAnnotationText : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
@@ -246,7 +253,7 @@ class IDOMAnnotationCaret : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
         CInsets rectDifferences;
-        bool symbol = false; // with a paragraph sign
+        bool symbol = false; // If true, a paragraph sign is drawn with the caret.
     };
     const Data& getData() const override = 0;
 
@@ -254,7 +261,7 @@ public:
     bool getSymbol() const { return getData().symbol; }
 };
 
-// Squares and circles. Insets that leave nothing of the rectangle are errBadArguments.
+// Square and circle annotations share this interface. Insets that exceed the rectangle throw errBadArguments.
 class IDOMAnnotationShape : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
@@ -297,7 +304,7 @@ public:
 class IDOMAnnotationPolyLine : public IDOMAnnotationPoly {
 public:
     struct Data : IDOMAnnotationPoly::Data {
-        CEDLString lineEndingStart; // names of PDF, such as "OpenArrow"
+        CEDLString lineEndingStart; // The endings have their PDF names, such as "OpenArrow".
         CEDLString lineEndingEnd;
     };
     const Data& getData() const override = 0;
@@ -313,14 +320,14 @@ public:
         DOM_RECORD(Data);
         Point start, end;
         double leaderLineLength = 0;
-        double leaderLineExtension = 0; // this and the next not negative
+        double leaderLineExtension = 0; // Neither the extension nor the offset may be negative.
         double leaderLineOffset = 0;
-        bool caption = false; // the contents stand on the line
+        bool caption = false; // If true, the contents are shown as a caption on the line.
         eCaptionPositioning captionPositioning = eInline;
         Point captionOffset;
         CEDLString lineEndingStart;
         CEDLString lineEndingEnd;
-        shared_ptr<IDOMColor> interiorColor; // of the line endings
+        shared_ptr<IDOMColor> interiorColor; // This colour fills the line endings.
     };
     const Data& getData() const override = 0;
 
@@ -341,7 +348,7 @@ public:
     struct Data : IDOMAnnotationMarkup::Data {
         DOM_RECORD(Data);
         BorderEffect borderEffect;
-        shared_ptr<IDOMPathFigure> inkList; // a polyline for each stroke
+        shared_ptr<IDOMPathFigure> inkList; // The figure has one polyline segment for each stroke.
     };
     const Data& getData() const override = 0;
 
@@ -351,9 +358,10 @@ public:
     void setBorderEffect(const BorderEffect& borderEffect);
 };
 
-// Four corners, in the order of PDF.
+// A quadrilateral has its four corners in the order of PDF's /QuadPoints.
 using CAnnotationQuad = std::array<Point, 4>;
 
+// Highlight, underline, squiggly and strike-out annotations share this interface.
 class IDOMAnnotationTextMarkup : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
@@ -370,7 +378,7 @@ public:
     struct Data : IDOMAnnotationMarkup::Data {
         DOM_RECORD(Data);
         CEDLVector<CAnnotationQuad> quads;
-        shared_ptr<IDOMColor> interiorColor; // DeviceRGB only
+        shared_ptr<IDOMColor> interiorColor; // The colour must be in DeviceRGB.
     };
     const Data& getData() const override = 0;
 
@@ -409,9 +417,9 @@ public:
     const CEDLString& getSubtypeName() const { return getData().subtypeName; }
 };
 
-// ---- Others
+// ---- Annotations that aren't markup
 
-// The window of a markup annotation's text.
+// A popup is the window that shows a markup annotation's text.
 class IDOMAnnotationPopup : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
@@ -422,17 +430,17 @@ public:
 
     bool getOpen() const { return getData().open; }
     void setOpen(bool open);
-    // Not kept alive; null when it has none or that has died.
+    // The popup doesn't keep its parent alive. Returns null if it has none, or if that has been destroyed.
     IDOMAnnotationMarkup* getParent() const { return m_parent; }
     void setParent(IDOMAnnotationMarkup* parent) { m_parent = parent; }
-    // A popup is on no page's list: it reaches the PDF document through its parent.
+    // A popup isn't in any page's list, so it reaches the PDF document through its parent.
     void notifyChanged() override;
 
 private:
     IDOMAnnotationMarkup* m_parent = nullptr;
 };
 
-// Looks of an area while it is pressed.
+// The highlight mode tells how an area looks while the mouse button is pressed in it.
 enum eHighlightMode : uint32_t { eHighlightNone = 0, eHighlightInvert, eHighlightOutline, eHighlightPush };
 
 class IDOMAnnotationLink : public IDOMAnnotation {
@@ -441,7 +449,8 @@ public:
         DOM_RECORD(Data);
         shared_ptr<IDOMTarget> target;
         eHighlightMode highlightMode = eHighlightInvert;
-        CEDLVector<CAnnotationQuad> quads; // what is active of the rectangle; none: all
+        // These are the active parts of the rectangle. If there are none, all of it is active.
+        CEDLVector<CAnnotationQuad> quads;
         shared_ptr<IRCObject> associatedObject;
     };
     const Data& getData() const override = 0;
@@ -456,24 +465,27 @@ public:
     void setAssociatedObject(const shared_ptr<IRCObject>& associatedObject);
 };
 
-// How a form field's widget looks. Its setters tell nobody: give it to its widget again.
+// Describes how a form field's widget looks. Its setters don't notify the widget: after a change, call the widget's
+// setAppearanceCharacteristics again.
 class IDOMAnnotationWidgetAppearanceCharacteristics : public IEDLObject {
 public:
     enum eState : uint32_t { eNormal = 0, eRollover, eDown, eStateCount };
     struct IconFit {
-        int32_t scaleWhen = 0;            // always, for a larger icon, for a smaller one, never
-        int32_t scaleType = 1;            // 0: to the box, 1: keeps its proportions
-        double alignment[2] = {0.5, 0.5}; // shares of the space left over, at the left and below
-        bool fitBounds = false;           // over the border, too
+        // The icon is scaled always (0), if it is too large (1), if it is too small (2) or never (3).
+        int32_t scaleWhen = 0;
+        int32_t scaleType = 1; // 0 stretches the icon to the box, and 1 keeps its proportions.
+        // These are the fractions of the spare space that go to the left of the icon and below it.
+        double alignment[2] = {0.5, 0.5};
+        bool fitBounds = false; // If true, the icon may also cover the border.
     };
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        int32_t rotation = 0; // degrees
+        int32_t rotation = 0; // The rotation is in degrees.
         shared_ptr<IDOMColor> borderColor;
         shared_ptr<IDOMColor> backgroundColor;
         std::array<CEDLWString, eStateCount> captions;
         std::array<shared_ptr<IRCObject>, eStateCount> icons;
-        int32_t textPosition = 0; // of the caption beside the icon, as in PDF
+        int32_t textPosition = 0; // This places the caption relative to the icon, as /TP does in PDF.
         IconFit iconFit;
     };
     virtual const Data& getData() const = 0;
@@ -591,7 +603,7 @@ class IDOMAnnotationRichMedia : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
         DOM_RECORD(Data);
-        shared_ptr<IFileSpec> content; // the main file
+        shared_ptr<IFileSpec> content; // This is the main file of the content.
     };
     const Data& getData() const override = 0;
 
@@ -613,9 +625,9 @@ public:
 class IDOMAnnotationWatermark : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
-        bool fixedPrint = false; // the same size and place on every medium
+        bool fixedPrint = false; // If true, it has the same size and position on every medium.
         Matrix matrix;
-        double horizontalOffset = 0; // shares of the page's size
+        double horizontalOffset = 0; // The offsets are fractions of the page's size.
         double verticalOffset = 0;
     };
     const Data& getData() const override = 0;
@@ -630,7 +642,7 @@ public:
     void setVerticalOffset(double verticalOffset);
 };
 
-// Kept so that it isn't lost.
+// An annotation of a subtype that has no class of its own is kept as this, so that it isn't lost.
 class IDOMAnnotationUnsupported : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
@@ -645,7 +657,7 @@ public:
 
 struct DOMAnnotationStateAppearance {
     shared_ptr<IDOMAnnotationAppearance> appearance;
-    CEDLString state; // empty: the annotation has no states
+    CEDLString state; // The state is empty if the annotation has no states.
 
     DOMAnnotationStateAppearance();
     DOMAnnotationStateAppearance(const shared_ptr<IDOMAnnotationAppearance>& appearance, const CEDLString& state);
@@ -654,23 +666,24 @@ struct DOMAnnotationStateAppearance {
     ~DOMAnnotationStateAppearance();
 };
 
-// A list for each eDOMAppearanceKind. Another kind has no list, and what is done to it fails.
+// The manager has one list for each eDOMAppearanceKind. Operations on any other kind fail or do nothing.
 class IDOMAnnotationAppearanceManager : public IEDLObject {
 public:
     virtual shared_ptr<IInputEnumRC<DOMAnnotationStateAppearance>> getAppearances(int32_t kind) = 0;
     virtual uint32_t getAppearanceCount(int32_t kind) const = 0;
     virtual void clearAppearances(int32_t kind) = 0;
-    // An appearance without an object number gets one from the PDF document of the annotation's page; false without.
+    // An appearance without an object number gets one from the PDF document of the annotation's page. Returns false if
+    // it needs one and there is no such document.
     virtual bool addAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
     virtual bool removeAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
-    // For the annotation, which isn't kept alive and clears this.
+    // The owning annotation calls this. It isn't kept alive, and clears the link when it is destroyed.
     virtual void setOwner(IDOMAnnotation* owner) = 0;
 };
 
-// ---- Those of a page
+// ---- The annotations of a page
 
-// In their order, kept in step with the page's PDF document when there is one. Popups are not listed: they belong to
-// their markup annotations. An annotation is on one page at a time. No lock.
+// Holds a page's annotations in order, and keeps the page's PDF document in step if there is one. Popups aren't listed,
+// because they belong to their markup annotations. An annotation can be on one page at a time. There is no lock.
 class IDOMPageAnnotationManager : public IEDLObject {
 public:
     using Annotation = shared_ptr<IDOMAnnotation>;
@@ -678,22 +691,22 @@ public:
 
     virtual shared_ptr<IInputEnumRC<Annotation>> getAnnotations() = 0;
     virtual uint32_t getAnnotationCount() const = 0;
-    virtual void clearAnnotations() = 0; // the PDF document stays as it is
+    virtual void clearAnnotations() = 0; // This leaves the PDF document as it is.
     bool appendAnnotation(const Annotation& annotation) { return insertAnnotation(nullptr, annotation); }
-    // In front of another one of the page; null: at the end.
+    // Inserts the annotation in front of another one of this page, or at the end if `before` is null.
     virtual bool insertAnnotation(const Annotation& before, const Annotation& annotation) = 0;
-    // Replies to it stay, as annotations of their own.
+    // Replies to the annotation stay on the page, as annotations in their own right.
     virtual bool removeAnnotation(const Annotation& annotation) = 0;
-    // True when there were any.
+    // Unlinks all replies to the target. Returns true if there were any.
     virtual bool detachReplies(const Annotation& target) = 0;
 
-    // The annotations call these themselves. True also when there is no PDF document.
+    // The annotations call these three themselves. They also return true if there is no PDF document to update.
     virtual bool annotationChanged(const Annotation& annotation) = 0;
     virtual bool addInReplyTo(const Annotation& annotation, const Markup& other,
                               CDOMAnnotationVault::eReplyType replyType) = 0;
     virtual bool removeInReplyTo(const Markup& annotation) = 0;
 
-    // The PDF document; null without one. It isn't kept alive, and clears this.
+    // The store is the PDF document, or null. It isn't kept alive, and clears this link when it is destroyed.
     virtual CPDFMetadataStorage* getObjectStore() const = 0;
     virtual void setObjectStore(CPDFMetadataStorage* storage) = 0;
     virtual shared_ptr<DrunVexa::IPDFReference> getPageObject() const = 0;

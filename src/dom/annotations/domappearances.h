@@ -7,10 +7,10 @@
 
 namespace DIZ {
 
-// Open and filled. Null for fewer than two points.
+// The figure is open and filled. Fewer than two points give null.
 shared_ptr<IDOMPathFigure> createPolyLineFigure(IEDLClassFactory* factory, std::span<const Point> points);
 
-// In DeviceGray and DeviceRGB. Components are clamped; an alpha outside 0 to 1 throws errBadArguments.
+// These work in DeviceGray and DeviceRGB. Components are clamped, but an alpha outside 0 to 1 throws errBadArguments.
 shared_ptr<IDOMBrush> createGraySolidBrush(IEDLClassFactory* factory, float gray);
 shared_ptr<IDOMColor> createRGBColor(IEDLClassFactory* factory, float red, float green, float blue, float alpha);
 shared_ptr<IDOMBrush> createRGBSolidBrush(IEDLClassFactory* factory, float red, float green, float blue, float alpha);

@@ -5,25 +5,27 @@
 
 namespace DIZ {
 
-// No locks here: filled by the thread that builds the document, then read.
+// Named values in five categories. It has no lock: the thread that builds the document fills it, and then it is only
+// read.
 class IDOMMetadata : public IEDLObject {
 public:
     enum eCategory : uint32_t {
-        eCoreProperties = 0, // lower-case names such as "title"
-        ePDFInformation = 1, // names such as "Title"
+        eCoreProperties = 0, // The keys are lower-case names such as "title".
+        ePDFInformation = 1, // The keys are names such as "Title".
         eViewerPreferences = 2,
-        ePageView = 3,   // "PageLayout", "PageMode"
-        ePDFVersion = 4, // "Version", "ExtensionLevel"
+        ePageView = 3,   // The keys are "PageLayout" and "PageMode".
+        ePDFVersion = 4, // The keys are "Version" and "ExtensionLevel".
         eCategoryCount = 5,
     };
-    // False for an absent key and, here and below, for a category that doesn't exist.
+    // All three return false for a category that doesn't exist, and getValue also for an absent key.
     virtual bool getValue(uint32_t category, const CEDLString& key, PValue& value) const = 0;
     virtual bool setValue(uint32_t category, const CEDLString& key, const PValue& value) = 0;
     virtual bool removeValue(uint32_t category, const CEDLString& key) = 0;
-    virtual shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const = 0; // null when empty
+    // Returns null if the category never had a value.
+    virtual shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const = 0;
 };
 
-// An XML attribute of a namespace that isn't ours, kept to be written back.
+// An XML attribute of a foreign namespace. The XPS input keeps it so that the XPS output can write it back.
 class IDOMExtAttr : public IEDLObject {
 public:
     struct Data : CClassParams {
@@ -36,17 +38,18 @@ public:
     virtual CEDLString getAttributeValue() const = 0;
 };
 
-// A node holds it as its property "ExtAttributes".
+// A node holds its foreign attributes in this container, as its property "ExtAttributes".
 class IDOMExtAttrContainer : public IEDLObject {
 public:
     virtual shared_ptr<IInputEnumRC<shared_ptr<IDOMExtAttr>>> createEnumerator() = 0;
     virtual uint32_t getCount() const = 0;
     virtual void clear() = 0;
     virtual bool append(const shared_ptr<IDOMExtAttr>& attribute) = 0;
-    // The first with the same namespace and name; the value doesn't count.
+    // Removes the first attribute that has the same namespace and name, whatever its value.
     virtual bool remove(const shared_ptr<IDOMExtAttr>& attribute) = 0;
 };
 
+// A node relation holds two strings and a number for the SDK's callers. The SDK doesn't interpret them.
 class IDOMNodeRel : public IEDLObject {
 public:
     struct Data : CClassParams {
@@ -68,6 +71,7 @@ public:
     virtual bool append(const shared_ptr<IDOMNodeRel>& relation) = 0;
 };
 
+// An XML namespace with its prefix, as job tickets use it.
 class IEDLNamespace : public IEDLObject {
 public:
     struct Data : CClassParams {

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// No locks: built by one thread, then read.
+// One bookmark. Outlines have no lock: one thread builds them, and then they are only read.
 class IDOMOutlineEntry : public IEDLObject {
 public:
     struct Data : CClassParams {
@@ -14,8 +14,8 @@ public:
         CEDLWString title;
         shared_ptr<IDOMTarget> target;
         shared_ptr<IDOMColor> color;
-        int32_t styleFlags = 0; // 1 italic, 2 bold
-        bool open = true;       // its children are shown
+        int32_t styleFlags = 0; // The value 1 means italic and 2 bold, as in PDF.
+        bool open = true;       // An open entry shows its children.
         shared_ptr<IRCObject> extra;
     };
     virtual CEDLWString getLanguage() const = 0;
@@ -35,16 +35,16 @@ public:
     int32_t getOutlineType() const { return eNodeOutlineEntry; }
 };
 
-// Removing a child is refused below an entry that is closed, and for a child without an entry.
+// A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry.
 class IDOMOutlineTreeNode : public IEDLTreeNode<shared_ptr<IDOMOutlineEntry>> {
 public:
-    // Whether the entries above are open, up to the first node without one.
+    // Returns true if the entries of all ancestors are open, up to the first ancestor that has no entry.
     virtual bool canEdit() const = 0;
 };
 
 using IDOMOutlineTree = IEDLTree<shared_ptr<IDOMOutlineEntry>>;
 
-// Its tree's root has no entry; the top entries are its children.
+// The root of the outline's tree has no entry; the top-level bookmarks are its children.
 class IDOMOutline : public IEDLObject {
 public:
     struct Data : CClassParams {

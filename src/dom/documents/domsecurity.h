@@ -5,13 +5,15 @@
 
 namespace DIZ {
 
+// Describes the encryption of a source document. The parameters A and B are two numbers of the security handler, which
+// are handed on unchanged.
 class IDOMSecurityInfo : public IEDLObject {
 public:
     virtual CEDLString getHandlerName() const = 0;
     virtual uint32_t getParameterA() const = 0;
-    virtual uint32_t getKeyLength() const = 0; // bits
+    virtual uint32_t getKeyLength() const = 0; // The length is in bits.
     virtual uint32_t getParameterB() const = 0;
-    virtual CEDLString getPassword() const = 0; // empty for public keys
+    virtual CEDLString getPassword() const = 0; // The password is empty for public-key encryption.
     virtual bool getEncryptMetadata() const = 0;
     virtual bool hasOwnerAccess() const = 0;
     virtual uint32_t getPermissions() const = 0;
@@ -22,7 +24,7 @@ class IDOMPDFSecurityInfo : public IDOMSecurityInfo {};
 class IDOMStandardPDFSecurityInfo : public IDOMPDFSecurityInfo {
 public:
     struct Data : CClassParams {
-        CEDLString password; // the one the document was opened with
+        CEDLString password; // The document was opened with this password.
         uint32_t permissions = 0;
         uint32_t parameterA = 0;
         uint32_t parameterB = 0;
@@ -36,7 +38,7 @@ class IDOMPublicKeyPDFSecurityInfo : public IDOMPDFSecurityInfo {
 public:
     struct Data : CClassParams {
         CEDLString handlerName;
-        uint32_t permissions = 0; // 2: owner access
+        uint32_t permissions = 0; // The bit with the value 2 grants owner access.
         uint32_t parameterA = 0;
         uint32_t parameterB = 0;
         uint32_t keyLength = 128;

@@ -7,53 +7,57 @@
 
 namespace DIZ {
 
-// Values: built once, then shared. No locks.
+// A target is built once and then shared, so it has no lock.
 class IDOMTarget : public IEDLObject {
 public:
     virtual eTargetType getTargetType() const = 0;
 };
 
+// Leads to a URI outside the document.
 class IDOMExternalTarget : public IDOMTarget {
 public:
     virtual CEDLString getURI() const = 0;
     virtual void setURI(const CEDLString& uri) = 0;
-    virtual bool getIsMap() const = 0; // the place of the click is passed with the URI
+    virtual bool getIsMap() const = 0; // If true, the position of the click is appended to the URI.
     virtual void setIsMap(bool isMap) = 0;
 };
 
+// Leads to an object of the document, which is named by its ID in the catalogue.
 class IDOMInternalTarget : public IDOMTarget {
 public:
     virtual DOMid getTargetID() const = 0;
     virtual void setTargetID(DOMid id) = 0;
 };
 
+// Leads to a whole page.
 class IDOMPageTarget : public IDOMTarget {
 public:
-    virtual uint32_t getPageNumber() const = 0; // from 1
+    virtual uint32_t getPageNumber() const = 0; // Pages are counted from 1.
     virtual void setPageNumber(uint32_t number) = 0;
 };
 
+// Leads to a view of a page, as a PDF destination does.
 class IDOMPageRectTarget : public IDOMTarget {
 public:
-    // The destinations of PDF, with the edges that each uses.
+    // These are the kinds of PDF destination.
     enum eFitType : uint32_t {
         eFitNone = 0,
-        eFitXYZ, // left, top, zoom
+        eFitXYZ, // This kind uses the left and top edges and the zoom.
         eFit,
-        eFitH, // top
-        eFitV, // left
-        eFitR, // all
+        eFitH, // This kind uses the top edge.
+        eFitV, // This kind uses the left edge.
+        eFitR, // This kind uses all four edges.
         eFitB,
-        eFitBH, // top
-        eFitBV, // left
+        eFitBH, // This kind uses the top edge.
+        eFitBV, // This kind uses the left edge.
     };
     virtual DOMid getPageID() const = 0;
     virtual void setPageID(DOMid id) = 0;
     virtual eFitType getFitType() const = 0;
     virtual void setFitType(eFitType type) = 0;
-    virtual double getZoom() const = 0; // 0: as it is
+    virtual double getZoom() const = 0; // A zoom of 0 keeps the viewer's magnification.
     virtual void setZoom(double zoom) = 0;
-    // In the page's units. Nothing: as it is.
+    // The edges are in page units. An edge without a value keeps the viewer's position.
     virtual std::optional<double> getLeft() const = 0;
     virtual void setLeft(std::optional<double> left) = 0;
     virtual std::optional<double> getTop() const = 0;
@@ -64,12 +68,13 @@ public:
     virtual void setBottom(std::optional<double> bottom) = 0;
 };
 
-// Opens a file.
+// A launch action opens a file.
 class IDOMActionLaunch : public IDOMTarget {
 public:
     virtual CEDLWString getFile() const = 0;
     virtual void setFile(const CEDLWString& file) = 0;
-    virtual CEDLWString getLaunchString2() const = 0; // these three are only kept
+    // The three further strings are stored for callers; the SDK doesn't read them.
+    virtual CEDLWString getLaunchString2() const = 0;
     virtual void setLaunchString2(const CEDLWString& text) = 0;
     virtual CEDLWString getLaunchString3() const = 0;
     virtual void setLaunchString3(const CEDLWString& text) = 0;
@@ -79,7 +84,7 @@ public:
     virtual void setNewWindow(int32_t newWindow) = 0;
 };
 
-// Several actions, one after another.
+// An action array performs several actions, one after another.
 class IDOMActionArray : public IDOMTarget {
 public:
     virtual shared_ptr<IInputEnumRC<shared_ptr<IDOMTarget>>> getTargets() = 0;
@@ -88,15 +93,15 @@ public:
     virtual bool appendTarget(const shared_ptr<IDOMTarget>& target) = 0;
 };
 
-// The DOMids that a page links to, each once.
+// Holds the DOMids that a page links to, each of them once.
 class IDOMPageLinkManager : public IEDLObject {
 public:
     virtual shared_ptr<IInputEnumRC<DOMid>> createEnumerator() = 0;
     virtual uint32_t getCount() const = 0;
     virtual void clear() = 0;
     virtual bool hasLink(DOMid id) const = 0;
-    virtual bool addLink(DOMid id) = 0;    // false when it is there
-    virtual bool removeLink(DOMid id) = 0; // false when it isn't
+    virtual bool addLink(DOMid id) = 0;    // Returns false if the link is there already.
+    virtual bool removeLink(DOMid id) = 0; // Returns false if there is no such link.
 };
 
 } // namespace DIZ

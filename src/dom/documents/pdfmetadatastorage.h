@@ -5,34 +5,36 @@
 
 namespace DIZ {
 
-// CPDFDocumentStorage (drunvexa/pdfmetadatastorage.h) is the class behind it. Pages and annotations are named by their
-// references. An operation that fails answers false and leaves in place what it has done.
+// CPDFDocumentStorage (drunvexa/pdfmetadatastorage.h) implements this interface. Pages and annotations are named by
+// their PDF references. An operation that fails returns false and doesn't undo what it has done so far.
 class CPDFMetadataStorage : public IEDLObject {
 public:
     using Reference = shared_ptr<DrunVexa::IPDFReference>;
 
-    // A new object number, with generation 0; null when there is none left.
+    // Returns a new object number with generation 0, or null if none is left.
     virtual Reference allocateReference() = 0;
-    // The form is to be written under this reference. False when another one is.
+    // Makes the form be written under this reference. Returns false if another form has it already.
     virtual bool registerObject(const shared_ptr<IDOMForm>& form, int32_t objectNumber, int32_t generation) = 0;
 
-    // The annotations that were read for a page. False for an unknown page; the manager may be null.
+    // Gives the annotations that were read for a page. Returns false for an unknown page; the manager may be null.
     virtual bool findAnnotationManager(const Reference& page, shared_ptr<IDOMPageAnnotationManager>& manager) = 0;
-    // Puts the action into the document's catalogue; null removes it. False when it can't be written as PDF.
+    // Puts the action into the document's catalogue, or removes it for null. Returns false if PDF can't express it.
     virtual bool setOpenAction(const shared_ptr<IDOMTarget>& target) = 0;
 
-    // Places an annotation in the page's list, in front of another one or else at the end. One without a reference gets
-    // a dictionary and a reference first. A popup, when given, gets both in any case and follows the annotation, which
-    // is then placed only if it is new.
+    // Places an annotation in the page's /Annots array, in front of `before` or else at the end. An annotation that has
+    // no reference yet first gets a dictionary and a reference. If a popup is given, it always gets both and is placed
+    // after its annotation; the annotation itself is then placed only if it is new.
     virtual bool insertPageAnnotation(const Reference& page, const Reference& before,
                                       const shared_ptr<IDOMAnnotation>& annotation, Reference& reference,
                                       const shared_ptr<IDOMAnnotation>& popup, Reference& popupReference,
                                       const Reference& inReplyTo) = 0;
-    // Takes it off the page's list; its object stays.
+    // Takes the annotation off the page's /Annots array. Its object stays in the document.
     virtual bool removePageAnnotation(const Reference& page, const Reference& annotation) = 0;
-    // Brings the annotation's dictionary up to date. What the page model knows nothing of stays as it is.
+    // Updates the annotation's dictionary. Entries that the page model doesn't represent stay as they are.
     virtual bool updatePageAnnotation(const Reference& page, const shared_ptr<IDOMAnnotation>& annotation,
                                       const Reference& reference) = 0;
+    // These write and remove the entries that make an annotation a reply. The type is a
+    // CDOMAnnotationVault::eReplyType.
     virtual bool setInReplyTo(const Reference& annotation, int32_t replyType, const Reference& inReplyTo) = 0;
     virtual bool clearInReplyTo(const Reference& annotation) = 0;
 };

@@ -7,24 +7,27 @@ namespace DIZ {
 
 enum eElementKind : uint8_t {
     eMoveTo = 0,
-    eClosePath = 1, // flag: close the figure, else draw an unstroked line to its start
+    // If its flag is set, it closes the figure; otherwise it draws an unstroked line to its start.
+    eClosePath = 1,
     eLineTo = 2,
-    eCurveTo = 3, // three elements in a row: two control points, the end
-    eQuadTo = 4,  // two: control point, end
-    eArcTo = 5,   // three: (x radius, y radius); (rotation in degrees, arcFlags); end
+    eCurveTo = 3, // A curve takes three elements: two control points and the end.
+    eQuadTo = 4,  // A quadratic curve takes two elements: the control point and the end.
+    // An arc takes three elements: (x radius, y radius), (rotation in degrees, arc flags) and the end.
+    eArcTo = 5,
     eEndPath = 6,
 };
 
-// In the y of an arc's second element.
+// These flags are stored in the y coordinate of an arc's second element.
 constexpr int arcClockwise = 1, arcLarge = 2;
 
 struct CDOMPointsListElement {
     eElementKind kind = eEndPath;
-    bool flag = true; // stroked, for what draws
+    bool flag = true; // For lines, curves and arcs, the flag tells whether they are stroked.
     Point point;
 };
 
-// A path of a million segments is one block of 17 bytes for each. Copies share it until one of them changes.
+// A list of path elements in one block of memory, which takes 17 bytes for each. Copies share the block until one of
+// them is changed.
 class CDOMPointsList {
 public:
     CDOMPointsList() = default;
@@ -49,7 +52,7 @@ public:
     CDOMPointsListElement operator[](uint32_t index) const { return {kind(index), flag(index), point(index)}; }
 
     void append(eElementKind kind, bool flag, const Point& point) {
-        Point copy = point; // it may lie in the block that moves
+        Point copy = point; // The point may lie in the block that is about to move.
         prepare(size() + 1);
         m_block->points()[m_block->count] = copy;
         m_block->kinds()[m_block->count++] = uint8_t(kind | flag << 7);
@@ -65,11 +68,12 @@ public:
         m_block = nullptr;
     }
     bool contains(eElementKind kind) const;
-    // Room for exactly this many elements in all.
+    // Reallocates the block to hold exactly this many elements, or the present number if that is larger.
     void reserve(uint32_t capacity);
 
 private:
-    // Points first, then a byte for each element: its kind and, in the top bit, its flag.
+    // The header is followed by all points, and then by one byte for each element, which holds its kind and, in the top
+    // bit, its flag.
     struct Block {
         std::atomic<uint32_t> references;
         uint32_t count;
@@ -79,7 +83,7 @@ private:
         uint8_t* kinds() { return reinterpret_cast<uint8_t*>(points() + capacity); }
     };
 
-    // Makes the block this list's own, with room for count elements.
+    // Makes sure that the block isn't shared and has room for `count` elements.
     void prepare(uint32_t count) {
         if (!m_block || count > m_block->capacity || m_block->references.load(std::memory_order_acquire) != 1)
             reserve(count <= size() + 1 && count > 4 ? count + count / 2 : count);
@@ -91,17 +95,17 @@ private:
 
 struct CDOMPointsListPathGeometryData : CClassParams {
     Matrix transform;
-    IEDLClassFactory* factory = nullptr; // required; makes the figures
+    IEDLClassFactory* factory = nullptr; // The factory is required: it makes the figures.
     CDOMPointsList elements;
     eFillRule fillRule = eFillEvenOdd;
-    bool dropEmptyFigures = false; // subpaths without segments make no figure
+    bool dropEmptyFigures = false; // If true, a subpath without segments makes no figure.
 
-    // Fills an arc from the three elements at the index; false when they don't make one.
+    // Fills an arc from the three elements at the index, and returns false when they don't make one.
     static bool initArcSegment(uint32_t index, const CDOMPointsList& elements, IDOMArcSegment& arc, bool stroked);
 };
 
 struct CDOMRectPathGeometryData : CClassParams {
-    IEDLClassFactory* factory = nullptr; // required; makes the figure
+    IEDLClassFactory* factory = nullptr; // The factory is required: it makes the figure.
     Matrix transform;
     Point corner;
     Point opposite;
@@ -110,16 +114,17 @@ struct CDOMRectPathGeometryData : CClassParams {
     bool closed = false;
 };
 
-// The same path without arcs or quadratic curves; a list that has none is shared. Throws errBadPath for a list that
-// makes no path.
+// Returns the same path with its arcs, its quadratic curves or both replaced by lines and cubic curves. If nothing
+// needs replacing, the result shares the list. Throws errBadPath for a malformed list.
 CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, bool quadratics);
 
-// Any geometry as moves, lines, cubic curves and closes, without its transform. Drawing that goes on after a close
-// starts where the closed figure did. filledOnly leaves out figures that aren't filled. Throws errBadPath.
+// Returns any geometry as moves, lines, cubic curves and closes, without applying its transform. Drawing that continues
+// after a close starts where the closed figure did. With filledOnly, figures that aren't filled are left out. Throws
+// errBadPath for a malformed geometry.
 CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly);
 
-// How stroker, scan converter and drawing code reach the elements: null when the geometry isn't a points list.
-// The geometry keeps them as they are until it is initialised again.
+// Gives the stroker, the scan converter and the renderer direct access to the elements. Returns null if the geometry
+// isn't a points list. The elements don't change until the geometry is initialised again.
 const CDOMPointsListPathGeometryData* getPointsList(const IDOMPathGeometry& geometry);
 
 } // namespace DIZ

@@ -1,11 +1,11 @@
-// Outlines: a geometry holds figures, a figure segments. Compact geometries make them only when asked.
+// Outlines. A geometry holds figures, and a figure holds segments; compact geometries make them only on request.
 #pragma once
 
 #include "dom/domtypes.h"
 
 namespace DIZ {
 
-// No lock, except in the points-list geometry.
+// Only the points-list geometry has a lock.
 class IDOMPathGeometry : public IEDLObject, public IDOMHashable {
 public:
     using Figures = CEDLVector<shared_ptr<IDOMPathFigure>>;
@@ -14,18 +14,18 @@ public:
         DOM_RECORD(Data);
         eFillRule fillRule = eFillEvenOdd;
         Matrix transform;
-        Figures figures; // none null
+        Figures figures; // No figure may be null.
     };
 
     static shared_ptr<IDOMPathGeometry> create(IEDLClassFactory* factory, const Figures& figures,
                                                const Matrix& transform = Matrix(), eFillRule fillRule = eFillEvenOdd);
-    // A compact one, filled non-zero.
+    // Makes a compact geometry with the non-zero fill rule.
     static shared_ptr<IDOMPathGeometry> createFromRect(IEDLClassFactory* factory, const Rect& rect, bool closed = true,
                                                        const Matrix& transform = Matrix());
-    // An empty rectangle gives the ellipse in the unit square.
+    // Makes the ellipse that fills the rectangle. A rectangle of width or height 0 stands for the unit square.
     static shared_ptr<IDOMPathGeometry> createEllipse(IEDLClassFactory* factory, const Rect& rect,
                                                       const Matrix& transform = Matrix());
-    // From XPS's path syntax, such as "F1 M 0,0 L 10,0 10,10 Z".
+    // Parses XPS's abbreviated path syntax, such as "F1 M 0,0 L 10,0 10,10 Z".
     static shared_ptr<IDOMPathGeometry> createFromAbbreviatedString(IEDLClassFactory* factory, const CEDLString& text,
                                                                     const Matrix& transform = Matrix());
 
@@ -34,32 +34,35 @@ public:
     virtual Matrix getTransform() const = 0;
     virtual void setTransform(const Matrix& transform) = 0;
 
-    // A compact geometry makes new figures each time; they can't be edited, nor can its list.
+    // A compact geometry makes new, immutable figures for each call, and refuses clearFigures and addFigure.
     virtual Figures getFigures() const = 0;
     virtual uint32_t getNumFigures() const = 0;
     virtual void clearFigures() = 0;
     virtual void addFigure(const shared_ptr<IDOMPathFigure>& figure) = 0;
     virtual bool isCompact() const = 0;
-    // The same outline with figures that can be edited; a full geometry gives itself.
+    // Returns the same outline with figures that can be edited. A geometry that isn't compact returns itself.
     virtual shared_ptr<IDOMPathGeometry> getExpandedGeometry(IEDLClassFactory* factory) = 0;
 
-    // Control points of curves count.
+    // The bounds include the control points of curves.
     virtual Rect getBounds(bool applyTransform) const = 0;
-    // Whether the transformed outline is one upright rectangle: its first corner and the one opposite.
+    // Returns true if the transformed outline is one axis-aligned rectangle, and gives its first corner and the
+    // opposite one.
     virtual bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const = 0;
     virtual bool getRect(Rect& rect) const = 0;
 
-    // Pixels covered at a resolution, under the given transform after the geometry's own.
+    // Returns the pixels that the geometry covers at the resolution, transformed by its own matrix and then by the
+    // given one.
     virtual shared_ptr<IDOMShape> getShape(IEDLClassFactory* factory, const Matrix& transform, float resolution) = 0;
-    // Replaces arcs, and quadratic curves, by lines and cubic curves.
+    // Returns a geometry in which arcs, quadratic curves or both are replaced by lines and cubic curves.
     virtual shared_ptr<IDOMPathGeometry> convertToSimpleSegments(IEDLClassFactory* factory, bool arcs,
                                                                  bool quadratics) = 0;
-    // Only lines, fine enough for the resolution.
+    // Returns a geometry of straight lines only, which are short enough for the transform and resolution.
     virtual shared_ptr<IDOMPathGeometry> flatten(IEDLClassFactory* factory, const Matrix& transform,
                                                  float resolution) = 0;
 };
 
-// Immutable ones refuse every change (errImmutableGeometry); their clones take changes again.
+// A figure is one connected subpath. An immutable figure or segment throws errImmutableGeometry for every change, but
+// its clones are mutable again.
 class IDOMPathFigure : public IEDLObject, public IDOMHashable {
 public:
     using Segments = CEDLVector<shared_ptr<IDOMPathSegment>>;
@@ -70,7 +73,7 @@ public:
         Point startPoint;
         bool closed = false;
         bool filled = true;
-        Segments segments; // none null
+        Segments segments; // No segment may be null.
     };
 
     static shared_ptr<IDOMPathFigure> create(IEDLClassFactory* factory, const Point& startPoint, bool closed,
@@ -93,12 +96,12 @@ public:
 
 enum eSegmentType : int32_t { eSegmentArc = 1, eSegmentPolyLine, eSegmentPolyBezier, eSegmentPolyQuadraticBezier };
 
-// Continues from where the one before ended.
+// A segment starts where the previous one ended.
 class IDOMPathSegment : public IEDLObject, public IDOMHashable {
 public:
     using Points = CEDLVector<Point>;
 
-    // The record of the three kinds that hold points.
+    // The three kinds of segment that consist of points share this record.
     struct PointsData : CClassParams {
         bool immutable = false;
         bool stroked = true;
@@ -114,7 +117,7 @@ public:
     virtual void setImmutable() = 0;
 };
 
-// One point for each line's end.
+// A polyline has one point for the end of each line.
 class IDOMPolyLineSegment : public IDOMPathSegment {
 public:
     struct Data : PointsData {};
@@ -125,7 +128,8 @@ public:
     virtual void addPoint(const Point& point) = 0;
 };
 
-// Two control points and the end for each curve; reading another number of points throws.
+// Each cubic curve takes two control points and its end. Reading the points throws errBadPath while a curve is
+// incomplete.
 class IDOMPolyBezierSegment : public IDOMPathSegment {
 public:
     struct Data : PointsData {};
@@ -136,7 +140,7 @@ public:
     virtual void addPoint(const Point& point) = 0;
 };
 
-// One control point and the end for each curve.
+// Each quadratic curve takes one control point and its end.
 class IDOMPolyQuadraticBezierSegment : public IDOMPathSegment {
 public:
     struct Data : PointsData {};
@@ -151,6 +155,7 @@ public:
 
 enum eSweepDirection : int32_t { eSweepClockwise = 0, eSweepCounterclockwise = 1 };
 
+// An elliptical arc, described as in XPS: by its end point, its radii and two choices among the four possible arcs.
 class IDOMArcSegment : public IDOMPathSegment {
 public:
     struct Data : CClassParams {
@@ -158,7 +163,7 @@ public:
         Point point;
         double xRadius = 0;
         double yRadius = 0;
-        double rotationAngle = 0; // degrees
+        double rotationAngle = 0; // The angle is in degrees.
         bool largeArc = false;
         bool stroked = true;
         eSweepDirection sweepDirection = eSweepClockwise;
@@ -169,7 +174,7 @@ public:
     virtual Point getPoint() const = 0;
     virtual void setPoint(const Point& point) = 0;
     virtual double getXRadius() const = 0;
-    virtual void setXRadius(double radius) = 0; // not negative
+    virtual void setXRadius(double radius) = 0; // Neither radius may be negative.
     virtual double getYRadius() const = 0;
     virtual void setYRadius(double radius) = 0;
     virtual double getRotationAngle() const = 0;
@@ -178,7 +183,7 @@ public:
     virtual void setLargeArc(bool large) = 0;
     virtual eSweepDirection getSweepDirection() const = 0;
     virtual void setSweepDirection(eSweepDirection direction) = 0;
-    // Lines or cubic curves.
+    // Returns the arc as cubic curves, or as a line if it is degenerate.
     virtual shared_ptr<IDOMPathSegment> convertToSimpleSegment(IEDLClassFactory* factory, const Point& startPoint) = 0;
 };
 

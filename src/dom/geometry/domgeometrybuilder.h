@@ -5,7 +5,8 @@
 
 namespace DIZ {
 
-// Relative points count from the current point. Drawing without one is errUndefined. No lock.
+// Points that aren't absolute are offsets from the current point. Drawing before the first move throws errUndefined. A
+// builder has no lock.
 class IDOMPathGeometryBuilder : public IEDLObject {
 public:
     static shared_ptr<IDOMPathGeometryBuilder> create();
@@ -18,14 +19,14 @@ public:
     virtual void arcTo(const Point& radii, double rotationAngle, bool largeArc, eSweepDirection sweepDirection,
                        const Point& end, bool absolute, bool stroked) = 0;
     virtual void close(bool closeFigure) = 0;
-    // The recording stays: it can go on, and make further geometries.
+    // The builder keeps what it has recorded, so drawing may go on and further geometries can be made.
     virtual shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, eFillRule fillRule,
                                                         bool dropEmptyFigures = false,
                                                         const Matrix& transform = Matrix()) = 0;
     virtual Point getLastSubpathStart() const = 0;
 };
 
-// From XPS's path syntax; null for a text that isn't. The fill rule is the command "F".
+// Parses XPS's abbreviated path syntax, and returns null for malformed text. allowFillRule permits the command "F".
 shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* factory, const char* text,
                                                               bool allowFillRule);
 

@@ -1,4 +1,4 @@
-// What the classes of geometries share. Only their sources include this.
+// What the geometry classes share. Only their source files include this.
 #pragma once
 
 #include "dom/domclassid.h"
@@ -12,7 +12,7 @@
 
 namespace DIZ {
 
-// Grows around points.
+// Accumulates the bounding box of points.
 class CDOMExtent {
 public:
     void add(const Point& p) {
@@ -31,7 +31,8 @@ private:
     double m_left = infinite, m_top = infinite, m_right = -infinite, m_bottom = -infinite;
 };
 
-// Whether four points, or five of which the last is the first again, are the corners of an upright rectangle in order.
+// Returns true if the points are the corners of an axis-aligned rectangle, in order. There must be four, or five of
+// which the last repeats the first.
 inline bool isUprightRectangle(const Point* p, uint32_t count, Point& corner, Point& opposite,
                                bool& firstEdgeHorizontal) {
     if (count != 4 && !(count == 5 && p[4] == p[0]))
@@ -61,6 +62,7 @@ struct CDOMFlatteningSpace {
     Matrix toDevice, fromDevice;
 };
 
+// Implements the operations that are the same for all kinds of geometry.
 class CDOMGeometryImpl : public IDOMPathGeometry {
 public:
     bool getRect(Rect& rect) const override {

@@ -5,24 +5,25 @@
 
 namespace DIZ {
 
-// Operations on two shapes want the same resolution. Each shape has a lock; an operation fetches the other shape's
-// handle before it takes its own.
+// Two shapes can be combined or compared only if they have the same resolution. Each shape has a lock, but no operation
+// holds two of them at once.
 class IDOMShape : public IEDLObject, public IDOMHashable {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        float resolution = 96; // pixels per inch
+        float resolution = 96; // The resolution is in pixels per inch.
         shared_ptr<const DrunShape> shape;
     };
 
-    // Covers each pixel that the rectangle, in page units, touches.
+    // The shape covers each pixel that the rectangle, given in page units, touches.
     static shared_ptr<IDOMShape> create(IEDLClassFactory* factory, const Rect& rect, float resolution);
     static shared_ptr<IDOMShape> create(IEDLClassFactory* factory, const CDOMIntRect& deviceRect, float resolution);
 
-    // One bit for each pixel of the bounds: black where covered.
+    // Returns a one-bit image of the shape's bounds, in which the covered pixels are black.
     virtual shared_ptr<IDOMImage> createImage(const shared_ptr<ISession>& session, bool useTempStore) = 0;
-    virtual shared_ptr<IDOMPathGeometry> getPathGeometry(IEDLClassFactory* factory) = 0; // in page units
-    virtual Rect getBounds() const = 0;                                                  // in pixels, as the next
+    // The geometry is in page units.
+    virtual shared_ptr<IDOMPathGeometry> getPathGeometry(IEDLClassFactory* factory) = 0;
+    virtual Rect getBounds() const = 0; // Both kinds of bounds are in pixels.
     virtual CDOMIntRect getDeviceBounds() const = 0;
     virtual float getResolution() const = 0;
     virtual bool isEmpty() const = 0;
@@ -34,7 +35,7 @@ public:
     virtual void offset(int32_t dx, int32_t dy) = 0;
     virtual bool intersects(const shared_ptr<IDOMShape>& other) const = 0;
     virtual bool contains(const shared_ptr<IDOMShape>& other) const = 0;
-    // The bands and spans. It never changes: operations on this object replace it.
+    // Returns the bands and spans. That object is immutable: an operation on this shape replaces it by another.
     virtual shared_ptr<const DrunShape> getSpans() const = 0;
 };
 

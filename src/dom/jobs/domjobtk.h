@@ -17,19 +17,20 @@ inline constexpr char printSchemaKeywords[] =
     "http://schemas.microsoft.com/windows/2003/08/printing/printschemakeywords";
 inline constexpr char xmlSchemaNamespace[] = "http://www.w3.org/2001/XMLSchema";
 inline constexpr char xmlSchemaInstanceNamespace[] = "http://www.w3.org/2001/XMLSchema-instance";
-// Where our own processing settings stand, and the parameters for all filters.
+// This namespace holds our own processing settings, and the parameters that are meant for all filters.
 inline constexpr char pipelineNamespace[] = "http://vexa.invalid/diz/pipeline/2008";
 
+// A qualified XML name.
 struct QName {
     shared_ptr<IEDLNamespace> ns;
     CEDLWString localName;
 
     bool isEmpty() const { return localName.empty(); }
-    // By URI and local name; prefixes play no part.
+    // Names are compared by namespace URI and local name, whatever their prefixes.
     bool operator==(const QName& other) const;
 };
 
-// An element of the print schema, such as a feature with its options. No locks here.
+// An element of the print schema, such as a feature with its options. Job tickets have no locks.
 class IDOMJobTkNode : public IDOMNode {
 public:
     enum eKind : int32_t {
@@ -47,16 +48,17 @@ public:
         eKind kind = eKindNone;
     };
     virtual eKind getKind() const = 0;
-    virtual void setKind(eKind kind) = 0; // once
+    virtual void setKind(eKind kind) = 0; // The kind can be set only once.
     virtual QName getName() const = 0;
     virtual void setName(const QName& name) = 0;
-    // "psk:PageMediaSize"; the bare name without a namespace.
+    // Returns a name such as "psk:PageMediaSize", or the bare local name if it has no namespace.
     virtual CEDLWString getPrefixedName() const = 0;
-    // The root of the node's tree, or null.
+    // Returns the root of the node's tree, or null.
     shared_ptr<IDOMJobTkContent> getContent() const;
-    // The first child if it is a value; if it is a ParameterRef, the value of that ParameterInit. Otherwise null.
+    // Returns the first child if that is a value. If it is a ParameterRef, returns the value of the ParameterInit that
+    // it names. Otherwise it returns null.
     shared_ptr<IDOMJobTkValue> getValue() const;
-    // The first match at any depth, parents before their children; null when there is none.
+    // These return the first match at any depth, parents before their children, or null.
     shared_ptr<IDOMJobTkNode> findChild(eKind kind, const QName& name) const;
     shared_ptr<IDOMJobTkNode> findChild(eKind kind, const CEDLWString& localName, const CEDLString& namespaceURI) const;
 };
@@ -68,10 +70,10 @@ public:
     };
     virtual bool hasValue() const = 0;
     virtual PValue getValue() const = 0;
-    virtual void setValue(const PValue& value) = 0; // an empty one is errUndefined
+    virtual void setValue(const PValue& value) = 0; // An empty value throws errUndefined.
 };
 
-// Any other XML element, kept to be written back.
+// An XML element outside the print schema, which is kept so that it can be written back.
 class IDOMJobTkGenericNode : public IDOMNode {
 public:
     struct Data : CClassParams {
@@ -93,7 +95,7 @@ public:
     virtual void appendText(const CEDLWString& text) = 0;
 };
 
-// Root of a ticket's tree, with the namespaces that its names are in.
+// The content is the root of a ticket's tree, and holds the namespaces that its names are in.
 class IDOMJobTkContent : public IDOMNode {
 public:
     enum eLevel : int32_t { eLevelNone = 0, eLevelDefault, eLevelJob, eLevelDocument, eLevelPage };
@@ -102,7 +104,7 @@ public:
         double version = 0;
         bool modified = false;
     };
-    // With a level and a child. From then on the level stays.
+    // The content is valid once it has a level and a child. From then on setLevel has no effect.
     virtual bool isValid() const = 0;
     virtual eLevel getLevel() const = 0;
     virtual void setLevel(eLevel level) = 0;
@@ -115,23 +117,24 @@ public:
     virtual shared_ptr<IInputEnumRC<shared_ptr<IEDLNamespace>>> getNamespaces() = 0;
     virtual uint32_t getNamespaceCount() const = 0;
     virtual void clearNamespaces() = 0;
-    // A further prefix for a known URI becomes another name of the namespace that has it. A prefix that is taken is
-    // errBadArguments; here it gives null.
+    // A further prefix for a known URI becomes an alias of the namespace that has that URI. If the prefix is taken,
+    // declareNamespace returns null and addNamespace throws errBadArguments.
     virtual shared_ptr<IEDLNamespace> declareNamespace(const CEDLString& prefix, const CEDLString& uri) = 0;
     virtual void addNamespace(const shared_ptr<IEDLNamespace>& ns) = 0;
     virtual shared_ptr<IEDLNamespace> findNamespaceByUri(const CEDLString& uri) const = 0;
     virtual shared_ptr<IEDLNamespace> findNamespaceByPrefix(const CEDLString& prefix) const = 0;
-    // "psk", "psf", "xsd" and "xsi".
+    // Declares the prefixes "psk", "psf", "xsd" and "xsi".
     virtual void addStandardNamespaces() = 0;
-    // Empty for a URI that isn't declared.
+    // Returns an empty name if the URI isn't declared.
     virtual QName makeQName(const CEDLWString& localName, const CEDLString& uri) const = 0;
-    // The namespace of that URI. A new one gets the prefix, or one that is made up when that is taken.
+    // Returns the namespace of the URI. A new one gets the given prefix, or an invented one if that is taken.
     shared_ptr<IEDLNamespace> findOrDeclareNamespace(const CEDLString& prefix, const CEDLString& uri);
-    // From "uri|name" and from "prefix:name"; empty without the separator or the namespace.
+    // These parse "uri|name" and "prefix:name". The result is empty if the separator is missing or the namespace is
+    // unknown.
     QName qnameFromExpandedName(std::string_view text) const;
     QName qnameFromPrefixedName(std::string_view text) const;
 
-    // The first match at any depth, parents before their children; null when there is none.
+    // These return the first match at any depth, parents before their children, or null.
     shared_ptr<IDOMJobTkNode> findChild(IDOMJobTkNode::eKind kind, const QName& name) const;
     shared_ptr<IDOMJobTkNode> findChild(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                         const CEDLString& namespaceURI) const;
@@ -140,46 +143,51 @@ public:
     void selectFeatureOption(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const QName& option);
     void setParameterInit(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const PValue& value);
     // Turns entries such as "flate_c;res_g=150" into features and parameters of the pipeline namespace. Later entries
-    // win. False when the namespace can't be declared.
+    // override earlier ones. Returns false if the namespace can't be declared.
     bool applyOptionString(const CEDLString& options);
 
-    // Takes over the namespaces, the chosen options and the parameter values of a print ticket in XML. False when it
-    // can't be read to its end; what came before the fault has been taken over.
+    // These take over the namespaces, chosen options and parameter values of a print ticket in XML. They return false
+    // if it can't be read to its end; what came before the fault has been taken over all the same.
     bool readFromFile(const CEDLString& path);
     bool readFromStream(const shared_ptr<IRAInputStream>& stream);
 
-    // The factory that made the content, and makes its nodes.
+    // Returns the factory that made the content, which also makes its nodes.
     virtual IEDLClassFactory* getClassFactory() const = 0;
 };
 
-// How a job, a document or a page is to be produced. The owner keeps the ticket, which knows it by a plain pointer.
+// A ticket tells how a job, a document or a page is to be produced. Its owner keeps it alive, and it points back to the
+// owner without counting.
 class IDOMJobTk : public IEDLObject {
 public:
     virtual void setOwner(IDOMJobTkOwner* owner) = 0;
-    // Called by an owner that dies or takes another ticket. Does nothing when the ticket has a new one already.
+    // An owner calls this when it is destroyed or takes another ticket. It does nothing if the ticket has a new owner
+    // by then.
     virtual void forgetOwner(IDOMJobTkOwner* owner) = 0;
     virtual shared_ptr<IDOMJobTkOwner> getOwner() const = 0;
     virtual void setContent(const shared_ptr<IDOMJobTkContent>& content) = 0;
     virtual shared_ptr<IDOMJobTkContent> getContent() const = 0;
 
-    // Searches this ticket, then those of the owner's ancestors. Null when none has the node.
+    // These search this ticket and then those of the owner's ancestors. They return null if none has the node.
     shared_ptr<IDOMJobTkNode> findNode(IDOMJobTkNode::eKind kind, const QName& name) const;
     shared_ptr<IDOMJobTkNode> findNodeByName(IDOMJobTkNode::eKind kind, const CEDLWString& localName,
                                              const CEDLString& namespaceURI) const;
-    // Folds this level and those above it into the accumulator, whose own settings win; it may start as null. The
-    // content root's ticket takes part only on request. False for a ticket without an owner.
+    // Merges this level and those above it into the accumulator, whose own settings take precedence; it may start as
+    // null. The content root's ticket takes part only with includeRootTicket. Returns false for a ticket without an
+    // owner.
     bool mergeWithAncestors(shared_ptr<IDOMJobTkContent>& accumulator, bool includeRootTicket) const;
-    // A new content with copies of this ticket's top-level nodes in a namespace; false when that isn't declared.
+    // Makes a new content with copies of this ticket's top-level nodes in one namespace. Returns false if that isn't
+    // declared.
     bool extractNamespace(const CEDLString& namespaceURI, shared_ptr<IDOMJobTkContent>& extracted) const;
 };
 
+// The nodes that can own a ticket are the content root, the document sequence, the fixed document and the page.
 class IDOMJobTkOwner : public IDOMNode {
 public:
     virtual shared_ptr<IDOMJobTk> getJobTicket() const = 0;
     virtual void setJobTicket(const shared_ptr<IDOMJobTk>& ticket) = 0;
 };
 
-// An owner's ticket; keeps the link back right.
+// Holds the ticket of an owner, and keeps the ticket's link back to that owner correct.
 class CDOMJobTkHolder {
 public:
     explicit CDOMJobTkHolder(IDOMJobTkOwner* owner) : m_owner(owner) {}
@@ -194,18 +202,19 @@ private:
     shared_ptr<IDOMJobTk> m_ticket;
 };
 
-// With a content of that level, which has the standard namespaces and no settings yet.
+// Makes a ticket whose content has that level and the standard namespaces, but no settings yet.
 shared_ptr<IDOMJobTk> createJobTicket(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level);
 
-// What a copied owner gets: a ticket of its own with the same content. Null without a ticket or its class.
+// Makes the ticket for a cloned owner: a new ticket that shares the content. Returns null if there is no ticket to
+// copy.
 shared_ptr<IDOMJobTk> copyJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);
-// The same with a content of its own.
+// Does the same, but also copies the content.
 shared_ptr<IDOMJobTk> cloneJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);
 
-// Null when the object is no owner or has no ticket.
+// Returns null if the object isn't an owner or has no ticket.
 shared_ptr<IDOMJobTk> getJobTicketOf(const shared_ptr<IEDLObject>& object);
 
-// A new content with the settings of both, where those of the first win. Either may be null.
+// Makes a new content with the settings of both, where those of `winning` take precedence. Either may be null.
 bool mergeContents(shared_ptr<IDOMJobTkContent>& merged, const shared_ptr<IDOMJobTkContent>& winning,
                    const shared_ptr<IDOMJobTkContent>& other, IEDLClassFactory* factory);
 

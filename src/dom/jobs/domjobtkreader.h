@@ -7,8 +7,8 @@ namespace DIZ {
 
 class IInputStream;
 
-// Fills an empty content from a closed stream; the name is for messages. False when the document holds no PrintTicket.
-// Errors are thrown, and leave what was read so far in the content.
+// Fills an empty content from a stream that isn't open yet; the name is used in error messages. Returns false if the
+// document holds no PrintTicket. Errors are thrown, and leave in the content what was read so far.
 bool readPrintTicket(IDOMJobTkContent& content, const shared_ptr<IInputStream>& stream, const CEDLString& name);
 
 } // namespace DIZ

@@ -7,7 +7,7 @@ namespace DIZ {
 
 class PValue;
 
-// Each getter gives the default when there is no such parameter, or one of a kind that it can't read.
+// Each getter returns the default if there is no such parameter, or if it is of a kind that the getter can't convert.
 class CFilterParams : public IEDLObject {
 public:
     static constexpr CClassID classID{0x727063a0, 0x5a844a08, 0x9d3b276e, 0x514e6b51};
@@ -17,7 +17,7 @@ public:
     const CClassID& getClassID() const override { return classID; }
 
     void setSource(const CEDLString& namespaceURI, const shared_ptr<IDOMJobTkContent>& content);
-    // The ticket of its content root. Keeps what it had when there is none.
+    // Reads from the ticket of the page model's content root. If there is none, the previous source is kept.
     void setSourceFromDOM(const CEDLString& namespaceURI, const shared_ptr<IDOM>& dom);
 
     bool hasParameter(const CEDLString& name) const;
@@ -30,7 +30,7 @@ public:
     shared_ptr<IEDLObject> getObject(const CEDLString& name, const shared_ptr<IEDLObject>& defaultValue) const;
 
 private:
-    PValue find(const CEDLString& name) const; // empty when there is none
+    PValue find(const CEDLString& name) const; // Returns an empty value if there is no such parameter.
 
     CEDLString m_namespaceURI;
     shared_ptr<IDOMJobTkContent> m_content;

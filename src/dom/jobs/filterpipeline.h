@@ -8,7 +8,7 @@
 
 namespace DIZ {
 
-// What the filters on both sides of a page model tell each other.
+// The filters on both sides of a page model use these properties to pass information to each other.
 class CFilterProperties : public IEDLObject {
 public:
     static constexpr CClassID classID{0xec12249d, 0x878c45a2, 0xab9e933b, 0xad450871};
@@ -24,17 +24,17 @@ private:
     CEDLProperties m_properties;
 };
 
-// What a filter is given to make its context from.
+// A filter makes its context for a job from this record.
 struct CFilterLink {
     CFilterLink();
     ~CFilterLink();
 
-    shared_ptr<IDOM> previousDOM; // what it reads: null for the first filter
-    shared_ptr<IDOM> currentDOM;  // what it writes: null for the last
+    shared_ptr<IDOM> previousDOM; // The filter reads this one. It is null for the first filter.
+    shared_ptr<IDOM> currentDOM;  // The filter writes this one. It is null for the last filter.
     shared_ptr<CFilterProperties> previousProperties;
     shared_ptr<CFilterProperties> currentProperties;
-    shared_ptr<IDOMCatalog> catalog;    // one for all
-    shared_ptr<IDOMJobTkContent> input; // the job's parameters: see CFilterParams
+    shared_ptr<IDOMCatalog> catalog;    // All filters of the job share the catalogue.
+    shared_ptr<IDOMJobTkContent> input; // These are the job's parameters, which CFilterParams reads.
     CJob* job = nullptr;
     IEDLClassFactory* factory = nullptr;
 };
@@ -42,7 +42,7 @@ struct CFilterLink {
 class IFilter : public virtual IEDLObject {
 public:
     virtual bool setSession(const shared_ptr<ISession>& session) = 0;
-    // Null when the filter can't do the job.
+    // Returns null if the filter can't do the job.
     virtual shared_ptr<IFilterContext> createContext(const CFilterLink& link) = 0;
 };
 
@@ -54,13 +54,13 @@ public:
     ~CFilterPipeline() override;
     const CClassID& getClassID() const override { return classID; }
 
-    // The filters get the session, too.
+    // The session is also passed on to the filters.
     void setSession(const shared_ptr<ISession>& session);
     void addFilter(const shared_ptr<IFilter>& filter);
     void removeAllFilters() { m_filters.clear(); }
-    shared_ptr<IFilter> getFilter(uint32_t index) const; // null beyond the last
+    shared_ptr<IFilter> getFilter(uint32_t index) const; // Returns null beyond the last filter.
 
-    // Null when a page model or a context can't be made. Without a catalogue the job gets a new one.
+    // Returns null if a page model or a context can't be made. If no catalogue is given, the job gets a new one.
     shared_ptr<CJob> createJob(const shared_ptr<IDOMJobTkContent>& input, const shared_ptr<IDOMCatalog>& catalog);
 
 private:

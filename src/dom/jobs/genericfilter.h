@@ -9,13 +9,13 @@ namespace DIZ {
 
 class IGenericFilter;
 
-// Guards itself: the contexts that it serves may run on any thread.
+// An implementation must do its own locking, because the contexts that it serves may run on any thread.
 class IFilterImplementation {
 public:
     virtual ~IFilterImplementation() = default;
-    // False: the filter can't do the job.
+    // Returns false if the filter can't do the job.
     virtual bool accept(IGenericFilter& filter, const CFilterLink& link) = 0;
-    // What IFilterContext and IRunnable ask.
+    // The filter's contexts forward the operations of IFilterContext and IRunnable to these.
     virtual bool prepare() = 0;
     virtual bool finish(int32_t result) = 0;
     virtual int32_t getErrorCode() = 0;
@@ -30,7 +30,7 @@ public:
     static shared_ptr<IGenericFilter> create();
 
     virtual shared_ptr<ISession> getSession() const = 0;
-    // Contexts that were made before keep the implementation that they were made with.
+    // Existing contexts keep the implementation that they were made with.
     virtual void setImplementation(std::shared_ptr<IFilterImplementation> implementation) = 0;
     virtual IFilterImplementation* getImplementation() const = 0;
 };

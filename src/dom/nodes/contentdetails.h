@@ -9,24 +9,24 @@ namespace DrunVexa {
 
 class IOptionalContent;
 
-// What a document is shown for. A layer may be on for one and off for another.
+// The event is the purpose for which a document is shown. A layer may be on for one event and off for another.
 enum eOptionalContentEvent : int32_t {
-    eOptionalContentNone = 0, // as the configuration has it, whatever the use
+    eOptionalContentNone = 0, // The configuration decides alone, whatever the purpose.
     eOptionalContentView,
     eOptionalContentPrint,
     eOptionalContentExport,
 };
 
-// Without a say: the layers in question don't take part.
+// The state is undecided if none of the layers in question takes part in the decision.
 enum eUsageState : int32_t { eUsageOn = 0, eUsageOff, eUsageUndecided };
 
-// Which of its layers must be how for content to be seen.
+// The policy tells which states the layers of some content must have for it to be visible.
 enum eMembershipPolicy : int32_t { eMembershipAllOn = 0, eMembershipAnyOn, eMembershipAnyOff, eMembershipAllOff };
 
 // Folds the identity of a layer or of a structure element into a hash.
 void hashObjectIdentity(const CPDFFarReference& identity, uint64_t& state);
 
-// Names a layer, in whatever document it is. Never changes.
+// Identifies a layer (an optional content group), in whichever document it is. It is immutable.
 class IOptionalContentGroupReference : public DIZ::IRCObject, public IHashable {
 public:
     static shared_ptr<IOptionalContentGroupReference> create(const CPDFFarReference& identity);
@@ -36,7 +36,7 @@ public:
     }
 };
 
-// And, or, not over layers. Never changes.
+// An immutable Boolean expression over the states of layers.
 class IOptionalContentVisibilityExpression : public DIZ::IRCObject, public IHashable {
 public:
     enum eType : int32_t { eGroup = 0, eNot, eAnd, eOr };
@@ -48,35 +48,39 @@ public:
 
     virtual shared_ptr<IOptionalContentVisibilityExpression> clone() const = 0;
     virtual eType getType() const = 0;
-    virtual shared_ptr<IOptionalContentGroupReference> getGroup() const = 0; // of eGroup only
-    virtual const Operands& getOperands() const = 0;                         // of the others
+    // Only an eGroup expression has a group.
+    virtual shared_ptr<IOptionalContentGroupReference> getGroup() const = 0;
+    virtual const Operands& getOperands() const = 0; // The other types have operands.
     virtual eUsageState evaluate(IOptionalContent& content, int32_t event) const = 0;
 };
 
-// Which layers a piece of content belongs to. The expression, where there is one, decides alone.
+// Tells which layers a piece of content belongs to. If there is a visibility expression, it alone decides.
 class IOptionalContentDetails : public DIZ::IRCObject, public IHashable {
 public:
     using Groups = DIZ::CEDLVector<shared_ptr<IOptionalContentGroupReference>>;
 
-    // Content: from which isVisible answers when it is given none. Null: all is visible then.
+    // isVisible uses this `content` when it is given none. If both are null, everything is visible.
     static shared_ptr<IOptionalContentDetails>
     create(const Groups& groups, int32_t policy = eMembershipAnyOn,
            const shared_ptr<IOptionalContentVisibilityExpression>& expression = nullptr,
            IOptionalContent* content = nullptr);
 
     virtual shared_ptr<IOptionalContentDetails> clone() = 0;
-    // Event: see eOptionalContentEvent. Null content: as it was when these details were made.
+    // The event is an eOptionalContentEvent. If `content` is null, the layers count as they were when these details
+    // were made.
     virtual bool isVisible(int32_t event, const shared_ptr<IOptionalContent>& content) const = 0;
-    virtual void addGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0; // once
+    // A group is never listed twice.
+    virtual void addGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual void removeGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual Groups getGroups() const = 0;
     virtual int32_t getPolicy() const = 0;
     virtual void setPolicy(int32_t policy) = 0;
-    virtual shared_ptr<IOptionalContentVisibilityExpression> getVisibilityExpression() const = 0; // or null
+    // Returns null if there is none.
+    virtual shared_ptr<IOptionalContentVisibilityExpression> getVisibilityExpression() const = 0;
     virtual void setVisibilityExpression(const shared_ptr<IOptionalContentVisibilityExpression>& expression) = 0;
 };
 
-// Names an element of a structure tree, in whatever copy of the tree. Never changes.
+// Identifies an element of a structure tree, in whichever copy of the tree. It is immutable.
 class IStructureElementReference : public DIZ::IRCObject {
 public:
     static shared_ptr<IStructureElementReference> create(const CPDFFarReference& identity);
@@ -87,28 +91,28 @@ public:
     }
 };
 
-// A marked-content sequence, or a marked point. Never changes.
+// Describes a marked-content sequence or a marked point. It is immutable.
 class IMarkedContentDetails : public DIZ::IRCObject {
 public:
-    // The tag must not be empty. Properties: a dictionary, mostly; or null.
+    // The tag must not be empty. The properties are usually a dictionary, and may be null.
     static shared_ptr<IMarkedContentDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,
                                                     const shared_ptr<IPDFObject>& properties, bool point);
     virtual CEDLString getTag() const = 0;
-    virtual shared_ptr<IPDFObject> getProperties() const = 0; // or null
+    virtual shared_ptr<IPDFObject> getProperties() const = 0; // Returns null if there are none.
     virtual bool isPoint() const = 0;
 };
 
-// Content that is no part of what the author wrote: page numbers, rules, backgrounds.
+// An artifact is content that isn't part of what the author wrote, such as page numbers, rules and backgrounds.
 class IMarkedContentArtifactDetails : public IMarkedContentDetails {
 public:
     static shared_ptr<IMarkedContentArtifactDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,
                                                             const shared_ptr<IPDFObject>& properties, bool point);
-    // Empty when the properties don't tell.
+    // These return an empty string if the properties have no such entry.
     virtual CEDLString getArtifactType() const = 0;
     virtual CEDLString getArtifactSubtype() const = 0;
 };
 
-// Content that belongs to an element of the structure tree. Its properties have the /MCID.
+// Marks content that belongs to an element of the structure tree. Its properties contain the /MCID.
 class IMarkedContentStructureDetails : public IMarkedContentDetails {
 public:
     static shared_ptr<IMarkedContentStructureDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,

@@ -7,8 +7,8 @@
 
 namespace DIZ::nodekey {
 
-// The transfer functions for red, green, blue and gray (the first one alone: for all), then undercolour removal and
-// black generation.
+// The first four keys hold the transfer functions for red, green, blue and gray; if only the first is set, it serves
+// for all. The last two hold undercolour removal and black generation.
 inline constexpr std::string_view deviceFunctions[] = {"TR0", "TR1", "TR2", "TR3", "UCR", "BG"};
 inline constexpr size_t transferFunctionCount = 4;
 

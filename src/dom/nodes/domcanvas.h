@@ -29,9 +29,10 @@ public:
     virtual void setAutomationHelpText(const CEDLWString& text) = 0;
     virtual eEdgeMode getEdgeMode() const = 0;
     virtual void setEdgeMode(eEdgeMode mode) = 0;
-    // Where a click on the canvas leads.
+    // The target is where a click on the canvas leads.
     virtual shared_ptr<IDOMTarget> getTarget() const = 0;
     virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
+    // The SDK stores and copies this object for its callers, and never looks at it.
     virtual shared_ptr<IRCObject> getAuxiliaryObject() const = 0;
     virtual void setAuxiliaryObject(const shared_ptr<IRCObject>& object) = 0;
 };

@@ -5,12 +5,12 @@
 
 namespace DIZ {
 
-// Its children are the runs. No lock.
+// The group's children are the glyph runs. It has no lock.
 class IDOMCharPathGroup : public IDOMGroup {
 public:
     enum eKind : int32_t {
-        eStroked = 0, // with the stroke brush and pen of the stroke path
-        eClipping = 1 // what they clip is drawn inside them
+        eStroked = 0, // The outlines are stroked with the brush and stroke style of the stroke path.
+        eClipping = 1 // The clipped content is drawn inside the outlines.
     };
 
     struct Data : CClassParams {

@@ -5,22 +5,22 @@
 
 namespace DIZ {
 
-// No lock: shared glyphs are read only. A Type 3 glyph's children are its content.
+// A glyph has no lock, so a shared one must only be read. The children of a Type 3 glyph are its content.
 class IDOMGlyph : public IDOMNode {
 public:
-    // Lengths are in ems.
+    // All lengths are in ems.
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        bool advanceAdjusted = false; // the two advances replace the font's own
+        bool advanceAdjusted = false; // If true, advance and yAdvance replace the font's nominal advance.
         double advance = 0;
         double yAdvance = 0;
-        double uOffset = 0; // along the baseline
-        double vOffset = 0; // up from it
+        double uOffset = 0; // This offset runs along the baseline.
+        double vOffset = 0; // This offset runs up from the baseline.
         CEDLU32String characters;
         uint16_t glyphIndex = 0;
         shared_ptr<IDOMGlyphName> glyphName;
-        Rect bounds = emptyRect; // empty: unknown
-        bool colored = false;    // it paints its own colours
+        Rect bounds = emptyRect; // The bounds are empty if they aren't known.
+        bool colored = false;    // A coloured glyph paints its own colours and ignores the run's fill.
         double nominalAdvance = 0;
     };
 
@@ -35,9 +35,10 @@ public:
     virtual void setAdvanceAdjusted(bool adjusted) = 0;
     virtual uint16_t getGlyphIndex() const = 0;
     virtual CEDLU32String getCharacters() const = 0;
-    virtual bool getSingleCharacter(char32_t& character) const = 0; // false unless there is exactly one
+    // Returns false unless the glyph stands for exactly one character.
+    virtual bool getSingleCharacter(char32_t& character) const = 0;
     virtual shared_ptr<IDOMGlyphName> getGlyphName() const = 0;
-    virtual bool getGlyphNameText(CEDLString& name) const = 0; // false without a name
+    virtual bool getGlyphNameText(CEDLString& name) const = 0; // Returns false if the glyph has no name.
     virtual double getAdvance() const = 0;
     virtual double getYAdvance() const = 0;
     virtual double getUOffset() const = 0;

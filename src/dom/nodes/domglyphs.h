@@ -5,22 +5,22 @@
 
 namespace DIZ {
 
-// Every accessor takes the run's lock; the font library calls them while the run holds it. The conversions take none.
+// The accessors take the run's lock. Conversions work on a copy of the run's values, so they don't hold it for long.
 class IDOMGlyphs : public IDOMNode {
 public:
     enum eStyleSimulation : uint32_t { eStyleNone = 0, eStyleItalic, eStyleBold, eStyleBoldItalic };
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        uint8_t bidiLevel = 0; // odd: right to left
+        uint8_t bidiLevel = 0; // An odd level means right-to-left text.
         CEDLString caretStops;
         CEDLWString deviceFontName;
         double fontRenderingEmSize = 0;
-        uint32_t fontFaceIndex = 0; // in a font collection
+        uint32_t fontFaceIndex = 0; // This selects a face of a font collection.
         double originX = 0;
-        double originY = 0; // the baseline
+        double originY = 0; // This is the position of the baseline.
         bool sideways = false;
-        CEDLString indices; // "glyph,advance,u,v;..." with clusters
+        CEDLString indices; // The syntax is that of XPS: "glyph,advance,u,v;...", with cluster mappings.
         CEDLWString unicodeString;
         eStyleSimulation styleSimulations = eStyleNone;
         Matrix renderTransform;
@@ -32,7 +32,8 @@ public:
         shared_ptr<IDOMPathGeometry> clip;
         shared_ptr<IDOMBrush> fill;
         eBlendMode blendMode = eBlendNormal;
-        bool charPathMode = false; // part of a path: the fill isn't painted
+        // If true, the run only contributes its outlines to a path, and its fill isn't painted.
+        bool charPathMode = false;
         bool invisible = false;
         bool overprintMode = false;
         bool overprint = false;
@@ -52,8 +53,8 @@ public:
     virtual CEDLWString getDeviceFontName() const = 0;
     virtual void setDeviceFontName(const CEDLWString& name) = 0;
     virtual double getFontRenderingEmSize() const = 0;
-    virtual void setFontRenderingEmSize(double size) = 0; // not negative
-    virtual shared_ptr<IDOMFont> getFont() const = 0;     // throws errInvalidGlyphs without one
+    virtual void setFontRenderingEmSize(double size) = 0; // The size must not be negative.
+    virtual shared_ptr<IDOMFont> getFont() const = 0;     // Throws errInvalidGlyphs if the run has no font.
     virtual void setFont(const shared_ptr<IDOMFont>& font) = 0;
     virtual uint32_t getFontFaceIndex() const = 0;
     virtual void setFontFaceIndex(uint32_t index) = 0;
@@ -67,21 +68,21 @@ public:
     virtual void setIndices(const CEDLString& indices) = 0;
     virtual CEDLWString getUnicodeString() const = 0;
     virtual void setUnicodeString(const CEDLWString& text) = 0;
-    // The text and its indices as a map that can be edited and put back.
+    // The clusters present the text and its indices in a form that can be edited and then put back.
     virtual shared_ptr<IGlyphsClusters> getClusters() const = 0;
     virtual void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) = 0;
     virtual eStyleSimulation getStyleSimulations() const = 0;
     virtual void setStyleSimulations(eStyleSimulation simulations) = 0;
     virtual Matrix getRenderTransform() const = 0;
     virtual void setRenderTransform(const Matrix& transform) = 0;
-    virtual float getOpacity() const = 0; // 0 while invisible
+    virtual float getOpacity() const = 0; // Returns 0 while the run is invisible.
     virtual void setOpacity(float opacity) = 0;
     virtual eBlendMode getBlendMode() const = 0;
     virtual void setBlendMode(eBlendMode mode) = 0;
     virtual shared_ptr<IDOMTarget> getTarget() const = 0;
     virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
     virtual CEDLWString getLanguage() const = 0;
-    virtual void setLanguage(const CEDLWString& language) = 0; // not empty
+    virtual void setLanguage(const CEDLWString& language) = 0; // The language must not be empty.
     virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
     virtual shared_ptr<IDOMPathGeometry> getClip() const = 0;
@@ -89,7 +90,7 @@ public:
     virtual shared_ptr<IDOMBrush> getFill() const = 0;
     virtual void setFill(const shared_ptr<IDOMBrush>& brush) = 0;
 
-    // The glyphs as the font library lays them out.
+    // Returns the glyphs as the font library lays them out.
     virtual CEDLVector<IDOMGlyph::Data> getGlyphData() const = 0;
 
     virtual bool getCharPathMode() const = 0;
@@ -97,23 +98,27 @@ public:
     virtual bool isInvisible() const = 0;
     virtual void setInvisible(bool invisible) = 0;
 
-    // The outlines as one path.
+    // Returns a path node that paints the outlines of all glyphs.
     virtual shared_ptr<IDOMPathNode> toPathNode() = 0;
-    // A container with a run for each cluster, or for each glyph; this run itself when there is one only.
+    // These return a container with one run for each cluster (split) or for each glyph (splitGlyphs). A run that has
+    // only one is returned itself.
     virtual shared_ptr<IDOMNode> split() = 0;
     virtual shared_ptr<IDOMNode> splitGlyphs() = 0;
-    // A container with a run that begins at each of the clusters. They ascend from 0 (errBadArguments).
+    // Returns a container with one run for each of the given clusters, reaching up to the next one. The indices must
+    // ascend and begin with 0; otherwise it throws errBadArguments.
     virtual shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) = 0;
-    // Whether the font has every glyph.
+    // Returns true if the font has every glyph of the run.
     virtual bool hasValidGlyphs() = 0;
 
     virtual bool getOverprint() const = 0;
     virtual void setOverprint(bool overprint) = 0;
     virtual bool getOverprintMode() const = 0;
     virtual void setOverprintMode(bool mode) = 0;
-    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    // Returns eIntentNone if the run has no intent of its own.
+    virtual eRenderingIntent getRenderingIntent() const = 0;
     virtual void setRenderingIntent(eRenderingIntent intent) = 0;
-    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    // Returns eBPCNone if the run has no setting of its own.
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0;
     virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 

@@ -5,6 +5,7 @@
 
 namespace DIZ {
 
+// A plain group has no lock.
 class IDOMGroup : public IDOMNode {
 public:
     struct Data : CClassParams {
@@ -18,25 +19,27 @@ public:
 
     virtual Matrix getRenderTransform() const = 0;
     virtual void setRenderTransform(const Matrix& transform) = 0;
-    // In the group's own space, before its transform. Null: not clipped.
+    // The clip lies in the group's own space, before its transform is applied. Null means unclipped.
     virtual shared_ptr<IDOMPathGeometry> getClip() const = 0;
     virtual void setClip(const shared_ptr<IDOMPathGeometry>& clip) = 0;
 
-    // A plain group carries one of the two (errUndefined for both); the other kinds neither (errUnsupported).
+    // A plain group can carry either kind of details; setting both throws errUndefined. The other kinds of group carry
+    // neither, and their setters throw errUnsupported.
     virtual shared_ptr<DrunVexa::IOptionalContentDetails> getOptionalContentDetails() const;
     virtual void setOptionalContentDetails(const shared_ptr<DrunVexa::IOptionalContentDetails>& details);
     virtual shared_ptr<DrunVexa::IMarkedContentDetails> getMarkedContentDetails() const;
     virtual void setMarkedContentDetails(const shared_ptr<DrunVexa::IMarkedContentDetails>& details);
 };
 
-// Has a lock for its attributes, as the canvas does.
+// A transparency group is composited as a unit. A lock guards its attributes.
 class IDOMTransparencyGroup : public IDOMGroup {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
         eBlendMode blendMode = eBlendNormal;
-        shared_ptr<IDOMColorSpace> colorSpace; // in which the group blends; null: its parent's
+        // The group blends in this space, or in its parent's if it is null.
+        shared_ptr<IDOMColorSpace> colorSpace;
         bool isolated = false;
         bool knockout = false;
         Matrix renderTransform;
@@ -51,20 +54,23 @@ public:
                                                     bool knockout);
 
     virtual float getOpacity() const = 0;
-    virtual void setOpacity(float opacity) = 0; // 0 to 1
+    virtual void setOpacity(float opacity) = 0; // The opacity must be between 0 and 1.
     virtual eBlendMode getBlendMode() const = 0;
     virtual void setBlendMode(eBlendMode mode) = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
-    virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0; // not Indexed, DeviceN or Lab
+    // Indexed, DeviceN and Lab spaces can't be blended in, and are refused.
+    virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     virtual bool getIsolated() const = 0;
     virtual void setIsolated(bool isolated) = 0;
     virtual bool getKnockout() const = 0;
     virtual void setKnockout(bool knockout) = 0;
     virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
-    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    // Returns eIntentNone if the group has no intent of its own.
+    virtual eRenderingIntent getRenderingIntent() const = 0;
     virtual void setRenderingIntent(eRenderingIntent intent) = 0;
-    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    // Returns eBPCNone if the group has no setting of its own.
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0;
     virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the classes of groups share: transform, clip and bounds. Only their sources include this.
+// The base classes of all groups, with their transform, clip and bounds. Only the groups' source files include this.
 #pragma once
 
 #include "dom/domclassid.h"
@@ -10,7 +10,7 @@
 
 namespace DIZ {
 
-// T: the interface, whose record is the node's state.
+// T is the group's interface, whose record is the node's state.
 template<class T, class Lock> class CDOMGroupImpl : public T {
 public:
     Matrix getRenderTransform() const override {
@@ -39,7 +39,7 @@ protected:
             transformRectBounds(getRenderTransform(), bounds);
     }
 
-    // For clone of class C: a new node with this one's state.
+    // Implements clone for the class C: it makes a new node with this one's state.
     template<class C> bool copyTo(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) const {
         copy.reset();
         if (!factory)
@@ -55,7 +55,7 @@ protected:
     typename T::Data m_data;
 };
 
-// For the groups that are composited as one.
+// The base of the groups that are composited as a unit: the transparency group and the canvas.
 template<class T> class CDOMCompositedGroupImpl : public CDOMGroupImpl<T, CEDLCriticalSection> {
 public:
     float getOpacity() const override {

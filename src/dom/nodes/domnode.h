@@ -7,8 +7,8 @@
 
 namespace DIZ {
 
-// 32 marks of a node. Bit 0: complete; bits 1 to 7 belong to the SDK; from bit 8 on they are free for callers.
-// Atomic, since the renderer marks nodes that other threads read.
+// The 32 flag bits of a node. Bit 0 marks it as complete, bits 1 to 7 belong to the SDK, and the rest are free for
+// callers. The word is atomic because the renderer marks nodes that other threads are reading.
 class CDOMNodeFlags {
 public:
     static constexpr uint32_t completeBit = 0, firstCallerBit = 8;
@@ -17,12 +17,12 @@ public:
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wstringop-overflow"
     bool getFlag(uint32_t bit) const { return m_word.load(std::memory_order_relaxed) >> bit % 32 & 1; }
-    // For callers: the SDK's own bits stay as they are.
+    // This is the setter for callers: it ignores the SDK's own bits.
     void setFlag(uint32_t bit, bool on) {
         if (bit >= firstCallerBit && bit < 32)
             setSystemFlag(bit, on);
     }
-    // For the SDK: any bit.
+    // This is the setter for the SDK: it changes any bit.
     void setSystemFlag(uint32_t bit, bool on) {
         if (on)
             m_word.fetch_or(1u << bit, std::memory_order_relaxed);
@@ -38,12 +38,14 @@ private:
 };
 using IDOMNodeFlags = CDOMNodeFlags;
 
-// A parent keeps its first child and each child its next sibling; the other links keep nobody alive.
-// One thread at a time edits a tree; any number may read one that nobody edits. Nothing here recurses by level:
-// trees nest as deep as their makers like.
+// A parent owns its first child, and each child owns its next sibling. The other links (parent, last child, previous
+// sibling) aren't counted, so a tree has no reference cycles.
+//
+// One thread at a time may edit a tree, and any number may read a tree that nobody edits. No operation recurses by
+// level, so trees may nest as deeply as their makers like.
 class IDOMNode : public IEDLObject {
 public:
-    // Called with the dying node and the context, while its links are intact. Must not throw.
+    // A callback gets the dying node, whose links are still intact, and its context. It must not throw.
     using DestroyCallback = void (*)(IDOMNode* node, void* context);
 
     IDOMNode(const IDOMNode&) = delete;
@@ -51,47 +53,49 @@ public:
 
     virtual eDOMNodeType getNodeType() const = 0;
 
-    // Any 64-bit value of the owner's: a DOMid, mostly. Copied with the node.
+    // The user data is any value that the node's owner likes, usually a DOMid. Clones inherit it.
     uint64_t getUserData() const { return m_userData; }
     void setUserData(uint64_t value) { m_userData = value; }
 
-    // Named values. An absent one gives false, and empties value when the node has others.
+    // getProperty returns false for an absent key; if the node has other properties, it also empties the value.
     bool getProperty(std::string_view key, PValue& value) const;
     void setProperty(std::string_view key, const PValue& value);
     void removeProperty(std::string_view key);
     bool hasProperties() const { return m_properties != nullptr; }
-    // The keys in the order they were first set; null when there never was one. Only while the node lives unchanged.
+    // Yields the keys in the order in which they were first set, or returns null if the node never had a property. The
+    // enumerator is valid only while the node lives and its properties don't change.
     shared_ptr<IInputEnumRC<CEDLString>> getPropertyEnumerator() const;
 
-    // Null at the ends.
+    // The link getters return null where there is no such node.
     bool hasChildren() const { return bool(m_firstChild); }
     shared_ptr<IDOMNode> getParentNode() const { return m_parent; }
     shared_ptr<IDOMNode> getFirstChild() const { return m_firstChild; }
     shared_ptr<IDOMNode> getLastChild() const { return m_lastChild; }
     shared_ptr<IDOMNode> getPreviousSibling() const { return m_previousSibling; }
     shared_ptr<IDOMNode> getNextSibling() const { return m_nextSibling; }
-    // From null: the first or last child.
+    // Given null, these return the first and the last child.
     shared_ptr<IDOMNode> getNextChild(const shared_ptr<IDOMNode>& child) const;
     shared_ptr<IDOMNode> getPreviousChild(const shared_ptr<IDOMNode>& child) const;
 
-    // The same links borrowed, without counting: for readers that keep the tree.
+    // These return the same links without counting a reference, for readers that keep the tree alive anyway.
     IDOMNode* parentNode() const { return m_parent; }
     IDOMNode* firstChild() const { return m_firstChild.get(); }
     IDOMNode* lastChild() const { return m_lastChild; }
     IDOMNode* previousSibling() const { return m_previousSibling; }
     IDOMNode* nextSibling() const { return m_nextSibling.get(); }
 
-    // Refused, with both trees unchanged: a child that has a parent or holds this node, a sibling of another parent,
-    // and, when checkComplete, any child of a complete node. Null previous: as first child.
+    // Inserts the child after `previous`, or as the first child if that is null. It throws, and leaves both trees
+    // unchanged, if the child has a parent already or contains this node, if `previous` isn't a child of this node, or
+    // if checkComplete is set and this node is complete. appendChild always makes that last check.
     void insertChild(const shared_ptr<IDOMNode>& previous, const shared_ptr<IDOMNode>& child, bool checkComplete);
     void appendChild(const shared_ptr<IDOMNode>& child);
-    // Null child: the first one, or null when there is none.
+    // Detaches the child and returns it. Given null, it takes the first child, and returns null if there is none.
     shared_ptr<IDOMNode> extractChild(const shared_ptr<IDOMNode>& child);
     void replaceChild(const shared_ptr<IDOMNode>& oldChild, const shared_ptr<IDOMNode>& newChild);
     // A node isn't its own ancestor.
     bool isAncestorOf(const IDOMNode* node) const;
 
-    // Complete: nothing more will be appended. Setters don't look at it.
+    // A complete node takes no further children. The mark doesn't restrict any setter.
     bool isComplete() const { return m_flags.getFlag(CDOMNodeFlags::completeBit); }
     void markComplete() { m_flags.setSystemFlag(CDOMNodeFlags::completeBit, true); }
     void markTreeComplete() { markTree(true); }
@@ -99,30 +103,33 @@ public:
     CDOMNodeFlags* getFlags() { return &m_flags; }
     const CDOMNodeFlags* getFlags() const { return &m_flags; }
 
-    // What the subtree covers: in the parent's space with the transform, else in the node's own. Empty: emptyRect.
+    // Returns the area that the subtree covers, or emptyRect. With applyTransform it is in the parent's space,
+    // otherwise in the node's own.
     Rect getBounds(bool applyTransform, bool applyClip) const;
 
-    // Takes over properties, flags and user data; the copy isn't complete.
+    // Copies the source's properties, flags and user data, except for the mark of completeness.
     bool copyNodeData(const IDOMNode* source);
 
-    // Copies share what the node refers to, and are detached and incomplete. The first copies no children.
+    // Clones are detached and incomplete, and share the brushes, geometries and other objects that the original refers
+    // to. cloneNode copies no children; the other two copy the whole subtree.
     shared_ptr<IDOMNode> cloneNode(IEDLClassFactory* factory);
     shared_ptr<IDOMNode> cloneTree(IEDLClassFactory* factory);
     void cloneTreeInto(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& parent);
 
-    // Appends the descendants of a type in document order. Those of a form come once for each of its instances.
+    // Appends all descendants of the type to `nodes`, in document order. The nodes of a form appear once for each
+    // instance.
     void findNodesOfType(eDOMNodeType type, CEDLVector<shared_ptr<IDOMNode>>& nodes, bool descendIntoForms);
 
-    // Calls visit(const shared_ptr<IDOMNode>&) for the node and what is below, parents first, until it answers false.
-    // A node's brush contents, form and attached nodes come before its children; each brush and form comes once.
-    // The callback may take the node it is given out of the tree.
+    // Calls visit(const shared_ptr<IDOMNode>&) for this node and all below it, parents first, until it returns false.
+    // The contents of a node's brushes, its form and its attached nodes come before its children. Each brush and each
+    // form is visited only once. The visitor may take the node that it is given out of the tree.
     template<class F> void walkTree(F&& visit, bool descendIntoBrushes, bool descendIntoForms) {
         using Visitor = std::remove_reference_t<F>;
         walk([](void* f, const shared_ptr<IDOMNode>& node) -> bool { return (*static_cast<Visitor*>(f))(node); },
              const_cast<void*>(static_cast<const void*>(&visit)), descendIntoBrushes, descendIntoForms);
     }
 
-    // Callable from any thread, unlike the rest.
+    // Unlike the other operations, these two may be called from any thread.
     void addDestroyCallback(DestroyCallback callback, void* context);
     void removeDestroyCallback(DestroyCallback callback, void* context);
 
@@ -130,15 +137,17 @@ protected:
     IDOMNode();
     ~IDOMNode() override;
 
-    // For getBounds. A class that knows its bounds without its children gives them here, with what the flags ask
-    // for, and answers true. The others get the union of their children's bounds to clip and transform.
+    // These two customise getBounds. A class that knows its bounds without asking its children overrides getOwnBounds,
+    // honours the two flags there and returns true. Other classes get the union of their children's bounds in
+    // finishBounds, to clip and transform it.
     virtual bool getOwnBounds(Rect& /*bounds*/, bool /*applyTransform*/, bool /*applyClip*/) const { return false; }
     virtual void finishBounds(Rect& /*bounds*/, bool /*applyTransform*/, bool /*applyClip*/) const {}
 
-    // The first thing that a node class does when it dies: runs the callbacks and lets the children go.
+    // Runs the destroy callbacks and releases the children. It must be the first thing that a dying node does.
     void tearDown() noexcept;
 
-    // Nodes that go while another one is going wait for their turn.
+    // A node that loses its last reference while this thread is destroying another one is queued, and destroyed
+    // afterwards. That keeps the destruction of a deep tree from recursing.
     void destroy() const override;
 
 private:
@@ -150,25 +159,27 @@ private:
     void link(IDOMNode* previous, const shared_ptr<IDOMNode>& child);
     shared_ptr<IDOMNode> unlink(IDOMNode* child);
 
-    CDOMNodeFlags m_flags; // in the gap behind the reference count
+    CDOMNodeFlags m_flags; // It comes first to fill the padding after the reference count.
     shared_ptr<IDOMNode> m_firstChild;
     shared_ptr<IDOMNode> m_nextSibling;
     IDOMNode* m_lastChild = nullptr;
     IDOMNode* m_previousSibling = nullptr;
     IDOMNode* m_parent = nullptr;
     uint64_t m_userData = 0;
-    std::unique_ptr<CEDLNodeProperties> m_properties;     // made by the first setProperty
-    std::atomic<CDestroyCallbacks*> m_callbacks{nullptr}; // made by the first callback
+    std::unique_ptr<CEDLNodeProperties> m_properties;     // The first setProperty makes it.
+    std::atomic<CDestroyCallbacks*> m_callbacks{nullptr}; // The first callback makes it.
 };
 
-// What is created for a node class T: CRCObjectSingle<CDOMNodeSingle<T>>. It ends the node before T's own fields go.
+// A node class T is instantiated as CRCObjectSingle<CDOMNodeSingle<T>>. This layer tears the node down while T's own
+// fields are still intact.
 template<class T> class CDOMNodeSingle : public T {
 public:
     using T::T;
     ~CDOMNodeSingle() override { this->tearDown(); }
 };
 
-// Maps the space a node is placed in to its page's. The node's own transform has no part in it.
+// Returns the matrix that maps the space in which the node is placed to its page's. It doesn't include the node's own
+// transform.
 Matrix getNodeTransformToPage(const IDOMNode& node);
 
 } // namespace DIZ

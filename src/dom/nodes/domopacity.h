@@ -1,4 +1,4 @@
-// What is painted, but wholly transparent.
+// Tests for content that is painted, but wholly transparent.
 #pragma once
 
 #include "dom/domtypes.h"
@@ -8,9 +8,10 @@ namespace DIZ {
 class IDOMBrush;
 class IDOMGlyphs;
 
-// False for null.
+// Returns true if the brush is wholly transparent, and false for null.
 bool isClear(const shared_ptr<IDOMBrush>& brush);
-// Programs that draw letters as paths or pictures lay such a run over them, so that the text can be searched.
+// Returns true if the run is wholly transparent. Programs that draw letters as paths or images lay such a run over
+// them, so that the text can be searched.
 bool isClear(const IDOMGlyphs& run);
 
 } // namespace DIZ

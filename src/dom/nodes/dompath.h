@@ -5,11 +5,11 @@
 
 namespace DIZ {
 
-// Every operation of its own takes the node's lock. Values that few paths have are kept apart and cost nothing while
-// they are at their defaults.
+// A lock guards the node's own attributes. Values that few paths have are stored apart, and take no memory while they
+// are at their defaults.
 class IDOMPathNode : public IDOMNode {
 public:
-    // The dashes aren't part of it: they survive init and are added afterwards.
+    // The record doesn't hold the dash array: init keeps the node's dashes, and new ones are added afterwards.
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
@@ -53,7 +53,7 @@ public:
                   eLineCap dashCap = eCapFlat, eMiterStyle miterStyle = eMiterClipped, double dashOffset = 0,
                   const CEDLVector<double>& dashes = {}, bool thinStroke = false, float opacity = 1,
                   eBlendMode blendMode = eBlendNormal, eEdgeMode edgeMode = eEdgeNormal);
-    // A rectangle filled with the whole image.
+    // Makes a rectangle that is filled with the whole image.
     static shared_ptr<IDOMPathNode> createImageRectangle(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image,
                                                          const Rect& rect, const Matrix& renderTransform = Matrix());
     static shared_ptr<IDOMPathNode> createFromData(IEDLClassFactory* factory, Data& data);
@@ -61,7 +61,7 @@ public:
     virtual Matrix getRenderTransform() const = 0;
     virtual void setRenderTransform(const Matrix& transform) = 0;
     virtual float getOpacity() const = 0;
-    virtual void setOpacity(float opacity) = 0; // 0 to 1
+    virtual void setOpacity(float opacity) = 0; // The opacity must be between 0 and 1.
     virtual eBlendMode getBlendMode() const = 0;
     virtual void setBlendMode(eBlendMode mode) = 0;
     virtual eEdgeMode getEdgeMode() const = 0;
@@ -69,7 +69,7 @@ public:
 
     virtual double getStrokeThickness() const = 0;
     virtual void setStrokeThickness(double thickness) = 0;
-    // A thickness of 0 means the thinnest line there is, not none.
+    // If this is set, a thickness of 0 means the thinnest line that the device can draw, rather than no line.
     virtual bool getThinStroke() const = 0;
     virtual void setThinStroke(bool thin) = 0;
     virtual double getStrokeMiterLimit() const = 0;
@@ -98,7 +98,8 @@ public:
     virtual CEDLWString getAutomationHelpText() const = 0;
     virtual void setAutomationHelpText(const CEDLWString& text) = 0;
 
-    // Lengths and offset count in stroke thicknesses (1 for a thickness of 0). Dashed: one of them is above 0.
+    // Dash lengths and the dash offset are multiples of the stroke thickness, or of 1 if that is 0. A path is dashed if
+    // at least one length is above 0.
     virtual bool isDashed() const = 0;
     virtual CEDLVector<double> getStrokeDashArray() const = 0;
     virtual void setStrokeDashArray(const CEDLVector<double>& dashes) = 0;
@@ -106,7 +107,7 @@ public:
     virtual void clearStrokeDashArray() = 0;
     virtual void addStrokeDash(double length) = 0;
 
-    // Null: not filled, not stroked.
+    // A null brush means that the path isn't filled, or isn't stroked.
     virtual shared_ptr<IDOMBrush> getFill() const = 0;
     virtual void setFill(const shared_ptr<IDOMBrush>& brush) = 0;
     virtual shared_ptr<IDOMBrush> getStroke() const = 0;
@@ -115,13 +116,15 @@ public:
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
     virtual shared_ptr<IDOMPathGeometry> getGeometry() const = 0;
     virtual void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) = 0;
-    // In the geometry's space: the render transform maps both.
+    // The clip lies in the same space as the geometry: the render transform maps both.
     virtual shared_ptr<IDOMPathGeometry> getClip() const = 0;
     virtual void setClip(const shared_ptr<IDOMPathGeometry>& clip) = 0;
 
-    // A container with one path that fills and one that strokes; this node itself when it does only one of them.
+    // Returns a container with one path that fills and one that strokes. A path that doesn't do both is returned
+    // itself.
     virtual shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) = 0;
-    // The pixels it paints at a resolution, under its own transform and then the given one.
+    // Returns the pixels that the path paints at the resolution, transformed by its own matrix and then by the given
+    // one.
     virtual shared_ptr<IDOMShape> getShape(const Matrix& transform, float resolution, IEDLClassFactory* factory) = 0;
 
     virtual bool getFillOverprint() const = 0;
@@ -132,9 +135,11 @@ public:
     virtual void setOverprintMode(bool mode) = 0;
     virtual bool getStrokeAdjust() const = 0;
     virtual void setStrokeAdjust(bool adjust) = 0;
-    virtual eRenderingIntent getRenderingIntent() const = 0; // eIntentNone when not set
+    // Returns eIntentNone if the path has no intent of its own.
+    virtual eRenderingIntent getRenderingIntent() const = 0;
     virtual void setRenderingIntent(eRenderingIntent intent) = 0;
-    virtual eBlackPointCompensation getBlackPointCompensation() const = 0; // eBPCNone when not set
+    // Returns eBPCNone if the path has no setting of its own.
+    virtual eBlackPointCompensation getBlackPointCompensation() const = 0;
     virtual void setBlackPointCompensation(eBlackPointCompensation mode) = 0;
 };
 

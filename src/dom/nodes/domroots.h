@@ -5,16 +5,16 @@
 
 namespace DIZ {
 
-// Only holds children: the content of a visual brush.
+// A visual root holds the content of a visual brush as its children, and has no attributes.
 class IDOMVisualRoot : public IDOMNode {
 public:
     static shared_ptr<IDOMVisualRoot> create(IEDLClassFactory* factory);
 };
 
-// Top of content that belongs to no document. It is made with an empty job ticket.
+// A content root is the top of content that belongs to no document. It is created with an empty job ticket.
 class IDOMContentRoot : public IDOMJobTkOwner {};
 
-// Stands for another object.
+// A reference node stands for another node.
 class IDOMRefNode : public IDOMNode {
 public:
     virtual shared_ptr<IDOMNode> getReferent() const = 0;
@@ -32,7 +32,8 @@ public:
         shared_ptr<IDOMForm> form;
     };
 
-    // Made empty on the first call when there is none. One thread at a time, like every change.
+    // If the appearance has no form, the first call makes an empty one. That is a change, so it mustn't race with other
+    // calls.
     virtual shared_ptr<IDOMForm> getForm() = 0;
     virtual int32_t getObjectNumber() const = 0;
     virtual int32_t getGeneration() const = 0;

@@ -1,4 +1,4 @@
-// Looks through all that a node is drawn with.
+// Searches through everything that a node is drawn with.
 #pragma once
 
 #include "dom/domtypes.h"
@@ -7,11 +7,11 @@
 
 namespace DIZ {
 
-// Whether the test holds for the node or for one below it: among its children, in forms, in the content of brushes or
-// in the glyphs of Type 3 fonts. Stops at the first.
+// Returns true if the test holds for the node or for one below it: among its descendants, in forms, in the content of
+// brushes or in the glyphs of Type 3 fonts. The search stops at the first match.
 bool containsNode(IDOMNode& root, const std::function<bool(IDOMNode&)>& test);
 
-// Null also for the kinds of node that have none.
+// Returns the node's opacity mask, or null if it has none or is of a kind that can't have one.
 shared_ptr<IDOMBrush> getOpacityMaskOf(const IDOMNode& node);
 
 } // namespace DIZ

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// No lock: one thread fills it.
+// A tile lists nodes and keeps the area that they cover. It has no lock: one thread fills it.
 class IDOMTile : public IDOMNode {
 public:
     struct Data : CClassParams {
@@ -14,12 +14,14 @@ public:
         CEDLVector<shared_ptr<IDOMNode>> nodes;
     };
 
-    // The area grows by the node's truncated bounds. False, and nothing added, for null or a node without bounds.
+    // Adds the node, and grows the area by its bounds, truncated to integers. Returns false and adds nothing if the
+    // node is null or its bounds can't be computed.
     virtual bool addNode(const shared_ptr<IDOMNode>& node) = 0;
     virtual const CEDLVector<shared_ptr<IDOMNode>>& getNodes() const = 0;
     virtual CDOMIntRect getArea() const = 0;
 };
 
+// A fragment stores spans and integers for an area. The SDK doesn't interpret them.
 class IDOMFragment : public IDOMNode {
 public:
     struct FragmentSpan {

@@ -1,28 +1,29 @@
-// Brushes: what fills, strokes and opacity masks are painted with. Here: what all share, solid colours and nothing.
+// Brushes are what fills, strokes and opacity masks are painted with. This file has their base and the two simplest.
 #pragma once
 
 #include "dom/domtypes.h"
 
 namespace DIZ {
 
-// Shared between nodes, caches and threads: the brushes with a transform have a lock.
+// Brushes are shared between nodes, caches and threads. Those that have a transform also have a lock.
 class IDOMBrush : public IEDLObject {
 public:
     virtual eBrushType getBrushType() const = 0;
     virtual float getOpacity() const = 0;
-    virtual void setOpacity(float opacity) = 0; // 0 to 1
+    virtual void setOpacity(float opacity) = 0; // The opacity must be between 0 and 1.
 
-    // A brush that looks under the extra transform as this one does without it; itself where nothing changes.
+    // Returns a brush that, painted under the extra transform, looks as this one does without it. If the transform
+    // makes no difference, that is this brush itself.
     shared_ptr<IDOMBrush> getInverseTransformedBrush(IEDLClassFactory* factory, const Matrix& transform);
 
-    // Folds in what the brush looks like; here, for hashable brushes, their hash. False: it can't be told, and nothing
-    // made with the brush may be cached by hash.
+    // Folds the brush's appearance into the state; by default that is its IDOMHashable hash. Returns false if the brush
+    // can't be hashed, and nothing that is made with it may be cached by hash then.
     virtual bool hashInto(uint64_t& state);
 };
 
 class IDOMTransformableBrush : public IDOMBrush {
 public:
-    // From the brush's content to the space of what is painted.
+    // The transform maps the brush's content into the space of the node that is painted.
     virtual Matrix getTransform() const = 0;
     virtual void setTransform(const Matrix& transform) = 0;
 };
@@ -36,7 +37,7 @@ public:
     };
     static shared_ptr<IDOMSolidColorBrush> create(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color,
                                                   float opacity = 1);
-    // As many values as the space has components.
+    // These take as many values as the space has components.
     static shared_ptr<IDOMSolidColorBrush> createFromValues(IEDLClassFactory* factory,
                                                             const shared_ptr<IDOMColorSpace>& space, float opacity,
                                                             const float* values);
@@ -47,7 +48,7 @@ public:
     virtual void setColor(const shared_ptr<IDOMColor>& color) = 0;
 };
 
-// Paints nothing.
+// The null brush paints nothing.
 class IDOMNullBrush : public IDOMBrush, public IDOMHashable {
 public:
     struct Data : CClassParams {
@@ -56,7 +57,7 @@ public:
     static shared_ptr<IDOMNullBrush> create(IEDLClassFactory* factory);
 };
 
-// Opaque, in DeviceGray.
+// Makes an opaque colour in DeviceGray.
 shared_ptr<IDOMColor> createDeviceGrayColor(IEDLClassFactory* factory, float gray);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// What the classes of brushes share: they keep their record as their state. Only their sources include this.
+// The base classes of all brushes, whose state is their record. Only the brushes' source files include this.
 #pragma once
 
 #include "dom/paint/dombrush.h"
@@ -18,7 +18,7 @@ inline void requireFactory(IEDLClassFactory* factory) {
         throwError(errBadArguments);
 }
 
-// T: the interface.
+// T is the brush's interface.
 template<class T, class Lock = CEDLCriticalSection> class CDOMBrushImpl : public T {
 public:
     using Data = typename T::Data;
@@ -32,7 +32,7 @@ public:
         changed();
         return true;
     }
-    // Shares what the brush refers to.
+    // A clone shares the objects that the brush refers to.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = getData();
         return cloneFromRecord(this->getClassID(), data, copy, factory);
@@ -45,8 +45,9 @@ public:
     }
 
 protected:
+    // Tells init whether a record is valid.
     virtual bool accepts(const Data&) const { return true; }
-    // Called with the lock held: what was made from the old values goes.
+    // This is called after every change, with the lock held, so that a class can drop what it has cached.
     virtual void changed() {}
 
     Data getData() const {
@@ -62,7 +63,7 @@ protected:
         m_data.*field = value;
         changed();
     }
-    // For objects that the brush can't do without.
+    // These two access a field that must not be null.
     template<class V, class Record> shared_ptr<V> require(shared_ptr<V> Record::*field, const char* complaint) const {
         shared_ptr<V> value = get(field);
         if (!value)
@@ -86,7 +87,7 @@ public:
     void setTransform(const Matrix& transform) override { this->set(&Data::transform, transform); }
 };
 
-// Adds a hash that is kept until the brush changes.
+// This base adds a content hash, which is cached until the brush changes.
 template<class T> class CDOMHashedBrushImpl : public CDOMTransformableBrushImpl<T> {
 public:
     bool hash(uint64_t& state) override {
@@ -106,17 +107,20 @@ protected:
     void changed() override { m_hash = 0; }
 
 private:
-    uint64_t m_hash = 0; // 0: not known
+    uint64_t m_hash = 0; // It is 0 until it has been computed.
 };
 
-// For the records' plain values, by themselves: no padding gets into the hash.
+// Hashes plain values one by one, so that no padding of their record gets into the hash.
 template<class... V> void hashFields(uint64_t& state, const V&... values) {
     double fields[] = {double(values)...};
     hashBytes(fields, sizeof fields, state);
 }
 
-// Where a tiled brush's cell holds its content: once, and mirrored as the mode asks. The cell begins at 0 and is as
-// wide and high as that takes, with a tile of 1 by 1.
+// The layout of one repeating cell of a tiled brush. A tile is the unit square, and the cell starts at the origin. It
+// holds the tile once, plus the mirror images that the tile mode asks for:
+//
+//     Tile: b     FlipX: b d     FlipY: b     FlipXY: b d
+//                                       p             p q
 struct CDOMTileCopies {
     explicit CDOMTileCopies(eTileMode tileMode) {
         bool flipX = tileMode == eTileFlipX || tileMode == eTileFlipXY;

@@ -5,10 +5,10 @@
 
 namespace DIZ {
 
-// Not locked: changed only by the thread that made it, before others see it.
+// A colour has no lock. Only the thread that made it may change it, before other threads see it.
 class IDOMColor : public IEDLObject, public IDOMHashable {
 public:
-    // The space's component count must be that of the values.
+    // The number of values must equal the space's number of components.
     static shared_ptr<IDOMColor> createOneComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                                     double alpha, double value);
     static shared_ptr<IDOMColor> createThreeComponent(IEDLClassFactory* factory,
@@ -17,7 +17,7 @@ public:
     static shared_ptr<IDOMColor> createFourComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                                      double alpha, double value0, double value1, double value2,
                                                      double value3);
-    // As many values as the space has components.
+    // These take as many values as the space has components.
     static shared_ptr<IDOMColor> createFromValues(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                                   double alpha, const double* values);
     static shared_ptr<IDOMColor> createFromArray(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
@@ -26,14 +26,16 @@ public:
                                                   float alpha, const CEDLVector<float>& values);
 
     virtual float getAlpha() const = 0;
-    virtual void setAlpha(float alpha) = 0; // 0 to 1
+    virtual void setAlpha(float alpha) = 0; // The alpha must be between 0 and 1.
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
     virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t intent,
                                      int32_t blackPointCompensation, IEDLClassFactory* factory) = 0;
-    // Keeps the values when the new space has as many components.
+    // Changes the space without converting. The values are kept if the new space has as many components, and reset
+    // otherwise.
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool resetValues) = 0;
     virtual float getComponentValue(uint32_t index) const = 0;
-    virtual void setComponentValue(uint32_t index, float value) = 0; // clamped into the component's range
+    // The value is clamped to the component's range.
+    virtual void setComponentValue(uint32_t index, float value) = 0;
     virtual bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
                            int32_t blackPointCompensation) = 0;
 };

@@ -5,26 +5,27 @@
 
 namespace DIZ {
 
-// Read-only once initialised (but for an ICC space's profile). Each factory has one object of each device and
-// standard kind.
+// A colour space is immutable once it is initialised, except for the profile of an ICC-based one. Each factory has a
+// single object of each device and standard kind.
 class IDOMColorSpace : public IEDLObject, public IDOMHashable {
 public:
     virtual eColorSpaceType getColorSpaceType() const = 0;
     virtual uint8_t getNumComponents() const = 0;
     bool acceptsComponentCount(uint32_t count) const { return count == getNumComponents(); }
     virtual bool hasUniformRanges() const = 0;
-    // False: no fixed range, to be read as 0 to 1.
+    // Returns false if the component has no fixed range. Callers then assume 0 to 1.
     virtual bool getComponentRange(uint32_t index, float& min, float& max) const = 0;
     virtual int32_t getRenderingIntent() const = 0;
     virtual CEDLString getColorantName(uint8_t index) const = 0;
-    // Equal, or, unless exactOnly, the same after device spaces took the profiles that are configured for them.
+    // Returns true if the spaces are equal. Unless exactOnly is set, device spaces are also compared by the profiles
+    // that are configured for them.
     virtual bool isEquivalent(const shared_ptr<IDOMColorSpace>& other, bool exactOnly) = 0;
-    // Or the same colours within 1/1024 over a grid of samples.
+    // Returns true for equivalent spaces, and also if converting a grid of samples changes none by more than 1/1024.
     virtual bool isColorimetricallyEquivalent(const shared_ptr<IDOMColorSpace>& other, int32_t intent,
                                               int32_t blackPointCompensation) = 0;
 };
 
-// By kind, and for the kinds with parameters by hash. Null is errBadArguments.
+// Compares spaces by their kind and, if they have parameters, by their hash. Throws errBadArguments for null.
 bool colorSpacesEqual(const shared_ptr<IDOMColorSpace>& a, const shared_ptr<IDOMColorSpace>& b);
 
 class IDOMColorSpaceDeviceRGB : public IDOMColorSpace {
@@ -63,13 +64,14 @@ public:
         shared_ptr<IDOMICCProfile> profile;
         shared_ptr<IDOMColorSpace> alternateSpace;
     };
-    // Without an alternate it gets the device space of its component count.
+    // If no alternate space is given, the device space with the profile's number of components is used.
     static shared_ptr<IDOMColorSpaceICCBased> create(IEDLClassFactory* factory,
                                                      const shared_ptr<IDOMICCProfile>& profile,
                                                      const shared_ptr<IDOMColorSpace>& alternateSpace = nullptr);
     virtual shared_ptr<IDOMICCProfile> getProfile() const = 0;
     virtual void setProfile(const shared_ptr<IDOMICCProfile>& profile) = 0;
-    virtual shared_ptr<IDOMColorSpace> getAlternateSpace() const = 0; // null for unusual component counts
+    // Returns null if none was given and the profile has neither 1, 3 nor 4 components.
+    virtual shared_ptr<IDOMColorSpace> getAlternateSpace() const = 0;
     virtual bool isLab() const = 0;
 };
 
@@ -78,12 +80,12 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         shared_ptr<IDOMColorSpace> baseSpace;
-        shared_ptr<IDOMFunction> lookupFunction; // from the index to the base space's components
+        shared_ptr<IDOMFunction> lookupFunction; // This maps an index to the base space's components.
     };
     static shared_ptr<IDOMColorSpaceIndexed> create(IEDLClassFactory* factory,
                                                     const shared_ptr<IDOMColorSpace>& baseSpace,
                                                     const shared_ptr<IDOMFunction>& lookupFunction);
-    // 8 bits for each component of each entry.
+    // The table has one byte for each component of each entry.
     static shared_ptr<IDOMColorSpaceIndexed> createFromTable(IEDLClassFactory* factory,
                                                              const shared_ptr<IDOMColorSpace>& baseSpace,
                                                              const CEDLVector<uint8_t>& table);
@@ -94,7 +96,7 @@ public:
 class IDOMColorSpaceLAB : public IDOMColorSpace {
 public:
     struct Data : CClassParams {
-        float range[4] = {-100, 100, -100, 100}; // a min, a max, b min, b max
+        float range[4] = {-100, 100, -100, 100}; // These are the minimum and maximum of a*, then those of b*.
         float whitePoint[3] = {1, 1, 1};
         float blackPoint[3] = {0, 0, 0};
     };

@@ -1,4 +1,4 @@
-// What all colour spaces have in common. For this folder's sources.
+// The base class of all colour spaces. Only this folder's source files include this.
 #pragma once
 
 #include "common/libcmm/colormanager.h"
@@ -19,7 +19,7 @@ int32_t intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColo
 
 template<class Interface> class CDOMColorSpaceCommon : public Interface {
 public:
-    // Called by the create function. The factory outlives the space.
+    // The create function calls this. The factory outlives the space.
     void setFactory(IEDLClassFactory* factory) {
         if (!factory)
             throwError(errUndefined);

@@ -5,15 +5,16 @@
 
 namespace DIZ {
 
+// One ink of a DeviceN space. It may have a tint transform of its own, which shows it when it is printed alone.
 class IDOMDeviceNColorant : public IEDLObject, public IDOMHashable {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         CEDLString name;
         bool hasSolidity = false;
-        float solidity = 0; // 0 to 1
+        float solidity = 0; // The solidity is between 0 and 1.
         shared_ptr<IDOMFunction> dotGain;
-        shared_ptr<IDOMColorSpace> alternateSpace; // both of these or neither
+        shared_ptr<IDOMColorSpace> alternateSpace; // This and tintTransform are either both set or both null.
         shared_ptr<IDOMFunction> tintTransform;
     };
     virtual CEDLString getName() const = 0;
@@ -23,13 +24,13 @@ public:
     virtual shared_ptr<IDOMColorSpace> getAlternateSpace() const = 0;
 };
 
-// Up to 32 colorants.
+// A DeviceN space has up to 32 colorants. With a single one it is what PDF calls a Separation space.
 class IDOMColorSpaceDeviceN : public IDOMColorSpace {
 public:
     static constexpr uint32_t maxColorants = 32;
     using Colorants = CEDLVector<shared_ptr<IDOMDeviceNColorant>>;
 
-    // A colorant by the colour of its full tint.
+    // Describes a colorant by the colour of its full tint.
     struct CColorantInfo {
         CColorantInfo();
         CColorantInfo(const CColorantInfo&);
@@ -39,14 +40,14 @@ public:
         ~CColorantInfo();
         CEDLString name;
         CEDLVector<float> components;
-        shared_ptr<IDOMColorSpace> space; // null: the DeviceN space's alternate
+        shared_ptr<IDOMColorSpace> space; // Null stands for the DeviceN space's alternate space.
     };
 
     struct Data : CClassParams {
         DOM_RECORD(Data);
         bool nChannel = false;
         shared_ptr<IDOMColorSpace> alternateSpace;
-        shared_ptr<IDOMFunction> tintTransform; // from the tints to the alternate space
+        shared_ptr<IDOMFunction> tintTransform; // This maps the tints to the alternate space.
         Colorants colorants;
         shared_ptr<IDOMColorSpace> processSpace;
         CEDLVector<CEDLString> processComponentNames;
@@ -63,7 +64,7 @@ public:
                                                              const shared_ptr<IDOMColorSpace>& alternateSpace,
                                                              const shared_ptr<IDOMFunction>& tintTransform,
                                                              const shared_ptr<IDOMColorSpace>& processSpace = nullptr);
-    // Makes the tint transform from the colorants' colours.
+    // Synthesises the tint transform from the colorants' colours.
     static shared_ptr<IDOMColorSpaceDeviceN>
     createFromColorantInfo(IEDLClassFactory* factory, const CEDLVector<CColorantInfo>& colorants,
                            const shared_ptr<IDOMColorSpace>& alternateSpace,
@@ -77,7 +78,7 @@ public:
     virtual shared_ptr<IDOMColorSpace> getProcessColorSpace() const = 0;
     virtual const CEDLVector<CEDLString>& getProcessComponentNames() const = 0;
     virtual const CEDLVector<CEDLString>& getPrintingOrder() const = 0;
-    // The colorants' full tints in the target space; null: in the alternate.
+    // Returns each colorant's full tint in the target space, or in the alternate space if the target is null.
     virtual CEDLVector<CColorantInfo> getColorantInfo(IEDLClassFactory* factory,
                                                       const shared_ptr<IDOMColorSpace>& target) = 0;
 };

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// Read-only once initialised, and shared between threads.
+// A function is immutable once it is initialised, and may be shared between threads.
 class IDOMFunction : public IEDLObject, public IDOMHashable {
 public:
     using Functions = CEDLVector<shared_ptr<IDOMFunction>>;
@@ -14,28 +14,32 @@ public:
     virtual uint32_t getNumInputs() const = 0;
     virtual uint32_t getNumOutputs() const = 0;
     virtual void getDomain(uint32_t input, float& min, float& max) const = 0;
-    virtual bool getRange(uint32_t output, float& min, float& max) const = 0; // false without one
-    // As many values as there are inputs and outputs.
+    // Returns false if the function has no range.
+    virtual bool getRange(uint32_t output, float& min, float& max) const = 0;
+    // The arrays hold as many values as the function has inputs and outputs.
     virtual void evaluate(const float* inputs, float* outputs) = 0;
     void evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& outputs);
 };
 
-// By domain and range, and by the values at whole numbers: enough for lookup tables.
+// Compares two functions of one input by their domains, their ranges and their values at the integers. That is enough
+// for the lookup tables of Indexed spaces.
 bool functionsSampleEqual(const shared_ptr<IDOMFunction>& a, const shared_ptr<IDOMFunction>& b);
 
+// A sampled function interpolates in a table, like PDF's function type 0.
 class IDOMSampledFunction : public IDOMFunction {
 public:
     struct Data : CClassParams {
         uint32_t numInputs = 0;
-        CEDLVector<float> domain; // min and max of each input
+        CEDLVector<float> domain; // It holds the minimum and maximum of each input.
         uint32_t numOutputs = 0;
         CEDLVector<float> range;
-        CEDLVector<uint32_t> size; // samples along each input
+        CEDLVector<uint32_t> size; // It holds the number of samples along each input.
         uint8_t bitsPerSample = 0;
-        int32_t order = 0; // 0 linear, 1 cubic
+        // 0 means linear and 1 cubic. Outputs write the order, but evaluate is always linear.
+        int32_t order = 0;
         CEDLVector<float> encode;
         CEDLVector<float> decode;
-        CEDLVector<uint8_t> samples; // packed; the first input varies fastest
+        CEDLVector<uint8_t> samples; // The samples are packed, and the first input varies fastest.
     };
     static shared_ptr<IDOMSampledFunction> create(IEDLClassFactory* factory, Data& data);
     virtual uint32_t getSize(uint32_t input) const = 0;
@@ -46,6 +50,7 @@ public:
     virtual const CEDLVector<uint8_t>& getSamples() const = 0;
 };
 
+// An exponential function computes c0 + x^n * (c1 - c0) for each output.
 class IDOMExponentialFunction : public IDOMFunction {
 public:
     struct Data : CClassParams {
@@ -62,7 +67,7 @@ public:
     virtual float getN() const = 0;
 };
 
-// Joins functions of one input along it.
+// A stitching function divides the domain of its one input among several functions.
 class IDOMStitchingFunction : public IDOMFunction {
 public:
     struct Data : CClassParams {
@@ -70,8 +75,8 @@ public:
         CEDLVector<float> domain;
         uint32_t numOutputs = 0;
         CEDLVector<float> range;
-        CEDLVector<float> bounds; // one fewer than functions
-        CEDLVector<float> encode; // two for each function
+        CEDLVector<float> bounds; // There is one bound fewer than there are functions.
+        CEDLVector<float> encode; // There are two values for each function.
         Functions functions;
     };
     static shared_ptr<IDOMStitchingFunction> create(IEDLClassFactory* factory, Data& data);
@@ -81,7 +86,7 @@ public:
     virtual const CEDLVector<float>& getEncode() const = 0;
 };
 
-// One function for each output.
+// A grouping function has one function for each of its outputs.
 class IDOMGroupingFunction : public IDOMFunction {
 public:
     struct Data : CClassParams {
@@ -93,6 +98,7 @@ public:
     virtual shared_ptr<IDOMFunction> getFunction(uint32_t index) const = 0;
 };
 
+// A calculator function runs a small PostScript procedure, like PDF's function type 4.
 class IDOMPostScriptCalculatorFunction : public IDOMFunction {
 public:
     struct Data : CClassParams {
@@ -102,12 +108,12 @@ public:
         uint32_t numOutputs = 0;
         CEDLVector<float> range;
         shared_ptr<DrunVexa::IPDFArray> program;
-        IEDLClassFactory* factory = nullptr; // runs the program
+        IEDLClassFactory* factory = nullptr; // The factory makes the stream of the program's text.
     };
     static shared_ptr<IDOMPostScriptCalculatorFunction> create(IEDLClassFactory* factory, Data& data);
-    virtual shared_ptr<IInputStream> getProgramStream() = 0; // as text, from its start
+    virtual shared_ptr<IInputStream> getProgramStream() = 0; // Returns the program as text.
     virtual shared_ptr<DrunVexa::IPDFArray> getProgram() const = 0;
-    // count samples, one after another in both arrays.
+    // Evaluates `count` samples, which follow one another in both arrays.
     virtual void evaluateSamples(uint32_t count, const float* inputs, float* outputs) = 0;
 };
 

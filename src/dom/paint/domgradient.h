@@ -5,12 +5,12 @@
 
 namespace DIZ {
 
-// No lock; brushes and their copies share the stops' colours.
+// A stop has no lock. A cloned brush has stops of its own, but shares their colours.
 class IDOMGradientStop : public IEDLObject {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        double offset = 0; // 0 at the start, 1 at the end
+        double offset = 0; // The offset is 0 at the gradient's start and 1 at its end.
         shared_ptr<IDOMColor> color;
     };
     static shared_ptr<IDOMGradientStop> create(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color,
@@ -34,8 +34,8 @@ public:
     virtual Stops getStops() const = 0;
     virtual void setStops(const Stops& stops) = 0;
     virtual void addStop(const shared_ptr<IDOMGradientStop>& stop) = 0;
-    // Afterwards the stops are sorted, in one colour space, and run from exactly 0 to exactly 1. Null space: that of
-    // the first stop. Stops and colours that others hold stay as they are.
+    // Sorts the stops, converts them to one colour space, and makes them run from exactly 0 to exactly 1. A null space
+    // stands for that of the first stop. Stops and colours that others may hold are replaced, not changed.
     virtual void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
                                 int32_t blackPointCompensation) = 0;
 };
@@ -56,17 +56,19 @@ public:
     virtual void setStartPoint(const Point& point) = 0;
     virtual Point getEndPoint() const = 0;
     virtual void setEndPoint(const Point& point) = 0;
-    // Null for a reflected or repeated gradient, unless its spread is ignored.
+    // Returns the gradient as an axial shading, or null if it is reflected or repeated and ignoreSpread isn't set. With
+    // useStopColorSpace the shading has the first stop's colour space instead of sRGB or scRGB.
     virtual shared_ptr<IDOMShadingPatternType2Brush>
     getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread, bool useStopColorSpace) = 0;
-    // A reflected or repeated gradient as one shading over the area, which lies in the space that the transform maps
-    // to. Null for other gradients, and when it would take more repetitions than these.
+    // Returns a reflected or repeated gradient as one shading that covers the area, which lies in the space that the
+    // transform maps to. Returns null for other gradients, and if more than mostRepetitions would be needed.
     virtual shared_ptr<IDOMShadingPatternType2Brush>
     getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area, uint32_t mostRepetitions, bool useStopColorSpace) = 0;
-    // A shading, or a tiling pattern of shadings.
+    // Returns a shading, or a tiling pattern of shadings if the gradient is reflected or repeated.
     virtual shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) = 0;
 };
 
+// Offset 0 lies at the gradient origin, and offset 1 on the ellipse around the centre.
 class IDOMRadialGradientBrush : public IDOMGradientBrush {
 public:
     struct Data : CClassParams {
@@ -86,13 +88,14 @@ public:
     virtual Point getGradientOrigin() const = 0;
     virtual void setGradientOrigin(const Point& point) = 0;
     virtual double getRadiusX() const = 0;
-    virtual void setRadiusX(double radius) = 0; // not negative
+    virtual void setRadiusX(double radius) = 0; // Neither radius may be negative.
     virtual double getRadiusY() const = 0;
     virtual void setRadiusY(double radius) = 0;
-    // The area is what will be painted, in the space the transform maps to.
+    // Returns the gradient as a radial shading. The area is what will be painted, in the space that the transform maps
+    // to.
     virtual shared_ptr<IDOMShadingPatternType3Brush>
     getAsShadingPatternBrush(IEDLClassFactory* factory, const Rect& area, bool useStopColorSpace) = 0;
-    // A padded gradient that looks the same over the area.
+    // Returns a padded gradient that looks the same as this one within the area.
     virtual shared_ptr<IDOMRadialGradientBrush> getPaddedEquivalent(IEDLClassFactory* factory, const Rect& area) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Paints with an image, once or in tiles.
+// The image brush paints with an image, once or in tiles.
 #pragma once
 
 #include "dom/paint/dombrush.h"
@@ -15,21 +15,23 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
-        Rect viewbox = emptyRect;  // the part of the image that is a tile, in 1/96 inch; empty: all
-        Rect viewport = emptyRect; // where that tile lands
+        // The viewbox is the part of the image that makes a tile, in 1/96 inch. If it is empty, the whole image is
+        // used.
+        Rect viewbox = emptyRect;
+        Rect viewport = emptyRect; // The viewport is where that tile lands.
         eTileMode tileMode = eTileNone;
-        int32_t viewboxUnits = 0; // 0: absolute, the only one there is
+        int32_t viewboxUnits = 0; // 0 means absolute units, which are the only kind.
         int32_t viewportUnits = 0;
         shared_ptr<IDOMImage> image;
         shared_ptr<IDOMICCProfile> colorProfile;
         Matrix transform;
         shared_ptr<DrunVexa::IOptionalContentDetails> optionalContent;
-        Alternates alternates; // each drawn like this brush
+        Alternates alternates; // Each alternate must be placed exactly like this brush.
         shared_ptr<DrunVexa::IPDFObject> pdfImageDictionary;
         bool interpolate = false;
     };
 
-    // An empty viewbox becomes that of the whole image.
+    // An empty viewbox is replaced by that of the whole image.
     static shared_ptr<IDOMImageBrush>
     create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image, const Rect& viewbox, const Rect& viewport,
            const Matrix& transform = Matrix(), float opacity = 1, eTileMode tileMode = eTileNone,
@@ -57,16 +59,16 @@ public:
     virtual void setOptionalContent(const shared_ptr<DrunVexa::IOptionalContentDetails>& details) = 0;
     virtual shared_ptr<DrunVexa::IPDFObject> getPDFImageDictionary() const = 0;
     virtual void setPDFImageDictionary(const shared_ptr<DrunVexa::IPDFObject>& dictionary) = 0;
-    // Whether an enlarged image is smoothed, in place of showing its samples as blocks.
+    // If this is set, an enlarged image is smoothed instead of showing its samples as blocks.
     virtual bool getInterpolate() const = 0;
     virtual void setInterpolate(bool interpolate) = 0;
 
-    // For tiled brushes. The first is made once and kept: leave it as it is.
+    // These two are for tiled brushes only. The tiling brush is cached, so callers must not change it.
     virtual shared_ptr<IDOMTilingPatternBrush> getEquivalentTilingBrush(IEDLClassFactory* factory) = 0;
     virtual shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) = 0;
 };
 
-// Whether each alternate's own brush draws into the viewport without a transform.
+// Returns true if the brush of each alternate has this viewport and no transform.
 bool alternatesMatchBrush(const IDOMImageBrush::Alternates& alternates, const Rect& viewport);
 
 } // namespace DIZ

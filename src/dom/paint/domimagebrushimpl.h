@@ -1,4 +1,4 @@
-// What image brushes and masked brushes share. Only their sources include this.
+// The base class of image brushes and masked brushes. Only their source files include this.
 #pragma once
 
 #include "dom/domrecord.h"
@@ -12,13 +12,13 @@
 
 namespace DIZ {
 
-// T: the interface.
+// T is the brush's interface.
 template<class T> class CDOMImageBrushImpl : public CDOMHashedBrushImpl<T> {
 public:
     using Data = typename T::Data;
     using Alternates = typename T::Alternates;
 
-    // The copy has an image dictionary of its own.
+    // A clone has a PDF image dictionary of its own.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = this->getData();
         if (data.pdfImageDictionary) {
@@ -87,7 +87,7 @@ private:
     }
 };
 
-// An image's own size in page units, for a viewbox that says nothing.
+// Returns an image's natural size in page units, which is what an empty viewbox stands for.
 inline Rect getImageViewbox(IEDLClassFactory* factory, IDOMImage& image) {
     shared_ptr<IImageFrame> frame = image.getImageFrame(factory);
     return {0, 0, frame->getWidth() * 96 / frame->getXResolution(), frame->getHeight() * 96 / frame->getYResolution()};

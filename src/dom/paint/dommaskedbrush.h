@@ -5,7 +5,8 @@
 
 namespace DIZ {
 
-// Its image is the mask. It never tiles and has no colour profile; ask for its equivalents by the operations below.
+// A masked brush paints its sub-brush through a mask, which is the brush's image. It never tiles and has no colour
+// profile. The two equivalents of an image brush throw errUnsupported; use the ones declared here.
 class IDOMMaskedBrush : public IDOMImageBrush {
 public:
     struct Data : CClassParams {
@@ -21,7 +22,7 @@ public:
         shared_ptr<DrunVexa::IOptionalContentDetails> optionalContent;
         Alternates alternates;
         shared_ptr<DrunVexa::IPDFObject> pdfImageDictionary;
-        bool interpolate = false; // the mask; the sub-brush has its own say
+        bool interpolate = false; // This applies to the mask; the sub-brush has its own setting.
     };
     static shared_ptr<IDOMMaskedBrush>
     create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& maskImage, const shared_ptr<IDOMBrush>& subBrush,
@@ -32,14 +33,17 @@ public:
 
     virtual shared_ptr<IDOMBrush> getSubBrush() const = 0;
     virtual void setSubBrush(const shared_ptr<IDOMBrush>& brush) = 0;
-    // Whether the mask has more than on and off.
+    // Returns true if the mask has levels between on and off.
     virtual bool isSoftMask(IEDLClassFactory* factory) = 0;
+    // Returns the equivalent image brush if there is one, and otherwise a visual brush that looks the same within the
+    // area.
     virtual shared_ptr<IDOMBrush> getVisualBrushForArea(IEDLClassFactory* factory, const Rect& area) = 0;
-    // Null when there is none. Made once and kept: leave it as it is.
+    // Returns an image brush that paints the same, or null if there is none. It is cached, so callers must not change
+    // it.
     virtual shared_ptr<IDOMImageBrush> getEquivalentImageBrush(IEDLClassFactory* factory) = 0;
 };
 
-// For opacity masks only.
+// A soft-mask brush takes its alpha from a transparency group. It can only serve as an opacity mask.
 class IDOMSoftMaskBrush : public IDOMTransformableBrush {
 public:
     enum eMaskType : int32_t { eAlpha = 0, eLuminosity = 1 };
@@ -49,7 +53,8 @@ public:
         eMaskType maskType = eAlpha;
         float opacity = 1;
         shared_ptr<IDOMTransparencyGroup> group;
-        shared_ptr<IDOMColor> backdropColor; // only for luminosity, in the group's colour space
+        // Only a luminosity mask has a backdrop, which must be in the group's colour space.
+        shared_ptr<IDOMColor> backdropColor;
         shared_ptr<IDOMFunction> transferFunction;
         Matrix transform;
     };

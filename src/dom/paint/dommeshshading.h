@@ -7,7 +7,7 @@ namespace DIZ {
 
 class IDOMShadingPatternType4567Brush : public IDOMShadingPatternBrush {
 public:
-    // A vertex (types 4 and 5) or a patch (6 and 7).
+    // An entry is a vertex (shading types 4 and 5) or a patch (types 6 and 7).
     struct CMeshEntry {
         uint8_t flag = 0;
         CEDLVector<Point> points;
@@ -16,14 +16,15 @@ public:
     using MeshEntries = CEDLVector<CMeshEntry>;
 
     struct Data : CDOMShadingData {
-        DOM_RECORD(Data); // the shading type is 4
+        DOM_RECORD(Data); // The shading type defaults to 4.
         uint8_t bitsPerCoordinate = 0;
         uint8_t bitsPerFlag = 0;
         uint8_t bitsPerComponent = 0;
-        int32_t verticesPerRow = 0; // type 5
+        int32_t verticesPerRow = 0; // Only type 5 uses this.
         shared_ptr<DrunVexa::IPDFString> dataSource;
-        CEDLVector<float> decode;          // x, y, then each colour value: min and max
-        shared_ptr<IDOMFunction> function; // with one, a vertex colour is its input
+        CEDLVector<float> decode; // It holds the minimum and maximum of x, of y and of each colour value.
+        // If there is a function, each vertex has one value, which is its input.
+        shared_ptr<IDOMFunction> function;
     };
 
     virtual void setShadingType(uint8_t type) = 0;
@@ -39,6 +40,7 @@ public:
     virtual void setVerticesPerRow(int32_t count) = 0;
     virtual CEDLVector<float> getDecode() const = 0;
     virtual void setDecode(const CEDLVector<float>& decode) = 0;
+    // These unpack and pack the data source.
     virtual MeshEntries getMeshEntries() = 0;
     virtual void setMeshEntries(const MeshEntries& entries) = 0;
 };

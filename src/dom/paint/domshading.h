@@ -1,11 +1,11 @@
-// Shadings as PDF has them, here the ones that a function drives: over a plane, along an axis, between two circles.
+// The PDF shadings that a function drives: over a plane (type 1), along an axis (2) and between two circles (3).
 #pragma once
 
 #include "dom/paint/dombrush.h"
 
 namespace DIZ {
 
-// The first fields of every shading's record.
+// Every shading's record begins with these fields.
 struct CDOMShadingData : CClassParams {
     DOM_RECORD(CDOMShadingData);
     float opacity = 1;
@@ -14,14 +14,14 @@ struct CDOMShadingData : CClassParams {
     bool hasBoundingBox = false;
     bool antiAlias = false;
     shared_ptr<IDOMColorSpace> colorSpace;
-    shared_ptr<IDOMColor> background; // outside the geometry
+    shared_ptr<IDOMColor> background; // The background is painted where the shading itself doesn't reach.
     Matrix transform;
 };
 
 class IDOMShadingPatternBrush : public IDOMTransformableBrush, public IDOMHashable {
 public:
     virtual uint8_t getShadingType() const = 0;
-    virtual bool getBBox(CDOMBox& box) const = 0; // false without one
+    virtual bool getBBox(CDOMBox& box) const = 0; // Returns false if the shading has no bounding box.
     virtual void setBBox(const CDOMBox& box) = 0;
     virtual shared_ptr<IDOMColor> getBackground() const = 0;
     virtual void setBackground(const shared_ptr<IDOMColor>& color) = 0;
@@ -29,7 +29,8 @@ public:
                                      int32_t blackPointCompensation) = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
-    // Meshes change to the base space; the others throw when theirs is indexed.
+    // A mesh in an Indexed space changes to its base space. The other shadings can't have such a space, and throw
+    // errBadBrush.
     virtual void removeIndexedColorSpace(IEDLClassFactory* factory) = 0;
     virtual bool getAntiAlias() const = 0;
     virtual void setAntiAlias(bool antiAlias) = 0;
@@ -41,8 +42,8 @@ class IDOMShadingPatternType1Brush : public IDOMShadingPatternBrush {
 public:
     struct Data : CDOMShadingData {
         DOM_RECORD(Data);
-        float domain[4] = {0, 1, 0, 1}; // x min, x max, y min, y max
-        Matrix shadingMatrix;           // from the domain to the shading's space
+        float domain[4] = {0, 1, 0, 1}; // These are the minimum and maximum of x, then those of y.
+        Matrix shadingMatrix;           // This maps the domain to the shading's space.
         shared_ptr<IDOMFunction> function;
     };
     virtual void getDomain(float domain[4]) const = 0;
@@ -70,7 +71,8 @@ public:
     virtual void setEndPoint(const Point& point) = 0;
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
-    // With at most this many stops. Kept: leave it as it is.
+    // Returns a gradient brush that is sampled at up to sampleCount points, wrapped in a visual brush if the shading
+    // has a bounding box. It is cached, so callers must not change it.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 
@@ -99,7 +101,7 @@ public:
     virtual void setEndRadius(float radius) = 0;
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
-    // Null when the first circle isn't a point.
+    // Does the same as for an axial shading, but returns null unless the first circle is a point inside the second.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the classes of shadings share. Only their sources include this.
+// The base class of all shadings. Only their source files include this.
 #pragma once
 
 #include "dom/paint/dombrushimpl.h"
@@ -9,13 +9,13 @@
 
 namespace DIZ {
 
-// A table that gives the function's colours in another space. One or two inputs.
+// Returns a sampled function that gives the function's colours in the target space. The function has one or two inputs.
 shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
                                           const shared_ptr<IDOMColorSpace>& source,
                                           const shared_ptr<IDOMColorSpace>& target, int32_t intent,
                                           int32_t blackPointCompensation);
 
-// 0 to 1 where the space has no range of its own.
+// Gives the component's range, which is 0 to 1 if the space has none of its own.
 inline void getComponentRange(const IDOMColorSpace& space, uint32_t index, float& min, float& max) {
     if (!space.getComponentRange(index, min, max)) {
         min = 0;
@@ -23,7 +23,7 @@ inline void getComponentRange(const IDOMColorSpace& space, uint32_t index, float
     }
 }
 
-// T: the interface.
+// T is the shading's interface.
 template<class T> class CDOMShadingImpl : public CDOMHashedBrushImpl<T> {
 public:
     using Data = typename T::Data;
@@ -66,7 +66,7 @@ protected:
             space->getColorSpaceType() == eColorSpaceDeviceN)
             throwError(errBadArguments);
     }
-    // A converted copy, or null.
+    // Returns a converted copy of the background, or null if there is none.
     shared_ptr<IDOMColor> convertBackground(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                             int32_t intent, int32_t compensation) const {
         if (!this->m_data.background)

@@ -11,7 +11,7 @@ public:
         ePaintTypeNone = 0,
         eColored = 1,
         eUncolored = 2
-    }; // uncoloured: a stencil for the pattern colour
+    }; // The cell of an uncoloured pattern is a stencil for the pattern colour.
 
     enum eTilingType : uint8_t { eConstantSpacing = 1, eNoDistortion = 2, eConstantSpacingFaster = 3 };
 
@@ -22,10 +22,10 @@ public:
         CDOMBox boundingBox{0, 0, 1, 1};
         float xStep = 1;
         float yStep = 1;
-        ePaintType paintType = ePaintTypeNone; // set by whoever fills the record
+        ePaintType paintType = ePaintTypeNone; // Whoever fills the record must set this.
         eTilingType tilingType = eConstantSpacing;
         Matrix transform;
-        shared_ptr<IDOMColor> patternColor; // only for uncoloured patterns
+        shared_ptr<IDOMColor> patternColor; // Only an uncoloured pattern has a colour.
         shared_ptr<IDOMNode> visual;
     };
     // An uncoloured pattern without a colour is black.
@@ -43,14 +43,15 @@ public:
     virtual void setPaintType(ePaintType type) = 0;
     virtual eTilingType getTilingType() const = 0;
     virtual void setTilingType(eTilingType type) = 0;
-    virtual shared_ptr<IDOMColor> getPatternColor() const = 0; // null for a coloured pattern
+    virtual shared_ptr<IDOMColor> getPatternColor() const = 0; // Returns null for a coloured pattern.
     virtual void setPatternColor(const shared_ptr<IDOMColor>& color) = 0;
     virtual shared_ptr<IDOMNode> getVisual() const = 0;
     virtual void setVisual(const shared_ptr<IDOMNode>& visual) = 0;
 
-    // Null when the cells overlap.
+    // Returns a visual brush that paints the same, or null if the cells overlap.
     virtual shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) = 0;
-    // An uncoloured pattern with its colour applied; a coloured one gives itself. The factory must be the SDK's root.
+    // Returns an uncoloured pattern as a coloured one, with its colour applied. A coloured pattern returns itself. The
+    // factory must be the SDK's root.
     virtual shared_ptr<IDOMTilingPatternBrush> getColoredTilingBrush(IEDLClassFactory* factory) = 0;
 };
 

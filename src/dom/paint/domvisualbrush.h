@@ -1,4 +1,4 @@
-// Paints with a tree of nodes, once or in tiles.
+// The visual brush paints with a tree of nodes, once or in tiles.
 #pragma once
 
 #include "dom/paint/dombrush.h"
@@ -10,8 +10,8 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         float opacity = 1;
-        Rect viewbox = emptyRect;  // the part of the visual that is a tile
-        Rect viewport = emptyRect; // where that tile lands
+        Rect viewbox = emptyRect;  // The viewbox is the part of the visual that makes a tile.
+        Rect viewport = emptyRect; // The viewport is where that tile lands.
         eTileMode tileMode = eTileNone;
         int32_t viewboxUnits = 0;
         int32_t viewportUnits = 0;
@@ -36,9 +36,9 @@ public:
     virtual shared_ptr<IDOMNode> getVisual() const = 0;
     virtual void setVisual(const shared_ptr<IDOMNode>& visual) = 0;
 
-    // For tiled brushes; made once and kept: leave it as it is.
+    // This is for tiled brushes only. The result is cached, so callers must not change it.
     virtual shared_ptr<IDOMTilingPatternBrush> getEquivalentTilingBrush(IEDLClassFactory* factory) = 0;
-    // One whose tiles aren't mirrored.
+    // Returns a visual brush that paints the same without a mirroring tile mode.
     virtual shared_ptr<IDOMVisualBrush> getEquivalentVisualBrush(IEDLClassFactory* factory) = 0;
 };
 

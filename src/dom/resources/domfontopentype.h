@@ -7,7 +7,7 @@ namespace DIZ {
 
 class IDOMFontOpenType : public IDOMFont {
 public:
-    // The glyph of each CID.
+    // The map gives the glyph index of each CID of a character collection.
     class CCIDMap : public IRCObject {
     public:
         CCIDMap(CEDLString registry, CEDLString ordering, uint32_t supplement, CEDLVector<uint16_t> glyphs)
@@ -20,7 +20,7 @@ public:
     };
 
     static constexpr int32_t typeCodeUnchecked = 2;   // hasValidGlyphs takes every glyph of such a font for granted.
-    static constexpr int32_t typeCodePCLDownload = 6; // never hinted
+    static constexpr int32_t typeCodePCLDownload = 6; // Fonts that a PCL job downloads are never hinted.
 
     // The first four bytes of the font file tell its kind.
     enum eFileKind : int32_t { eFileOther = 0, eFileTrueType, eFileCFF, eFileCollection };
@@ -29,19 +29,21 @@ public:
         DOM_RECORD(Data);
         shared_ptr<IDOMFontSource> fontSource;
         bool embedded = false;
-        bool obfuscated = false; // the source's data is, by XPS's rule; getStream is always plain
+        // If true, the source's data is obfuscated as XPS prescribes. getStream always delivers plain data.
+        bool obfuscated = false;
         bool doNotEmbedInPDF = false;
         bool doNotEmbedInPostScript = false;
         bool subset = false;
         bool notdef = false;
         CEDLString name;
         int32_t typeCode = 0;
-        int32_t descriptorFlags = -1; // of a PDF font descriptor; negative: none given
+        // These are the flags of a PDF font descriptor, or negative if none were given.
+        int32_t descriptorFlags = -1;
         CEDLString panose;
         shared_ptr<CCIDMap> cidMap;
     };
 
-    // An sfnt tag by the small number that callers know it by.
+    // Translates the small numbers by which callers name sfnt tags into the tags themselves.
     struct Signature {
         enum eKind : int32_t {
             eNone = -1,
@@ -86,7 +88,7 @@ public:
     virtual bool isSubset() const = 0;
     virtual bool getNotdef() const = 0;
     virtual void setNotdef(bool notdef) = 0;
-    virtual CEDLString getFontName() const = 0; // the record's
+    virtual CEDLString getFontName() const = 0; // Returns the name in the record, not that in the font file.
     virtual int32_t getFontTypeCode() const = 0;
     virtual int32_t getDescriptorFlags() const = 0;
     virtual CEDLString getPanose() const = 0;
@@ -96,20 +98,23 @@ public:
 
     virtual eFileKind getFileKind() = 0;
     virtual shared_ptr<IFontOpenTypeTableAccessor> getFontOpenTypeTableAccessor(uint32_t faceIndex) = 0;
-    virtual uint16_t getFsType(uint32_t faceIndex) = 0; // the embedding rights of OS/2; 0 without that table
+    // Returns the embedding rights of the OS/2 table, or 0 if the font has no such table.
+    virtual uint16_t getFsType(uint32_t faceIndex) = 0;
     virtual bool isEmbeddingRestricted(uint32_t faceIndex) = 0;
-    // From the font program; empty when it can't be read.
+    // These read the font's 'name' table, and return an empty string if that fails.
     virtual CEDLString getPostScriptName(IEDLClassFactory* factory, uint32_t faceIndex) = 0;
     virtual CEDLString getFullName(IEDLClassFactory* factory, uint32_t faceIndex) = 0;
     virtual uint32_t getGlyphCount(uint32_t faceIndex) = 0;
-    // Glyph of each character code, in ascending order.
+    // Returns the glyph index of each character code, in ascending order of the codes.
     virtual CEDLVector<std::pair<uint32_t, uint16_t>> getCodeMap(uint32_t faceIndex) = 0;
 
+    // Returns a new font that holds this one face under another name.
     virtual shared_ptr<IDOMFontOpenType> createRenamed(IEDLClassFactory* root, const CEDLString& name,
                                                        uint32_t faceIndex) = 0;
-    // Whether every glyph's instructions are sound.
+    // Returns true if the TrueType instructions of all glyphs are valid. A CFF font has none, and always passes.
     virtual bool validateInstructions(IEDLClassFactory* root, uint32_t faceIndex) = 0;
-    // Without the instructions of all glyphs, or of the unsound ones; itself when there are none.
+    // Returns a font without the instructions of all glyphs (stripAll) or of the invalid ones. If there is nothing to
+    // strip, it returns this font.
     virtual shared_ptr<IDOMFontOpenType> stripInstructions(IEDLClassFactory* root, uint32_t faceIndex,
                                                            bool stripAll) = 0;
 };

@@ -5,10 +5,10 @@
 
 namespace DIZ {
 
-// getStream gives a complete OpenType file, which is made when it is first asked for. Drawing needs none.
+// getStream delivers a complete OpenType file, which is built when it is first asked for. Drawing doesn't need it.
 class IDOMFontSourceFromProgram : public IDOMFontSource {
 public:
-    // The bare program. Its glyphs have the same numbers as those of the complete file.
+    // Returns the bare program. Its glyphs have the same indices as those of the complete file.
     virtual const shared_ptr<IDOMFontSource>& getProgram() const = 0;
     virtual bool hasTrueTypeOutlines() const = 0;
 };

@@ -12,9 +12,10 @@ class IDOMFontSource : public IEDLObject, public IDOMHashable {
 public:
     virtual eFontSourceKind getSourceKind() const = 0;
     virtual CEDLString getSourceName() const = 0;
-    virtual shared_ptr<IInputStream> getStream() = 0; // plain font data, from its start
+    virtual shared_ptr<IInputStream> getStream() = 0; // Returns the plain font data, positioned at its start.
 };
 
+// A source that transforms the data of another one.
 class IDOMFontSourceStreamFilter : public IDOMFontSource {
 public:
     struct Data : CClassParams {
@@ -24,7 +25,7 @@ public:
     virtual shared_ptr<IInputStream> getFilteredStream() = 0;
 };
 
-// Data that is no font is accepted here; its faces fail later.
+// A source that reads a stream. Data that isn't a font is accepted here, and fails when a face is opened.
 class IDOMFontSourceFromStream : public IDOMFontSource {
 public:
     struct Data : CClassParams {
@@ -40,8 +41,8 @@ public:
     virtual bool getNoHinting() const = 0;
 };
 
-// XPS's obfuscation of embedded fonts, by the GUID in the part's name; the same operation takes it off again. A name
-// without a GUID changes nothing.
+// Applies or removes XPS's obfuscation of an embedded font, whose key is the GUID in the part's name. A name without a
+// GUID changes nothing.
 void obfuscateXPSFontHeader(uint8_t header[32], const CEDLString& partName);
 
 } // namespace DIZ

@@ -9,7 +9,7 @@ class IDOMType3Font : public IDOMFont {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        shared_ptr<DrunVexa::IPDFDictionary> dictionary; // with FontMatrix and FontBBox
+        shared_ptr<DrunVexa::IPDFDictionary> dictionary; // The dictionary has /FontMatrix and /FontBBox.
         shared_ptr<IEDLTempStore> tempStore;
         IEDLClassFactory* factory = nullptr;
     };
@@ -18,7 +18,7 @@ public:
     virtual CEDLVector<shared_ptr<IDOMGlyph>> getGlyphs() const = 0;
     virtual uint32_t getGlyphCount() const = 0;
     virtual void clearGlyphs() = 0;
-    // The getters throw errType3GlyphNotFound.
+    // The getters throw errType3GlyphNotFound for a glyph that the font doesn't have.
     virtual bool hasGlyphForID(uint16_t id) const = 0;
     virtual bool hasGlyphForCharacter(char32_t character) const = 0;
     virtual bool hasGlyphForName(const shared_ptr<IDOMGlyphName>& name) const = 0;
@@ -29,7 +29,8 @@ public:
     virtual uint64_t getIdentity() const = 0;
     virtual Rect getBBox() const = 0;
 
-    // The living font of an identity, or null: engines keep it in caches that outlive pages.
+    // Returns the font that has this identity, or null if it no longer exists. Engines keep identities rather than
+    // fonts, because their caches outlive pages.
     static shared_ptr<IDOMType3Font> find(uint64_t identity);
 };
 

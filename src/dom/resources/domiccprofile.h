@@ -1,4 +1,4 @@
-// An ICC profile. Its queries ask the colour manager.
+// The ICC profile resource. The colour manager answers its queries.
 #pragma once
 
 #include "dom/resources/domresource.h"
@@ -9,12 +9,12 @@ class IDOMICCProfile : public IDOMResource, public IDOMHashable {
 public:
     using Data = CDOMResourceData;
 
-    // Length 0: read from the stream.
+    // If the length is 0, it is taken from the stream.
     static shared_ptr<IDOMICCProfile> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                              int64_t length = 0, const CEDLString& name = CEDLString());
 
     virtual void getVersion(uint8_t& major, uint8_t& minor) = 0;
-    // Four-byte signatures of the profile's header.
+    // These return the four-byte signatures of the profile's header.
     virtual uint32_t getDeviceClass() = 0;
     virtual uint32_t getColorSpaceSignature() = 0;
     virtual uint32_t getPCS() = 0;

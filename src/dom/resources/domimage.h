@@ -5,12 +5,12 @@
 
 namespace DIZ {
 
-// What callers and decoders tell each other about an image, by name. Has a lock of its own.
+// Named settings that callers and codecs exchange about an image. The object has a lock of its own.
 class IDOMImageProperties : public IEDLObject {
 public:
     static shared_ptr<IDOMImageProperties> create();
 
-    // False for an absent key.
+    // The getters return false for an absent key.
     virtual bool getString(const CEDLWString& key, CEDLWString& value) const = 0;
     virtual bool getBool(const CEDLWString& key, bool& value) const = 0;
     virtual bool getInt(const CEDLWString& key, int32_t& value) const = 0;
@@ -20,6 +20,7 @@ public:
     virtual void copyTo(IDOMImageProperties& other) const = 0;
 };
 
+// An image holds its data in encoded form. To read its pixels, ask it for a frame.
 class IDOMImage : public IDOMResource, public IDOMHashable {
 public:
     struct Data : CDOMResourceData {
@@ -28,25 +29,25 @@ public:
 
     virtual shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
                                                          const shared_ptr<IDOMImageProperties>& properties) = 0;
-    // JPEG, PNG, TIFF and raw images have one; the others throw errUnsupported.
+    // JPEG, PNG, TIFF and raw images have an encoder. The others throw errUnsupported.
     virtual shared_ptr<IImageEncoder> createImageEncoder(const shared_ptr<ISession>& session,
                                                          const shared_ptr<IOutputStream>& output,
                                                          const shared_ptr<IDOMImageProperties>& properties);
-    // Always the same object, made on the first call.
+    // The first call makes the properties, and later calls return the same object.
     virtual shared_ptr<IDOMImageProperties> getImageProperties() = 0;
     virtual eDOMImageType getImageType() const = 0;
+    // Returns true if our own renderer made the image, or the image that it is derived from.
     virtual bool isRenderedImage() const { return getImageType() == eImageRendered; }
-    // The same samples read in another space with as many components.
+    // Returns an image that has the same samples in another colour space, which must have as many components.
     virtual shared_ptr<IDOMImage> substituteColorSpace(IEDLClassFactory* factory,
                                                        const shared_ptr<IDOMColorSpace>& space);
 
-    // The first frame, from its first row; each call decodes anew.
+    // Returns the first frame, positioned at its first row. Each call starts a new decoding.
     shared_ptr<IImageFrame> getImageFrame(IEDLClassFactory* factory);
     shared_ptr<IDOMColorSpace> getColorSpace(IEDLClassFactory* factory);
 };
 
-// For images, over CDOMResourceImpl. A copied image has a copy of the properties: without them an XPS JPEG would
-// invert its CMYK.
+// The base class of all images. A clone gets a copy of the properties, without which an XPS JPEG would invert its CMYK.
 template<class T> class CDOMImageResourceImpl : public CDOMResourceImpl<T> {
 public:
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
@@ -72,10 +73,11 @@ protected:
 
 class IDOMJPEGImage : public IDOMImage {
 public:
-    // xps: CMYK data is inverted unless the file says otherwise.
+    // With `xps`, CMYK data counts as inverted unless the file says otherwise.
     static shared_ptr<IDOMJPEGImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                             bool xps = false);
-    // Here and below: the writer takes the rows; the image reads what it wrote. Quality: 1 to 5.
+    // Like its namesakes below, this makes a writer that encodes rows into `output`, and an image that reads them back
+    // from `input`. The quality is from 1 to 5.
     static shared_ptr<IDOMJPEGImage>
     createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                          const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
@@ -96,9 +98,9 @@ public:
 class IDOMTIFFImage : public IDOMImage {
 public:
     enum eCompression : int32_t {
-        eCompressionAutomatic = 0, // Group 4 for one bit without alpha, else LZW
+        eCompressionAutomatic = 0, // This means Group 4 for one bit without alpha, and LZW otherwise.
         eCompressionNone,
-        eCompressionRLE, // this and the next two: one bit only
+        eCompressionRLE, // The three CCITT schemes are for one-bit images only.
         eCompressionGroup3,
         eCompressionGroup4,
         eCompressionPackBits,
@@ -110,7 +112,7 @@ public:
     };
     static shared_ptr<IDOMTIFFImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                             uint16_t pageIndex = 0, bool extraChannelsAllowed = false);
-    // Prediction: 0 none, 1 horizontal.
+    // The compression is an eCompression. The prediction is 0 for none and 1 for horizontal differencing.
     static shared_ptr<IDOMTIFFImage>
     createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                          const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
@@ -120,13 +122,13 @@ public:
     virtual uint16_t getPageIndex() const = 0;
 };
 
-// What the encoders read: quality 1 to 5, compression and prediction as for IDOMTIFFImage. Others throw
-// errEncoderRange.
+// These make the properties that the encoders read. The quality is from 1 to 5, and compression and prediction are as
+// for IDOMTIFFImage. Other values throw errEncoderRange.
 shared_ptr<IDOMImageProperties> createJPEGOptions(int32_t quality);
 shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t prediction, bool bigTiff, bool oneBit,
                                                   bool oneChannel);
 
-// HD Photo.
+// An image in the HD Photo format (JPEG XR).
 class IDOMWMPImage : public IDOMImage {
 public:
     static shared_ptr<IDOMWMPImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
@@ -135,34 +137,35 @@ public:
 class IDOMPSDImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
-        uint16_t layer = 0; // 0: the merged image; 1: the bottom layer
+        uint16_t layer = 0; // 0 selects the merged image, and 1 the bottom layer.
     };
     static shared_ptr<IDOMPSDImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                            uint16_t layer = 0);
 };
 
-// Samples in our own format.
+// A raw image holds uncompressed samples in a format of our own.
 class IDOMRawImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
         DOM_RECORD(Data);
-        bool rendered = false; // exactly when the raw type is eImageRendered
+        bool rendered = false; // This is true exactly if the raw type is eImageRendered.
         shared_ptr<IDOMColorSpace> space;
-        eDOMImageType rawType = eImageNone; // what getImageType answers
+        eDOMImageType rawType = eImageNone; // getImageType returns this.
     };
-    // Without streams the samples go to the temporary store.
+    // Makes an image and the writer that takes its rows. If no streams are given, the samples go to the temporary
+    // store.
     static shared_ptr<IDOMRawImage> create(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                                            const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                            uint8_t bitsPerComponent, double xResolution, double yResolution,
                                            eExtraChannelType extraChannelType = eECNone,
                                            const shared_ptr<IInputStream>& input = nullptr,
                                            const shared_ptr<IOutputStream>& output = nullptr);
-    // Over a finished file.
+    // Makes an image that reads a finished file.
     static shared_ptr<IDOMRawImage> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                            const shared_ptr<IInputStream>& stream, bool rendered);
 };
 
-// Holds its pixels in memory.
+// A trivial image holds its pixels in memory.
 class IDOMTrivialImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
@@ -177,7 +180,7 @@ public:
     };
 };
 
-// Decodes its source once and keeps the rows.
+// A cached image decodes its source once and keeps the rows.
 class IDOMCachedImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
@@ -191,16 +194,16 @@ public:
         double yResolution = 0;
         uint32_t rowBytes = 0;
         shared_ptr<IDOMImage> sourceImage;
-        uint64_t key = 0; // from the source's hash; 0: not shared
+        uint64_t key = 0; // The key is derived from the source's hash, or 0 if the rows aren't shared.
         bool immediate = false;
     };
-    // The rows are kept where the factory is the SDK's root. hashKey: for all images with the same content.
+    // Rows are kept only if the factory is the SDK's root. With hashKey, all images of the same content share them.
     static shared_ptr<IDOMCachedImage> create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& source,
                                               bool hashKey, bool immediate);
     virtual shared_ptr<IDOMImage> getSourceImage() const = 0;
 };
 
-// Shows its source through filters, the first one first.
+// A filtered image shows its source through filters, which are applied in order.
 class IDOMFilteredImage : public IDOMImage {
 public:
     using Filters = CEDLVector<shared_ptr<IDOMImageFilter>>;
@@ -219,7 +222,7 @@ public:
     virtual shared_ptr<IDOMImage> getSourceImage() const = 0;
 };
 
-// Images stacked from the top down.
+// A composite image consists of other images, stacked from the top down.
 class IDOMCompositeImage : public IDOMImage {
 public:
     using Images = CEDLVector<shared_ptr<IDOMImage>>;
@@ -230,7 +233,7 @@ public:
     static shared_ptr<IDOMCompositeImage> create(IEDLClassFactory* factory, const Images& images);
 };
 
-// One image for each component of its space.
+// A recombined image is made of planes: one image for each component of its colour space.
 class IDOMRecombineImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
@@ -242,7 +245,7 @@ public:
     };
 };
 
-// The colours of one image with another as alpha.
+// This image has the colours of one image and takes its alpha from another.
 class IDOMRecombineAlphaImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
@@ -256,7 +259,7 @@ public:
                                                       const shared_ptr<IDOMImage>& alphaImage, bool alphaIsMask);
 };
 
-// The data of a PDF image, still behind its filters.
+// A PDF image holds its data as the PDF does, still encoded by its filters.
 class IDOMPDFImage : public IDOMImage {
 public:
     class IDecodeParams : public IRCObject {};
@@ -266,7 +269,7 @@ public:
     };
     struct JBIG2Params : IDecodeParams {
         explicit JBIG2Params(const shared_ptr<IInputStream>& globals) : globals(globals) {}
-        shared_ptr<IInputStream> globals; // may be null
+        shared_ptr<IInputStream> globals; // This is null if there are no global segments.
     };
     struct CCITTFaxParams : IDecodeParams {
         int32_t k = 0;
@@ -290,19 +293,20 @@ public:
 
     struct Data : IDOMImage::Data {
         DOM_RECORD(Data);
-        DecodeParams decodeParams; // one for each filter, or null
+        DecodeParams decodeParams; // There is one entry for each filter, and it may be null.
         FilterKinds filterKinds;
-        shared_ptr<IDOMColorSpace> space; // null only for JPX
+        shared_ptr<IDOMColorSpace> space; // Only a JPEG 2000 image may have no colour space.
         int32_t width = 0;
         int32_t height = 0;
         uint8_t bitsPerComponent = 0;
-        int32_t sMaskInData = 0; // JPX: 1 alpha, 2 premultiplied alpha
+        // For JPEG 2000 data, 1 means that it contains alpha, and 2 that the alpha is premultiplied.
+        int32_t sMaskInData = 0;
         CEDLVector<float> decode;
-        ColorKeys colorKeys; // min and max of each component
+        ColorKeys colorKeys; // It holds the minimum and maximum of each component.
         bool rendered = false;
-        uint64_t imageSerial = 0;  // never 0 in an image
-        uint64_t sourceSerial = 0; // of the document it came from
-        uint64_t streamHash = 0;   // 0: not computed
+        uint64_t imageSerial = 0;  // Each image has a serial number of its own, which is never 0.
+        uint64_t sourceSerial = 0; // This identifies the document that the image came from.
+        uint64_t streamHash = 0;   // It is 0 until it has been computed.
     };
     static shared_ptr<IDOMPDFImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                            const FilterKinds& filterKinds, const DecodeParams& decodeParams,
@@ -311,12 +315,14 @@ public:
                                            const ColorKeys& colorKeys = {}, int32_t sMaskInData = 0,
                                            bool rendered = false, uint64_t sourceSerial = 0);
     virtual DecodeParams getDecodeParams() const = 0;
-    virtual shared_ptr<IDecodeParams> getDecodeParam(uint32_t index) const = 0; // null beyond the last
+    // Returns null beyond the last filter.
+    virtual shared_ptr<IDecodeParams> getDecodeParam(uint32_t index) const = 0;
     virtual FilterKinds getFilterKinds() const = 0;
     virtual CEDLVector<float> getDecode() const = 0;
     virtual int32_t getSMaskInData() const = 0;
     virtual ColorKeys getColorKeys() const = 0;
-    virtual shared_ptr<IDOMColorSpace> getDataColorSpace() const = 0; // as given, without opening the data
+    // Returns the space that the record names, without opening the data.
+    virtual shared_ptr<IDOMColorSpace> getDataColorSpace() const = 0;
     virtual int32_t getWidth() const = 0;
     virtual int32_t getHeight() const = 0;
     virtual uint8_t getBitsPerComponent() const = 0;
@@ -324,6 +330,7 @@ public:
     virtual uint64_t getSourceSerial() const = 0;
 };
 
+// A PCL image holds the raster data of a PCL job, still compressed.
 class IDOMPCLImage : public IDOMImage {
 public:
     enum eCompression : uint32_t { eUncompressed = 0, eRunLength = 1, eDeltaRow = 3 };
@@ -334,7 +341,7 @@ public:
         uint8_t bitsPerComponent = 8;
         int32_t width = 0;
         int32_t height = 0;
-        uint8_t rowAlignment = 1; // bytes, up to 4
+        uint8_t rowAlignment = 1; // Rows are padded to a multiple of this many bytes, at most 4.
     };
     static shared_ptr<IDOMPCLImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                            const shared_ptr<IDOMColorSpace>& space, uint8_t bitsPerComponent,
@@ -342,7 +349,7 @@ public:
                                            eCompression compression);
 };
 
-// Another image for the same place, say for printing. No image itself.
+// An alternate offers another image for the same place, for example for printing. It isn't an image itself.
 class IDOMPDFAlternateImage : public IEDLObject {
 public:
     struct Data : CClassParams {

@@ -7,28 +7,30 @@ namespace DIZ {
 
 class IDOMImageFilter : public IEDLObject {
 public:
-    // The frame seen through the filter.
+    // Returns a frame that delivers the rows of the given one through the filter.
     virtual shared_ptr<IImageFrame> createFilteredFrame(IEDLClassFactory* factory,
                                                         const shared_ptr<IImageFrame>& frame) = 0;
-    // By the filter's kind and record.
+    // The hash covers the filter's kind and its record.
     virtual uint64_t getHash() = 0;
 };
 
+// Selects some of an image's channels.
 class IDOMImageChannelSelectorFilter : public IDOMImageFilter {
 public:
     enum eMode : int32_t {
-        eExtraChannel = 0,      // as a gray image
-        eExtraChannelWithAlpha, // the same, with itself as alpha
-        eColorChannels,         // without the extra one
-        eInvertedColorant,      // the given colorant as a gray image: no ink is white
+        eExtraChannel = 0,      // The extra channel becomes a gray image.
+        eExtraChannelWithAlpha, // It becomes a gray image that is also its own alpha.
+        eColorChannels,         // The extra channel is dropped.
+        eInvertedColorant,      // One colorant becomes a gray image, which is white where there is no ink.
     };
     struct Data : CClassParams {
         eMode mode = eExtraChannel;
-        int32_t channel = 0; // for eInvertedColorant
+        int32_t channel = 0; // Only eInvertedColorant uses this.
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, eMode mode, int32_t channel);
 };
 
+// Gives the samples another colour space without changing them.
 class IDOMImageColorSpaceSubstitutionFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -38,7 +40,7 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space);
 };
 
-// Spreads colours under transparent pixels.
+// Spreads colours into the transparent pixels next to them.
 class IDOMImageBleederFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -47,20 +49,21 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, uint16_t bleed);
 };
 
+// Reduces an image's resolution.
 class IDOMImageDownsamplerFilter : public IDOMImageFilter {
 public:
     enum eMethod : int32_t { eSubsample = 0, eAverage, eBicubic };
     struct Data : CClassParams {
-        double xResolution = 0; // 0, here and below: the source's
+        double xResolution = 0; // A resolution of 0 keeps that of the source.
         double yResolution = 0;
         eMethod method = eSubsample;
     };
-    // yResolution 0: as xResolution.
+    // A yResolution of 0 stands for xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
                                               eMethod method);
 };
 
-// Turns a mask into a colour with the mask as alpha.
+// Turns a mask into an image of one colour, with the mask as its alpha.
 class IDOMImageMaskExpanderFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -70,12 +73,14 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color);
 };
 
+// Replaces the indices of an Indexed image by colours of its base space.
 class IDOMImageDeindexerFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {};
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory);
 };
 
+// Replaces the tints of a DeviceN image by colours of its alternate space.
 class IDOMImageDeviceNToBaseFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -84,6 +89,7 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, bool directTable);
 };
 
+// Converts the samples to another colour space.
 class IDOMImageColorConverterFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -97,7 +103,7 @@ public:
                                               int32_t intent, int32_t blackPointCompensation, bool naive = false);
 };
 
-// Brings spot colours into process colours.
+// Merges spot colours into the process colours.
 class IDOMImageSpotMergerFilter : public IDOMImageFilter {
 public:
     struct CProcessConversion {
@@ -128,12 +134,14 @@ public:
                                               const CEDLVector<CEDLString>& dropNames, const Conversions& conversions);
 };
 
+// Inverts every sample.
 class IDOMImageInverterFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {};
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory);
 };
 
+// Cuts out a rectangle, which is given in pixels.
 class IDOMImageCropperFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -146,17 +154,20 @@ public:
                                               int32_t height);
 };
 
+// Rearranges the channels as the components of another colour space.
 class IDOMImagePermuteFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         shared_ptr<IDOMColorSpace> space;
-        CEDLVector<int8_t> channels; // the source of each component; negative: 0
+        // It names the source channel of each component; a negative entry gives a constant 0.
+        CEDLVector<int8_t> channels;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                               const CEDLVector<int8_t>& channels);
 };
 
+// Divides premultiplied colours by their alpha.
 class IDOMDePremultiplierFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {};
@@ -175,6 +186,7 @@ public:
                                               const shared_ptr<IDOMImage>& softMask);
 };
 
+// Scales the samples to another bit depth.
 class IDOMImageBitScalerFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
@@ -183,19 +195,21 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, uint8_t bitsPerComponent);
 };
 
-// Pixels within the ranges are transparent.
+// Makes the pixels transparent whose samples all lie within the ranges.
 class IDOMImageColorKeyFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
-        CEDLVector<uint16_t> ranges; // min and max of each component
+        CEDLVector<uint16_t> ranges; // It holds the minimum and maximum of each component.
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const CEDLVector<uint16_t>& ranges);
 };
 
+// Applies the Decode array of a PDF image.
 class IDOMImageDecodeFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
-        CEDLVector<float> decode; // for each component the values of the lowest and highest sample
+        // It holds, for each component, the values of the lowest and of the highest sample.
+        CEDLVector<float> decode;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const CEDLVector<float>& decode);
 };

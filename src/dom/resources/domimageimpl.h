@@ -1,4 +1,4 @@
-// What the images of the page model share that aren't files of their own. For this folder's sources.
+// The base classes of the images that aren't image files. Only this folder's source files include this.
 #pragma once
 
 #include "common/libpack/imagecodec.h"
@@ -8,7 +8,7 @@
 
 namespace DIZ {
 
-// Calls openImageFrame(factory, record) of the libpack folder.
+// This decoder hands the image's record to the matching overload of openImageFrame in common/libpack.
 template<class Data> class CRecordDecoder : public IImageDecoder {
 public:
     CRecordDecoder(IEDLClassFactory* factory, const Data& image) : m_factory(factory), m_image(image) {}
@@ -23,7 +23,7 @@ private:
     const Data m_image;
 };
 
-// Content hashes of several objects, folded into one state. An absent object counts as 0.
+// Folds the content hashes of several objects into one state. A null object counts as 0.
 class CHashes {
 public:
     explicit CHashes(uint64_t& state) : m_state(state) {}
@@ -50,7 +50,7 @@ private:
     bool m_complete = true;
 };
 
-// An image that is all in its record T::Data.
+// The base of an image that its record, T::Data, describes completely.
 template<class T, const CClassID& id> class CDOMRecordImage : public CDOMImageResourceImpl<T> {
 public:
     using Data = typename T::Data;
@@ -69,6 +69,7 @@ public:
     }
 
 protected:
+    // Tells init whether a record has all that the image needs.
     virtual bool isComplete(const Data& data) const = 0;
 };
 

@@ -5,12 +5,12 @@
 
 namespace DIZ {
 
-// Quality: 1 to 5.
+// The quality is from 1 to 5.
 void writeImageFrameAsJPEG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
                            const shared_ptr<IOutputStream>& output, int32_t quality);
 void writeImageFrameAsPNG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
                           const shared_ptr<IOutputStream>& output);
-// Compression and prediction as for IDOMTIFFImage.
+// Compression and prediction are as for IDOMTIFFImage.
 void writeImageFrameAsTIFF(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
                            const shared_ptr<IOutputStream>& output, int32_t compression, int32_t prediction,
                            bool bigTiff);

@@ -1,4 +1,4 @@
-// Resources: objects that stand for external data. Two templates hold what all their classes share.
+// Resources are objects that stand for external data. This file has their interface and their base class.
 #pragma once
 
 #include "dom/domrecord.h"
@@ -14,28 +14,28 @@ namespace DIZ {
 
 class IDOMResource : public IEDLObject {
 public:
-    // A copy of the stream with a position of its own; null without a stream.
+    // Returns a clone of the stream, which has a read position of its own, or null if there is no stream.
     virtual shared_ptr<IInputStream> getStream() = 0;
     virtual void setStream(const shared_ptr<IInputStream>& stream) = 0;
-    // In bytes; 0 where the maker couldn't tell. setStream doesn't change it.
+    // The length is in bytes, and 0 if the resource's maker didn't know it. setStream doesn't change it.
     virtual int64_t getLength() const = 0;
-    // The resource's part name in a package, where it has one.
+    // The name is the resource's part name, if it came from a package.
     virtual CEDLString getName() const = 0;
     virtual void setName(const CEDLString& name) = 0;
 };
 
-// The first fields of every resource's record.
+// Every resource's record begins with these fields.
 struct CDOMResourceData : public CClassParams {
     CEDLString name;
     shared_ptr<IInputStream> stream;
     int64_t length = 0;
 };
 
-// T: a resource's interface with its record T::Data, which is the object's state. The lock comes before those of the
-// resources it is made from.
+// T is the resource's interface, and its record T::Data is the object's state. A resource's lock is taken before the
+// locks of the resources that it is made from.
 template<class T> class CDOMResourceImpl : public T {
 public:
-    // Called by the create function. The factory outlives the object.
+    // The create function calls this. The factory outlives the object.
     void setFactory(IEDLClassFactory* factory) {
         m_factory = factory;
         m_hash = 0;
@@ -84,7 +84,7 @@ public:
     }
 
 protected:
-    // Folds the resource's content hash into the state. It is computed once, by computeHash.
+    // Sets the state to the resource's content hash, which computeHash computes once.
     bool hashResource(uint64_t& state) {
         CEDLLock lock(m_lock);
         if (!m_hash && !computeHash(m_hash))
@@ -94,7 +94,7 @@ protected:
         state = m_hash;
         return true;
     }
-    // From a state of 0. The name has no part in it.
+    // Computes the content hash, starting from a state of 0. The resource's name isn't part of it.
     virtual bool computeHash(uint64_t& state) { return hashStream(state); }
     bool hashStream(uint64_t& state) {
         shared_ptr<IInputStream> stream = getStream();
@@ -104,7 +104,7 @@ protected:
     mutable CEDLCriticalSection m_lock;
     typename T::Data m_data;
     IEDLClassFactory* m_factory = nullptr;
-    uint64_t m_hash = 0; // 0: not computed
+    uint64_t m_hash = 0; // It is 0 until it has been computed.
 };
 
 } // namespace DIZ

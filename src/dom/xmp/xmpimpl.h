@@ -16,7 +16,8 @@ constexpr CXMPName rdfSeq{xmpns::rdf, "Seq"};
 constexpr CXMPName rdfItem{xmpns::rdf, "li"};
 constexpr CXMPName xmlLanguage{xmpns::xml, "lang"};
 
-// The tree always has this shape: x:xmpmeta, its only child rdf:RDF, descriptions, properties as elements.
+// The tree always has the same shape: x:xmpmeta has rdf:RDF as its only child, that holds the descriptions, and their
+// properties are elements rather than attributes.
 class CXmp : public IXmp {
 public:
     CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& packet, uint32_t standard, bool validate);
@@ -45,22 +46,23 @@ private:
     void pruneUnknownProperties();
 
     CXMPNode& getRdfNode() { return m_root.children.front(); }
-    CXMPNode& findOrCreateDescription(); // the first
+    CXMPNode& findOrCreateDescription(); // Returns the first description.
     void setProperty(const CXMPName& name, const CEDLString& text);
     void removeEmptyDescriptions();
 
     bool isNewerThan(const IDOMMetadata& info);
-    PValue toInfoValue(const CXMPNode& property, bool isDate) const; // empty when there is nothing to take
+    // Returns an empty value if there is nothing to take.
+    PValue toInfoValue(const CXMPNode& property, bool isDate) const;
     PValue toInfoValue(const CEDLString& text, bool isDate) const;
 
-    CXMPNode* findExtensionSchemas(); // their rdf:Bag, or null
+    CXMPNode* findExtensionSchemas(); // Returns the rdf:Bag that lists them, or null.
     void removeExtensionSchema(std::string_view name);
 
     const shared_ptr<ISession> m_owner;
-    int32_t m_pdfAPart = 0, m_pdfXPart = 0; // 0: not that standard
+    int32_t m_pdfAPart = 0, m_pdfXPart = 0; // A part is 0 unless the output follows that standard.
     CXMPNode m_root;
     XMPPrefixes m_prefixes;
-    bool m_standsInForBadPacket = false; // what the default packet says isn't the document's word
+    bool m_standsInForBadPacket = false; // If true, the default packet's values aren't the document's own.
 };
 
 } // namespace DIZ

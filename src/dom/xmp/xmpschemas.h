@@ -23,11 +23,11 @@ constexpr std::string_view pdfaSchema = "http://www.aiim.org/pdfa/ns/schema#";
 constexpr std::string_view pdfaProperty = "http://www.aiim.org/pdfa/ns/property#";
 } // namespace xmpns
 
-// Empty for a namespace that is written with the packet's own prefix, or an invented one.
+// Returns an empty string for a namespace that is written with the packet's own prefix, or with an invented one.
 std::string_view getFixedXMPPrefix(std::string_view namespaceUri);
 bool isFixedXMPPrefix(std::string_view prefix);
 
-// Whether a file of a PDF standard may have the property without describing it.
+// Returns true if a file of a PDF standard may have the property without an extension schema that describes it.
 bool isKnownXMPProperty(const CXMPName& name);
 
 } // namespace DIZ

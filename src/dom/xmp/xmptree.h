@@ -26,28 +26,28 @@ struct CXMPAttribute {
 // References to a node's children last until it gains or loses one.
 struct CXMPNode {
     CXMPName name;
-    CEDLString value = {}; // of a leaf: that of other nodes is never written
+    CEDLString value = {}; // Only a leaf's value is ever written.
     std::vector<CXMPAttribute> attributes = {};
     std::vector<CXMPNode> children = {};
 
     void setAttribute(const CXMPName& attribute, const CEDLString& text);
     CXMPNode& appendChild(CXMPNode child) { return children.emplace_back(std::move(child)); }
     CXMPNode& findOrCreateChild(const CXMPName& child);
-    // The first of this node and those below it, in document order; or null.
+    // Returns the first match among this node and its descendants, in document order, or null.
     CXMPNode* findNode(const CXMPName& wanted);
-    // At any depth below this node. Without a local name: all of the namespace.
+    // Removes the matches at any depth below this node. An empty local name matches the whole namespace.
     void removeNodes(const CXMPName& unwanted);
     void replaceNamespace(std::string_view oldUri, std::string_view newUri);
 };
 
-// By namespace: the prefix that a packet declared last.
+// This maps each namespace to the prefix that the packet last declared for it.
 using XMPPrefixes = std::map<std::string_view, std::string_view>;
 
-// Gives the packet's top element; what follows that is not read. Throws for malformed XML, a document type, an element
-// in no namespace, and a packet that is absurdly long or deep.
+// Returns the packet's top element, and doesn't read what follows it. Throws for malformed XML, a document type
+// declaration, an element without a namespace, and a packet that is absurdly long or deep.
 CXMPNode parseXMPPacket(const shared_ptr<IInputStream>& stream, XMPPrefixes& prefixes);
 
-// Always well-formed: characters that XML doesn't allow are left out.
+// The result is always well-formed, because characters that XML doesn't allow are left out.
 CEDLString writeXMPPacket(const CXMPNode& top, const XMPPrefixes& prefixes, uint32_t padding);
 
 } // namespace DIZ

@@ -5,13 +5,14 @@
 
 namespace DIZ {
 
-// Before the first page. With a length, the file is an update behind that many bytes of the storage's own file.
+// Call this before the first page. With a length, the file is an update behind that many bytes of the storage's own
+// file.
 void beginDistilledDocument(CDistillerHost& host, int64_t lengthOfUpdatedFile);
-// Before the marks of the storage's current page.
+// Call this before the marks of the storage's current page.
 void beginDistilledPage(CDistillerHost& host);
 // An appearance has been captured as a form under this reference, unless it had nothing to show.
 void bindDistilledAppearance(CDistillerHost& host, const DrunVexa::CPDFReference& reference);
-// After the last page, when the storage is complete.
+// Call this after the last page, when the storage is complete.
 void finishDistilledDocument(CDistillerHost& host);
 
 } // namespace DIZ

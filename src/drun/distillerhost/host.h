@@ -31,14 +31,14 @@ public:
     rip::dist_state& getState() const { return m_state; }
     CPDFDocumentStorage& getStorage() const { return *m_storage; }
 
-    // The key is the one that the object stands under. A stream becomes an object of its own.
+    // Converts an object that stands under this key of a dictionary. A stream becomes an indirect object of its own.
     rip::dist_value convert(const Object& object, std::string_view key = {}, int depth = 0);
     // Gives the object of the file that value, and that data if it is a stream.
     void fill(rip::dist_object& target, const Object& source, bool isMetadata, int depth = 0);
 
     // From now on the reference leads to this object. What has referred to it before isn't changed.
     void bind(const CPDFReference& reference, rip::dist_object& object) { m_objects[reference] = &object; }
-    rip::dist_object* find(const CPDFReference& reference) const; // or null
+    rip::dist_object* find(const CPDFReference& reference) const; // It answers null for an unknown reference.
     void copyReferredObjects();
 
     // Throws what the SDK threw while the engine was asking, if it did.
@@ -57,10 +57,10 @@ private:
     rip::dist_value convertFarReference(const DrunVexa::CPDFFarReference& reference, std::string_view key, int depth);
     rip::dist_dict convertEntries(const DrunVexa::IPDFDictionary& dictionary, int depth);
     rip::dist_object& writeStream(const Object& stream, bool isMetadata, int depth);
-    // The dictionary itself, where the object is a reference to one.
+    // Converts the dictionary itself if the object is a reference to one.
     rip::dist_value convertDirectly(const Object& object);
 
-    // All three are null for what the file doesn't know.
+    // These three answer null for layers that the file doesn't know.
     rip::dist_value convertGroup(const DrunVexa::IOptionalContentGroupReference& group);
     rip::dist_value convertExpression(const DrunVexa::IOptionalContentVisibilityExpression& expression);
     rip::dist_value convertLayers(const DrunVexa::IOptionalContentDetails& details);

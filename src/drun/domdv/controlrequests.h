@@ -9,12 +9,12 @@
 
 namespace DrunVexa {
 
-// What a node of the chain holds.
+// The private data of a DOM device in the engine's chain.
 struct CDomDvNode {
     shared_ptr<CDomDevice> device;
-    shared_ptr<CDomDvInstance> instance; // null before the first page and after the last
-    shared_ptr<CDomDvInstance> around;   // while `instance` captures a glyph
-    bool suppressMarks = false;          // the chain erases the page
+    shared_ptr<CDomDvInstance> instance; // It is null before the first page and after the last.
+    shared_ptr<CDomDvInstance> around;   // The enclosing instance waits here while a glyph is captured.
+    bool suppressMarks = false;          // This is set while the chain erases the page.
 };
 
 // There is no answer when the request is for the devices behind the node. SDK exceptions are left to the caller.

@@ -33,11 +33,11 @@ private:
 
     // Each is converted once, and shared by the nodes that are painted while it is in force.
     struct CSlot {
-        rip::ps_value procedure = rip::ps_no_value;  // counted
-        DIZ::shared_ptr<DIZ::IDOMFunction> function; // null: none
+        rip::ps_value procedure = rip::ps_no_value;  // The slot holds a reference to it.
+        DIZ::shared_ptr<DIZ::IDOMFunction> function; // It is null for the engine's default.
     };
     rip::rip_context* const m_context;
-    std::array<CSlot, 6> m_slots; // in the order of nodekey::deviceFunctions
+    std::array<CSlot, 6> m_slots; // They lie in the order of nodekey::deviceFunctions.
     DIZ::shared_ptr<DIZ::IDOMFunction> m_identity;
     uint32_t m_version = 0;
 };

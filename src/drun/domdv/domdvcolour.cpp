@@ -368,6 +368,9 @@ private:
     }
 
     shared_ptr<IDOMColorSpace> readLab() {
+        requireLength(2);
+        if (!rip::ps_is_dict(ps_holder(m_context, getItem(1)).get()))
+            throwError(errBadColorSpace, "Unable to retrieve Lab color space dictionary");
         Numbers range = getNumbers("Range"_n, 4, "Invalid size of Lab range array");
         return makeLab(range.empty() ? Numbers{-100, 100, -100, 100} : range);
     }
@@ -429,6 +432,10 @@ private:
             range = {limits[2], limits[3], limits[4], limits[5]};
         }
         const Numbers white = getWhitePoint("Invalid WhitePoint in Lab dictionary");
+        getNumbers("BlackPoint"_n, 3, "Invalid BlackPoint in Lab dictionary");
+        const ps_holder encode(m_context, getEntry("DecodeABC"_n));
+        if (!encode.get().is_null() && (!rip::ps_is_array(encode.get()) || encode.get().as<rip::ps_array>()->length != 3))
+            throwError(errBadColorSpace, "Invalid CIE Encode");
         if (getText(getEntry("DecodeABC"_n)) != "{{16 add 116 div} {500 div} {200 div}}" ||
             getNumbers("MatrixABC"_n, 9, "Invalid CIE Matrix") != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})
             return nullptr;

@@ -44,10 +44,10 @@ class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
 
-// It is 0 to 1 unless the space has one of its own.
+// Returns the range of a component, which is 0 to 1 unless the space has one of its own.
 std::pair<float, float> getRange(DIZ::IDOMColorSpace& space, uint32_t component);
 
-// Used by the engine's thread alone, but for the form cache.
+// Only the engine's thread uses the device, but any thread may clear its form cache.
 class CDomDevice : public DIZ::IRCObject {
 public:
     // Throws errUndefined when the context has no host record.
@@ -57,14 +57,14 @@ public:
 
     rip::rip_context* getEngineContext() const { return m_context; }
     IEDLClassFactory* getClassFactory() const { return m_factory; }
-    CHostRecord& getHost() const; // throws errUndefined outside a job
-    // Of the document whose content is running; 0 for PostScript.
+    CHostRecord& getHost() const; // It throws errUndefined outside a job.
+    // Returns the version of the document whose content is running, or 0 for PostScript.
     float getPdfVersion() const;
 
     // ----- transparency, as the next marks have it
     void resetForPage();
     void setTransparencyState(const rip::tr_params& state);
-    // A finished mask, which transparency states name by its signature from now on.
+    // Registers a finished mask, which transparency states name by its signature from now on.
     void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
@@ -74,47 +74,51 @@ public:
     bool getAlphaIsShape() const { return m_alphaIsShape; }
     bool getTextKnockout() const { return m_textKnockout; }
     DIZ::eBlackPointCompensation getBlackPointCompensation() const { return m_blackPointCompensation; }
-    const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask.brush; } // or null
+    const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask.brush; } // It may be null.
     const Matrix& getSoftMaskToDevice() const { return m_softMask.toDevice; }
 
     // ----- colours
-    // A name, array or reference. Never null: throws errBadColorSpace or errUndefined.
+    // Converts a name, an array or an indirect reference. Throws errBadColorSpace or errUndefined rather than return
+    // null.
     shared_ptr<DIZ::IDOMColorSpace> getColourSpace(rip::ps_value space);
     shared_ptr<DIZ::IDOMColorSpace> getColourSpaceForColour(const rip::colour_record& colour);
-    // Null for other names and for what is no name.
+    // Returns null unless the value is the name of a device space.
     shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
-    // The device space of 1, 3 or 4 components; null for other numbers.
+    // Returns the device space of 1, 3 or 4 components, and null for other numbers.
     shared_ptr<DIZ::IDOMColorSpace> getSpaceOfComponents(int32_t count) const;
-    // With the page's default spaces in place of device spaces.
+    // Returns the space with the page's default spaces in place of device spaces.
     shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
-    const shared_ptr<DIZ::IDOMBrush>& getBlack(); // shared: never change it
-    // Opaque, and shared by all that is painted in the colour: never change it.
+    // The result is shared, so it must never be changed.
+    const shared_ptr<DIZ::IDOMBrush>& getBlack();
+    // Returns an opaque brush. All marks of the colour share it, so it must never be changed.
     shared_ptr<DIZ::IDOMSolidColorBrush> getBrush(const rip::colour_record& colour);
-    // Of what the record paints with.
+    // Hashes the colour or pattern that the record paints with.
     uint64_t hashColour(const rip::colour_record& colour);
 
-    // Profiles that the engine names by number, from 1.
+    // Registers a profile, and returns the number by which the engine names it. Numbers start at 1.
     int32_t registerICCProfile(const uint8_t* bytes, int32_t length);
-    // Null when no space can be made of the profile.
+    // Returns null if no space can be made of the profile.
     shared_ptr<DIZ::IDOMColorSpace> getICCBasedSpaceForProfile(int32_t index) const;
-    // The space read through a registered profile.
+    // Returns the space as it is read through a registered profile.
     shared_ptr<DIZ::IDOMColorSpace> applyICCProfile(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t index);
 
-    // ----- patterns. Null: the shading is of a kind that the page model doesn't have.
+    // ----- patterns: the brush is null if the page model doesn't have this kind of shading
     shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);
 
     // ----- images: by object and colour space, with the part that shows
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
-    const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
+    // The result is shared, so it must never be changed.
+    const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare();
 
     // ----- fonts
-    // dictionary: the document's.
+    // `dictionary` is the font's dictionary in the document.
     shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
-    // Null: it is none that the page model can take over. installed: the engine keeps it for good.
+    // Returns null if the page model can't take the program over. An installed program is one that the engine keeps for
+    // good.
     shared_ptr<DIZ::IDOMFontSource> getFontProgram(const rip::face_program& program, bool installed);
-    // The font that is already known with this one's hash, or else this one.
+    // Returns the font that is already known with the same hash, or else the given one.
     shared_ptr<DIZ::IDOMFontOpenType> shareDOMFont(const shared_ptr<DIZ::IDOMFontOpenType>& font);
-    // Null when the value is no CMap, or a damaged one.
+    // Returns null if the value is no CMap, or a damaged one.
     shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
     // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
@@ -123,35 +127,37 @@ public:
     // ----- the document's objects that travel with the page. References in them become far references.
     CPDFFarReference getIdentity(const CPDFReference& reference) const;
     CParentTreeReader& getParentTree();
-    // Of marked content. Null for what is no dictionary. May be shared: never change it.
+    // Converts the property list of marked content, or returns null if it is no dictionary. The result may be shared,
+    // so it must never be changed.
     shared_ptr<IPDFDictionary> getPropertyList(rip::ps_value properties);
-    // The entries of an image or a form that aren't in the list; null when there are none.
+    // Returns the entries of an image or a form that aren't in the list, or null if there are none.
     shared_ptr<IPDFDictionary> collectExtraKeys(const rip::ps_dict& dictionary,
                                                 std::span<const std::string_view> modelled);
 
     // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
-    // Also an array of them, one for each output.
+    // This also takes an array of functions, one for each output.
     shared_ptr<DIZ::IDOMFunction> getDomFunctions(rip::ps_value functions);
 
     CDeviceFunctions& getDeviceFunctions() { return m_deviceFunctions; }
-    // One with one input and one output, from 0 to 1.
+    // Samples a function of one input and one output between 0 and 1.
     shared_ptr<DIZ::IDOMFunction> sampleFunction(const rip::function& function) const;
 
     // ----- the engine's objects. Values are given with a reference; null stands for what is absent.
-    rip::pdf_document* getPdfDocument() const; // whose content is running, or null
+    // Returns the document whose content is running, or null.
+    rip::pdf_document* getPdfDocument() const;
     CPdfObjectAccessor& getPdfObjectAccessor();
     rip::ps_value resolve(rip::ps_value value) const;
     rip::ps_value getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
-    rip::ps_value readStream(rip::ps_value stream) const; // decoded, as a string
+    rip::ps_value readStream(rip::ps_value stream) const; // It returns the decoded data as a string.
     DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
     // ----- forms
-    // Of all that a form takes over from the graphics state in which it is drawn; never 0.
+    // Hashes all that a form inherits from the graphics state in which it is drawn. The hash is never 0.
     uint64_t hashGStateForForm();
-    shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
-    // Gives the form to place: an earlier capture of the object when that came out the same. Shareable: see
-    // compareChildren.
+    shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // It may be null.
+    // Returns the form to place, which is an earlier capture of the object if that came out the same. Only shareable
+    // captures are compared; see compareChildren.
     shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash,
                                             const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
@@ -177,36 +183,44 @@ private:
     struct CSoftMask {
         shared_ptr<DIZ::IDOMSoftMaskBrush> brush;
         int32_t signature = 0;
-        Matrix toDevice; // from the space of the marks among which it was made
+        Matrix toDevice; // It maps from the space of the marks among which the mask was made.
     };
     CSoftMask m_softMask;
-    std::map<int32_t, CSoftMask> m_softMasks; // by signature
+    std::map<int32_t, CSoftMask> m_softMasks; // The key is the signature.
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
-    std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
-    // The array that was converted last: mostly, the next colour is in it, too. Counted.
+    // The key is a digest of the space's array.
+    std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces;
+    // This is the array that was converted last, since the next colour is mostly in the same space. The device holds a
+    // reference to it.
     rip::ps_value m_lastSpace = rip::rip_status::ok;
     shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
-    int m_spaceDepth = 0;                                    // of spaces being converted inside one another
-    std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles; // that the engine registered; null: useless
-    std::map<uint64_t, int32_t> m_profileNumbers;            // by hash of their bytes
+    // This counts the spaces that are being converted inside one another.
+    int m_spaceDepth = 0;
+    // These are the spaces of the profiles that the engine has registered; those of useless profiles are null.
+    std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles;
+    // The key is a hash of the bytes.
+    std::map<uint64_t, int32_t> m_profileNumbers;
     std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
     shared_ptr<DIZ::IDOMBrush> m_black;
 
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // by the pattern's id
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // The key is the pattern's id.
 
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
     std::unique_ptr<CParentTreeReader> m_parentTree;
-    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_propertyLists{100}; // by object number
+    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_propertyLists{100}; // The key is the object number.
 
     static constexpr uint64_t mostFonts = 500;
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts}; // by hash of their bytes
+    // The key is a hash of the bytes.
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts};
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontOpenType>> m_domFonts{mostFonts};
-    DIZ::CEDLCache<shared_ptr<CDomDvFont>> m_fonts{mostFonts}; // by their objects, or by the engine's serial
-    std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
+    // The key is the font's object number, or else the engine's serial number.
+    DIZ::CEDLCache<shared_ptr<CDomDvFont>> m_fonts{mostFonts};
+    // The key is a hash of the CMap's text.
+    std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes;
 
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;

@@ -24,21 +24,22 @@ public:
     CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, rip::ps_value dictionary);
     ~CDomDvFont() override;
 
-    // Null: there is no program that the page model could take over.
+    // Returns null if there is no program that the page model could take over.
     const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_own.font; }
-    // For the characters that a substitute lacks.
+    // Returns the font for the characters that a substitute lacks.
     const shared_ptr<DIZ::IDOMFont>& getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font);
-    // The glyph that shows a character, in the DOM font or the fallback. Nothing: there is none, not even a blank one.
+    // Returns the glyph that shows a character, in the DOM font or the fallback. There may be none, not even a blank
+    // one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
-    // Empty when nobody knows.
+    // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
 
     // ----- Type 3
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
-    // True the first time: the glyph is to be captured.
+    // Returns true the first time that a code is asked for: its glyph is to be captured then.
     bool needsGlyph(uint32_t code);
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content);
-    // Whether the page model has the character.
+    // Tells whether the page model has a glyph for the code.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
     // Colours and transparency that a glyph sets take the place of the text's from there on. A run can't say that, so
     // the engine draws such a glyph where it stands.
@@ -48,7 +49,7 @@ private:
     struct CFace {
         shared_ptr<DIZ::IDOMFont> font;
         shared_ptr<CDocumentFontSource> source;
-        std::vector<bool> used; // by glyph: the source knows of it
+        std::vector<bool> used; // It marks the glyphs that the source has been told of.
     };
 
     void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);
@@ -65,15 +66,17 @@ private:
     CFontDescription m_description;
     CFace m_own, m_fallback;
 
-    shared_ptr<CDomDvToUnicode> m_toUnicode; // or null
-    // From CIDs to Unicode, or null. It is read when ToUnicode first has no answer.
+    shared_ptr<CDomDvToUnicode> m_toUnicode; // It may be null.
+    // This map leads from CIDs to Unicode, and may be null. It is read when ToUnicode first has no answer.
     std::optional<std::shared_ptr<const rip::code_map>> m_collection;
-    std::array<char32_t, 256> m_characters{}; // of simple fonts, by their glyphs' names; 0: unknown
+    // The glyph names of a simple font give these characters; 0 stands for an unknown one.
+    std::array<char32_t, 256> m_characters{};
 
-    shared_ptr<DIZ::IDOMType3Font> m_type3; // the DOM font, or null
+    shared_ptr<DIZ::IDOMType3Font> m_type3; // It is null unless the font is of Type 3.
     DIZ::Matrix m_matrix;
-    std::vector<DIZ::CEDLString> m_glyphNames;            // by code
-    std::bitset<256> m_captured, m_known, m_drawnInPlace; // by code: the glyph was asked for, or is in the font
+    std::vector<DIZ::CEDLString> m_glyphNames; // They are indexed by code.
+    // A bit for each code tells whether its glyph was asked for, is in the DOM font, or is drawn in place.
+    std::bitset<256> m_captured, m_known, m_drawnInPlace;
 };
 
 } // namespace DrunVexa

@@ -16,8 +16,8 @@ public:
 
 private:
     shared_ptr<DIZ::IDOMForm> m_form;
-    int32_t m_object = -1, m_generation = -1; // of the form's stream; -1: it has none
-    uint64_t m_hash = 0;                      // of the graphics state when the capture began
+    int32_t m_object = -1, m_generation = -1; // Both are -1 if the form has no stream.
+    uint64_t m_hash = 0;                      // It hashes the graphics state in which the capture began.
     bool m_shareable = false;
     bool m_hasGroup = false;
     uint64_t m_lossesBefore = 0;

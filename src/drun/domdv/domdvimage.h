@@ -20,17 +20,18 @@ public:
     ~CDomDvImageHandler();
 
     void addRow(const rip::image_record& image);
-    // When the data has ended early, the image becomes the rows that it has. False: there is none.
+    // If the data has ended early, this cuts the image down to the rows that it has. Returns false if there are none.
     bool dropMissingRows();
-    // Fills the unit square. currentBrush: what a stencil is painted with, in the square's space.
+    // Makes the brush that fills the unit square. A stencil is painted with `currentBrush`, which lies in the square's
+    // space.
     shared_ptr<DIZ::IDOMBrush> finish(const shared_ptr<DIZ::IDOMBrush>& currentBrush);
 
     bool isStencil() const { return m_kind == rip::image_kind::stencil; }
-    // From the unit square, its first row on top, to device space.
+    // Returns the matrix from the unit square, with the first row on top, to device space.
     const DIZ::Matrix& getMatrix() const { return m_matrix; }
 
 private:
-    // Samples as they come; rows that never do stay 0.
+    // A plane collects the samples as they come. Rows that never arrive stay 0.
     struct CPlane {
         int32_t width = 0, height = 0, bits = 8;
         int32_t rowsGiven = 0;
@@ -49,7 +50,7 @@ private:
     const bool m_interpolates, m_maskInterpolates;
     DIZ::Matrix m_matrix;
     shared_ptr<DIZ::IDOMColorSpace> m_space;
-    DIZ::CEDLVector<float> m_decode; // empty: samples run over the space's ranges
+    DIZ::CEDLVector<float> m_decode; // It is empty if the samples span the space's ranges.
     CPlane m_image, m_mask;
 };
 

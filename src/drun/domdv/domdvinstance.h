@@ -33,14 +33,14 @@ struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
-    // Of the size that the page device has. Throws errUndefined when its matrix can't be inverted.
+    // Begins a page of the size that the page device has. Throws errUndefined if the device's matrix can't be inverted.
     static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
     explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);
     ~CDomDvInstance() override;
 
     // Pattern cells and glyphs are paint, not content.
     virtual bool isPaint() const { return false; }
-    // All marks have arrived.
+    // Completes the result once all marks have arrived.
     virtual void finish();
     // Ends whatever is open, as an error may have left it.
     void closeAllStates();
@@ -50,10 +50,10 @@ public:
     // ----- marks
     void setPath(rip::rip_path* path, rip::fill_rule rule);
     void fillPath();
-    void paintPath(); // strokes
+    void paintPath(); // It strokes the path.
     void clip();
     virtual void setColour(const rip::colour_record& colour);
-    // Null: none yet, nothing is painted.
+    // With a null pattern nothing is painted until the next colour is set.
     virtual void setPattern(const rip::pattern_record* pattern);
 
     // ----- the engine's stack of graphics states
@@ -64,66 +64,67 @@ public:
     // ----- text
     void beginText();
     void endText();
-    // False: the engine draws the glyphs.
+    // Returns false if the engine has to draw the glyphs itself.
     bool showText(const rip::pdf_text_run& run);
-    // Around a glyph of a Type 3 font that the engine draws.
+    // These two bracket a glyph of a Type 3 font that the engine draws.
     void beginType3Glyph();
     void endType3Glyph();
-    // The run so far is complete. Needed before anything changes that it is drawn with.
+    // Ends the run that is being collected. This must be called before anything changes that the run is drawn with.
     void flushText();
 
     // ----- images
-    // False: no image, the engine draws it.
+    // Places an image XObject without decoding it. Returns false if the stream is no image, so that the engine runs it.
     bool passthroughImage(const rip::pdf_stream& stream);
-    // Images that the engine decodes: inline ones, and those of PostScript.
+    // These take the images that the engine decodes: inline ones, and those of PostScript.
     void beginImage(const rip::image_record& image);
     void addImageRow(const rip::image_record& image);
     void endImage();
 
     // ----- transparency groups
     void beginTransparencyGroup(const rip::tr_group_params& params);
-    void endTransparencyGroup(int32_t signature); // 0: not a soft mask
-    // Of the innermost group that has one.
+    void endTransparencyGroup(int32_t signature); // The signature is 0 unless the group is a soft mask.
+    // Returns the blending space of the innermost group that has one, or else DeviceRGB.
     shared_ptr<DIZ::IDOMColorSpace> getBlendingSpace() const;
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setSoftMaskTransfer(const rip::function& function);
-    void setSoftMaskBackdrop(); // to the engine's current colour
-    // What the graphics state says about the next mark, for a group that is drawn in its place.
+    void setSoftMaskBackdrop(); // The backdrop is the engine's current colour.
+    // Gives a group the opacity, blend mode and mask that the graphics state has for the next mark.
     virtual void applyGroupTransparency(DIZ::IDOMTransparencyGroup& group, bool fills);
 
     // ----- marked content
     void beginMarkedContent(rip::ps_value tag, rip::ps_value properties);
     void endMarkedContent();
     void addMarkedPoint(rip::ps_value tag, rip::ps_value properties);
-    // Around the content of a form or an appearance. hasNode: it is drawn into a form node already.
+    // These two bracket the content of a form or an appearance. `hasNode` says that it is drawn into a form node
+    // already.
     void beginFormContent(const rip::pdf_stream& stream, bool hasNode);
     void endFormContent(const rip::pdf_stream& stream);
     CDomDvMarks& getMarks() { return m_marks; }
 
     // ----- appearance streams of annotations
-    // False: the job doesn't want this one, or has it already.
+    // Returns false if the job doesn't want this appearance, or has it already.
     bool beginAnnotation(rip::appearance_request& request);
     void endAnnotation();
 
     // ----- forms
-    // True: placed, the engine needn't run it.
+    // Returns true if an earlier capture was placed, so that the engine needn't run the form.
     bool reuseCachedForm(const rip::form_record& form);
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
-    // The hash of the graphics state under which the last form was looked for.
+    // Returns the hash of the graphics state under which the last form was looked for.
     uint64_t getStateOfNextForm() const { return m_stateOfNextForm; }
 
     // ----- captures
-    // What the engine keeps in place of recorded marks. Drawn, it places what was captured.
+    // Makes the list that the engine keeps in place of recorded marks. Playing it places what was captured.
     virtual rip::rip_status takeRecording(rip::display_list*&) { return rip::rip_status::undefined; }
-    static shared_ptr<DIZ::IEDLObject> getCaptured(const rip::display_list& list); // or null
+    static shared_ptr<DIZ::IEDLObject> getCaptured(const rip::display_list& list); // It may be null.
 
     // ----- for states and captures
-    // From the engine's user space to the space of the marks.
+    // Returns the matrix from the engine's user space to the space of the marks.
     Matrix getCurrentMatrix() const;
     const Matrix& getPageToDeviceMatrix() const { return m_defaultMatrix; }
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
-    // Where the next mark goes: within the marked content that is open.
+    // Returns the node that the next mark goes into, within the marked content that is open.
     DIZ::IDOMNode& getTarget();
     // Makes a group that only keeps its marks together.
     shared_ptr<DIZ::IDOMTransparencyGroup> createPlainGroup(bool knockout) const;
@@ -142,15 +143,16 @@ protected:
     bool keepsTags() const;
     void endMarksFrom(std::optional<size_t> first);
 
-    // What the graphics state says about the next marks.
+    // Gives a path the opacities, blend mode and mask of the graphics state.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
-    // intent: a name in place of the graphics state's, or 0.
-    template<class Node> // IDOMPathNode or IDOMGlyphs
+    // Gives a node the intent and the device functions of the graphics state. An intent that isn't 0 overrides the
+    // state's.
+    template<class Node> // Node is IDOMPathNode or IDOMGlyphs.
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
     template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
     void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
-    // The text that the current path consists of; null when it is an ordinary path.
+    // Returns the text whose outlines the current path consists of, or null for an ordinary path.
     shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);
     void placeStrokedText(const shared_ptr<DIZ::IDOMCharPathGroup>& text);
     shared_ptr<DIZ::IDOMGlyphs> createBareGlyphRun(const CTextRun& run, const shared_ptr<DIZ::IDOMBrush>& brush);
@@ -159,7 +161,7 @@ protected:
     shared_ptr<DIZ::IDOMNode> createImageNode(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix,
                                               bool hasSoftMask, rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
-    // The brush with that opacity: a copy, when it has another one.
+    // Returns the brush itself if it has that opacity, or else a copy that has.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
     shared_ptr<DIZ::IDOMBrush> getAdjustedSoftMask(const Matrix& nodeMatrix) const;
 
@@ -168,21 +170,22 @@ protected:
     IEDLClassFactory* const m_factory;
 
     shared_ptr<DIZ::IDOMFixedPage> m_page;
-    shared_ptr<DIZ::IDOMNode> m_root; // what the lowest level writes into
+    shared_ptr<DIZ::IDOMNode> m_root; // The lowest level writes into it.
     std::vector<std::unique_ptr<IDomDvState>> m_states;
     Matrix m_defaultMatrix, m_inverseDefaultMatrix;
 
     CPathConverter m_path;
     shared_ptr<DIZ::IDOMBrush> m_brush;
-    bool m_paintsNothing = false; // the current paint is a pattern that marks nothing
-    // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
+    bool m_paintsNothing = false; // The current paint is a pattern that marks nothing.
+    // This is the node of the last fill, which may be grouped with the stroke of the same path. The pointer is only
+    // compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
 
     CDomDvMarks m_marks{*m_device};
 
-    std::unique_ptr<CTextRun> m_text; // that may still grow
+    std::unique_ptr<CTextRun> m_text; // This run may still grow.
     std::unique_ptr<COutlineText> m_strokedText, m_clippingText;
-    std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
+    std::unique_ptr<CDomDvImageHandler> m_image; // The rows of this image are arriving.
 
 private:
     uint64_t m_stateOfNextForm = 0;

@@ -17,17 +17,18 @@ using DIZ::shared_ptr;
 // What a font's dictionaries and its descriptor say.
 struct CFontDescription {
     DIZ::CEDLString name;
-    bool embedded = false;  // else the program is a substitute
-    bool composite = false; // its glyphs are chosen by CID
-    bool trueType = false;  // the program's outlines
-    int32_t flags = -1;     // negative: none given
+    bool embedded = false;  // Otherwise the program is a substitute.
+    bool composite = false; // Its glyphs are chosen by CID.
+    bool trueType = false;  // The program has TrueType outlines.
+    int32_t flags = -1;     // They are negative if the descriptor gives none.
     DIZ::CEDLString panose;
     DIZ::CEDLString registry, ordering;
     uint32_t supplement = 0;
-    std::map<DIZ::CEDLString, float> numbers; // of the descriptor, by their keys: Ascent, StemV ...
+    // These are the descriptor's numbers by their keys, such as Ascent and StemV.
+    std::map<DIZ::CEDLString, float> numbers;
 };
 
-// Any thread may call it.
+// The source makes a complete OpenType file of the bare program when one is asked for. Any thread may call it.
 class CDocumentFontSource : public DIZ::IDOMFontSourceFromProgram {
 public:
     // Gives the glyph of each character that the document's encoding reaches: its CID where the program is a bare CFF
@@ -36,9 +37,10 @@ public:
 
     // What the document wants of a glyph.
     struct CGlyphUse {
-        uint16_t cid;  // or code
-        float width;   // in ems
-        float stretch; // with which runs draw a substitute's glyph, and which a writer undoes
+        uint16_t cid; // In a simple font this is the code.
+        float width;  // The width is in ems.
+        // Runs draw a substitute's glyph stretched by this factor, and a writer undoes that.
+        float stretch;
     };
 
     CDocumentFontSource(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFontSource>& program,
@@ -54,7 +56,7 @@ public:
     bool hasTrueTypeOutlines() const override { return m_description.trueType; }
 
     const CFontDescription& getDescription() const { return m_description; }
-    // Known for the glyphs that have been shown; the first showing counts.
+    // A use is known for each glyph that has been shown; the first showing counts.
     std::optional<CGlyphUse> findUse(uint16_t glyph) const;
     void addUse(uint16_t glyph, const CGlyphUse& use);
 
@@ -67,12 +69,12 @@ private:
     const ListCharacters m_listCharacters;
 
     std::mutex m_fileLock;
-    shared_ptr<DIZ::IDOMFontSource> m_file; // null until it is asked for
+    shared_ptr<DIZ::IDOMFontSource> m_file; // It is null until it is asked for.
     mutable std::mutex m_useLock;
     std::unordered_map<uint16_t, CGlyphUse> m_uses;
 };
 
-// The engine's reading of a source's data, which needs no instance of the engine. Throws errFontProcessing.
+// Opens a source's data with the engine's font reader, which needs no engine instance. Throws errFontProcessing.
 rip::held_face openFace(DIZ::IDOMFontSource& source, uint32_t faceIndex);
 
 } // namespace DrunVexa

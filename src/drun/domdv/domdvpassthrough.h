@@ -14,13 +14,13 @@ namespace DrunVexa {
 
 class CPassthroughImage {
 public:
-    // currentBrush: what stencils are painted with.
+    // Stencils are painted with `currentBrush`.
     CPassthroughImage(CDomDevice& device, const shared_ptr<DIZ::IDOMBrush>& currentBrush)
         : m_device(device), m_currentBrush(currentBrush) {}
 
-    // Fills the unit square, under the matrix given. Throws for what is no proper image.
+    // Makes the brush that fills the unit square under the given matrix. Throws if the stream is no proper image.
     shared_ptr<DIZ::IDOMImageBrush> makeBrush(const rip::pdf_stream& stream, const Matrix& matrix);
-    bool hasSoftMask() const { return m_hasSoftMask; } // of the image made last
+    bool hasSoftMask() const { return m_hasSoftMask; } // It tells of the image that was made last.
 
 private:
     struct CImage {

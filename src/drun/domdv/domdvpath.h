@@ -18,8 +18,8 @@ inline DIZ::Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m
 // A path as marks use it.
 struct CPath {
     shared_ptr<DIZ::IDOMPathGeometry> geometry;
-    bool isEmpty = false;     // as a clip it hides everything
-    bool isRectangle = false; // an upright one
+    bool isEmpty = false;     // As a clip, an empty path hides everything.
+    bool isRectangle = false; // Only an upright rectangle counts.
 };
 
 // Converts the paths of one instance. Fill and stroke of the same path share its points.
@@ -30,7 +30,7 @@ public:
     CPathConverter(const CPathConverter&) = delete;
     CPathConverter& operator=(const CPathConverter&) = delete;
 
-    // The path stays as it is, at least until the next one is set.
+    // The caller must leave the path unchanged until the next one is set.
     void set(rip::rip_context* ctx, rip::rip_path* path, rip::fill_rule rule);
     bool hasPath() const { return m_path != nullptr; }
     const rip::rip_path& getEnginePath() const { return *m_path; }
@@ -42,7 +42,7 @@ private:
     bool findRectangle(DIZ::CDOMRectPathGeometryData& rect) const;
 
     rip::rip_context* m_context = nullptr;
-    rip::rip_path* m_path = nullptr; // counted
+    rip::rip_path* m_path = nullptr; // The converter holds a reference to it.
     rip::fill_rule m_rule = rip::fill_rule::nonzero;
     bool m_pointsRead = false;
     DIZ::CDOMPointsList m_points;

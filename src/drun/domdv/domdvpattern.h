@@ -15,7 +15,7 @@ public:
 
     bool isPaint() const override { return true; }
     void beginCell(const rip::pattern_record& pattern);
-    // Ignored in uncoloured cells: they get their colour where they are painted.
+    // These two are ignored in uncoloured cells, which get their colour where they are painted.
     void setColour(const rip::colour_record& colour) override;
     void setPattern(const rip::pattern_record* pattern) override;
     rip::rip_status takeRecording(rip::display_list*& list) override;

@@ -33,9 +33,9 @@ public:
     IDomDvState& operator=(const IDomDvState&) = delete;
 
     eDomDvState getStateKind() const { return m_kind; }
-    // What marks are appended to. A level without a node of its own answers that of the level below.
+    // Returns the node that marks are appended to. A level without a node of its own returns that of the level below.
     virtual DIZ::IDOMNode& getTarget();
-    // The same, within the marked content that lies on this level.
+    // Does the same within the marked content that lies on this level.
     DIZ::IDOMNode& getMarkedTarget();
     // Marked content around this level has ended: what follows needs a node outside it.
     virtual void interrupt() {}
@@ -48,8 +48,8 @@ protected:
     CDomDvInstance& m_instance;
 
 private:
-    IDomDvState* const m_below; // null: the instance's root
-    const size_t m_level;       // counted from the lowest
+    IDomDvState* const m_below; // It is null for the lowest level, which writes into the instance's root.
+    const size_t m_level;       // Levels are counted from the lowest.
     const eDomDvState m_kind;
 };
 
@@ -68,19 +68,19 @@ protected:
 // A clip, which lasts until the engine is back at the clip before. Its group is made when something is drawn in it.
 class CDomDvClipState : public CDomDvGState {
 public:
-    // Clipped: a group that is clipped already and in its place, or null.
+    // `clipped` is a group that is clipped already and in its place, or null.
     CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
                     const shared_ptr<DIZ::IDOMNode>& clipped);
     ~CDomDvClipState() override;
 
     DIZ::IDOMNode& getTarget() override;
     void interrupt() override { m_target.reset(); }
-    // The engine's clip that this one led to.
+    // Returns the engine's clip path that this clip has led to.
     const rip::rip_path* getEngineClip() const { return m_engineClip; }
 
 private:
     CPath m_path;
-    rip::rip_path* const m_engineClip; // counted
+    rip::rip_path* const m_engineClip; // The state holds a reference to it.
     shared_ptr<DIZ::IDOMNode> m_target;
 };
 

@@ -13,18 +13,20 @@ namespace DrunVexa {
 // A run that may still grow: the node has everything but its text.
 struct CTextRun {
     shared_ptr<CDomDvFont> font;
-    shared_ptr<DIZ::IDOMFont> face; // the font's own, or its fallback
+    shared_ptr<DIZ::IDOMFont> face; // It is the font's own, or its fallback.
     shared_ptr<DIZ::IDOMBrush> brush;
     bool invisible = false, sideways = false;
     bool overprint = false, overprintMode = false;
     rip::ps_value intent = rip::rip_status::ok;
-    uint32_t deviceFunctions = 0; // their version
-    DIZ::Matrix matrix; // from the em, y up, to the space of the marks; its origin is where the first glyph starts
-    double end = 0;     // of the last glyph, along the baseline in ems
+    uint32_t deviceFunctions = 0; // This is CDeviceFunctions::getVersion.
+    // This matrix maps the em square, with y upward, to the space of the marks. The first glyph starts at its origin.
+    DIZ::Matrix matrix;
+    // This is where the last glyph ends along the baseline, in ems.
+    double end = 0;
     shared_ptr<DIZ::IGlyphsClusters> glyphs;
     shared_ptr<DIZ::IDOMGlyphs> node;
 
-    // True when the run went on where this one ended, in the same way, and is part of it now.
+    // Appends the run and returns true if it goes on where this one ends, and is drawn in the same way.
     bool extend(const CTextRun& run);
 };
 
@@ -36,7 +38,7 @@ public:
     bool isOf(const rip::rip_path* path) const { return m_path.get().as<rip::rip_path>() == path; }
 
     std::vector<CTextRun> runs;
-    bool complete = true; // false: the path has glyphs that the page model can't show
+    bool complete = true; // It is false if the path has glyphs that the page model can't show.
 
 private:
     rip::ps_holder m_path; // It is held so that no other path comes to lie at its address.

@@ -13,14 +13,14 @@ using DIZ::CEDLU32String;
 
 class CDomDvToUnicode : public DIZ::IRCObject {
 public:
-    // Throws errBadToUnicode. In a simple font codes of two bytes are left out.
+    // Parses the CMap, or throws errBadToUnicode. For a simple font, codes of two bytes are left out.
     CDomDvToUnicode(std::string_view cmap, bool simpleFont);
-    // Codes are Unicode themselves.
+    // Makes the identity map, in which the codes are Unicode themselves.
     CDomDvToUnicode() = default;
 
-    // Whether it is the same for simple and composite fonts.
+    // Tells whether the table is the same for simple and for composite fonts.
     bool isForEveryFont() const { return m_singleByte; }
-    CEDLU32String lookupUnicode(uint32_t code) const; // empty when there is none
+    CEDLU32String lookupUnicode(uint32_t code) const; // The text is empty for an unmapped code.
     const std::unordered_map<uint32_t, CEDLU32String>& getMappings() const { return m_mappings; }
 
 private:
@@ -35,15 +35,15 @@ private:
     static CEDLU32String parseDestination(std::string_view token);
     void handleBfChar();
     void handleBfRange();
-    // Whether codes of this length belong to the font.
+    // Tells whether codes of this length belong to the font.
     bool accepts(const CCode& code);
     void addMapping(uint32_t code, const CEDLU32String& text);
 
     const bool m_identity = true;
     const bool m_simpleFont = false;
-    bool m_singleByte = true;                               // no longer code was met
-    std::unordered_map<uint32_t, CEDLU32String> m_mappings; // the first one of a code counts
-    std::string_view m_rest;                                // while reading
+    bool m_singleByte = true;                               // All codes so far have had one byte.
+    std::unordered_map<uint32_t, CEDLU32String> m_mappings; // The first mapping of a code counts.
+    std::string_view m_rest;                                // This much of the CMap is left to parse.
 };
 
 } // namespace DrunVexa

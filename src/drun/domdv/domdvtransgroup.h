@@ -16,15 +16,15 @@ public:
     void popState() override;
 
     bool isSoftMask() const { return m_softMask; }
-    shared_ptr<DIZ::IDOMColorSpace> getColourSpace() const; // or null
+    shared_ptr<DIZ::IDOMColorSpace> getColourSpace() const; // It may be null.
     void setColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
-    // Of a soft mask
+    // These three apply to soft masks only.
     void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }
     void setBackdropColour(const shared_ptr<DIZ::IDOMColor>& colour) { m_backdrop = colour; }
     void setSignature(int32_t signature) { m_signature = signature; }
 
 private:
-    shared_ptr<DIZ::IDOMTransparencyGroup> m_group; // null: marks go to the level below
+    shared_ptr<DIZ::IDOMTransparencyGroup> m_group; // If it is null, marks go to the level below.
     bool m_ofPage = false;
     bool m_softMask = false;
     bool m_byLuminosity = false;

@@ -18,9 +18,9 @@ public:
     explicit CDomType3GlyphDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
 
     bool isPaint() const override { return true; }
-    // What the glyph begins with: its advance, and when it takes the text's colour, its box, too.
+    // Takes the operands of d0 or d1. Six of them mean that the glyph is painted in the text's colour.
     void setMetrics(std::span<const float> numbers);
-    // Ignored in glyphs that take the text's colour.
+    // These two are ignored in glyphs that take the text's colour.
     void setColour(const rip::colour_record& colour) override;
     void setPattern(const rip::pattern_record* pattern) override;
     void finish() override;

@@ -33,35 +33,35 @@ struct CHostRecord : rip::capture_globals {
     ~CHostRecord();
 
     // ----- set by the bridge when the job begins
-    DIZ::IEDLClassFactory* factory = nullptr; // the root (CDrunVexa)
+    DIZ::IEDLClassFactory* factory = nullptr; // This is the root, a CDrunVexa.
     shared_ptr<DIZ::IInputStream> inputStream;
-    // The id of the document's object stores (ISource::getSerial), never 0: objects that the device captures refer to
-    // it.
+    // The objects that the device captures refer to the document's object stores by this id (ISource::getSerial). It is
+    // never 0.
     int64_t objectStoreId = 0;
     bool keepTags = true;
 
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;
     IOptionalContent* optionalContent = nullptr;
-    std::set<CPDFReference> wantedAppearances; // the device takes out each stream as it begins to capture it
+    std::set<CPDFReference> wantedAppearances; // The device takes each stream out as it begins to capture it.
 
     // ----- set by the device
-    shared_ptr<DIZ::IDOMFixedPage> page; // of the last showpage: take it out
-    // Where the bridge has put a null: the font of the first text that is shown.
+    shared_ptr<DIZ::IDOMFixedPage> page; // The last showpage has left it here for the bridge to take.
+    // If the bridge has put a null font here, the device replaces it by the font of the first text that is shown.
     std::optional<shared_ptr<DIZ::IDOMFont>> firstFont;
     bool openFailedForSecurity = false;
     bool encrypted = false;
     rip::pdf_encryption_details security{};
-    std::exception_ptr failure; // the first SDK error: tells more than the engine's that came of it
+    std::exception_ptr failure; // The first SDK error tells more than the engine's error that came of it.
 };
 
 inline CHostRecord* getHostRecord(const rip::rip_context* ctx) { return static_cast<CHostRecord*>(ctx->capture); }
 
-// The rows of rip_config::output_types, set when the instance is configured: OutputDevice (domdv).
+// These rows go into rip_config::output_types when the instance is configured. They define OutputDevice (domdv).
 extern const rip::output_type domOutputTypes[];
 
-// Puts the device's classes before the engine's recorders of forms, pattern cells and Type 3 glyphs, and takes them
-// away again. Between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
+// These put the device's classes in place of the engine's recorders of forms and pattern cells, and take them away
+// again. They must be registered between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
 rip::rip_status registerDOMDevices(rip::rip_context* ctx);
 void unregisterDOMDevices(rip::rip_context* ctx);
 

@@ -24,9 +24,9 @@ class CDomDvMarks {
 public:
     explicit CDomDvMarks(CDomDevice& device) : m_device(device) {}
 
-    // Without keepsTags only layers get groups.
+    // Opens a mark. Without `keepsTags` only layers get groups.
     void begin(size_t level, rip::ps_value tag, rip::ps_value properties, bool keepsTags);
-    // A group without content; null when the point can't be kept.
+    // Makes the empty group that stands for a marked point, or returns null if the point can't be kept.
     shared_ptr<DIZ::IDOMNode> makePoint(rip::ps_value tag, rip::ps_value properties);
 
     // A form's content begins: its MCIDs are its own, and it ends no mark from outside. One that the engine runs in
@@ -35,23 +35,25 @@ public:
     // The innermost form has a node of its own elsewhere.
     void leaveOutFormNode();
 
-    // How many marks stay open after EMC, or after the end of that form. Empty: it ends none.
+    // These return how many marks stay open after EMC, or after the end of that form. There is no answer if it ends no
+    // mark.
     std::optional<size_t> findEndOfMark();
     std::optional<size_t> findEndOfForm(const rip::pdf_stream& stream) const;
     bool isOwnedAndUnused(size_t mark) const;
-    // The lowest level on which a later mark has a group: what the levels above hold lies inside it.
+    // Finds the lowest level on which a mark from `first` on has a group. What the levels above hold lies inside that
+    // group.
     std::optional<size_t> findLevelInUse(size_t first) const;
     void endFrom(size_t first);
 
-    // A level has ended. Sealed: its content was one of its own, such as a soft mask's, and its marks end with it.
+    // A level has ended. A sealed level had content of its own, such as a soft mask's, and its marks end with it.
     void leaveLevel(size_t level, bool sealed) noexcept;
 
-    // Where nodes go that are meant for this target of a level.
+    // Returns the node that takes what is meant for this target of a level.
     DIZ::IDOMNode& enter(size_t level, DIZ::IDOMNode& target) {
         return m_open.empty() ? target : enterGroups(level, target);
     }
 
-    // The page's key in the parent tree, once its content has needed it; else -1.
+    // Returns the page's key in the parent tree once its content has needed it, and -1 before.
     int32_t getPageStructParents() const { return m_pageOwners ? m_pageOwners->key : -1; }
 
 private:
@@ -62,14 +64,14 @@ private:
     };
     struct CMark {
         size_t level = 0;
-        // One of these three, or none for a mark that isn't kept.
+        // A mark has one of these three, or none if it isn't kept.
         shared_ptr<IOptionalContentDetails> layer = {};
         shared_ptr<IMarkedContentDetails> details = {};
         CDrunPtr form = {};
         bool getsNode = false;
-        std::optional<COwners> owners = {};  // of a form, once needed
-        shared_ptr<DIZ::IDOMNode> node = {}; // the group or form instance that is being filled
-        uint32_t droppedInside = 0;          // open marks that nest too deep to be kept
+        std::optional<COwners> owners = {};  // A form's owners are read when they are first needed.
+        shared_ptr<DIZ::IDOMNode> node = {}; // This group or form instance is being filled.
+        uint32_t droppedInside = 0;          // It counts the open marks that nest too deep to be kept.
     };
 
     rip::ps_value findProperties(rip::ps_value properties) const;
@@ -81,7 +83,7 @@ private:
     bool moveUpTo(DIZ::IDOMNode& container, const shared_ptr<DIZ::IDOMNode>& node) const;
 
     CDomDevice& m_device;
-    std::vector<CMark> m_open; // the innermost is the last; levels never fall along it
+    std::vector<CMark> m_open; // The innermost is the last; levels never fall along the list.
     std::optional<COwners> m_pageOwners;
 };
 

@@ -9,9 +9,10 @@ class CParentTreeReader {
 public:
     CParentTreeReader(rip::rip_context* ctx, CPdfObjectAccessor& accessor);
 
-    // The /StructParents or /StructParent of a dictionary that may be null; -1 when it has none.
+    // Returns the /StructParents or /StructParent of a dictionary, or -1 if it has none or is null.
     int32_t getKey(const rip::ps_dict* dictionary, std::string_view entry) const;
-    // By MCID, with no number where no element owns one. An object's entry gives one. Empty for an unknown key.
+    // Returns the owning elements by MCID; an MCID without an owner has a reference without a number. An object's key
+    // gives one element, and an unknown key none.
     std::vector<CPDFReference> getElements(int32_t key);
 
 private:
@@ -21,7 +22,7 @@ private:
     rip::rip_context* const m_context;
     CPdfObjectAccessor& m_accessor;
     bool m_isRead = false;
-    std::unordered_map<int32_t, CDrunPtr> m_entries; // as they are stored: references, mostly
+    std::unordered_map<int32_t, CDrunPtr> m_entries; // They are kept as stored, which is mostly as references.
 };
 
 } // namespace DrunVexa

@@ -20,7 +20,8 @@ public:
     // Forgets the fonts that were added, and how the input is wrapped.
     virtual void init(const shared_ptr<IDrunVexa>& root) = 0;
 
-    // Any option as text; README.md lists the keys. Throws errGeneralConfiguration for other keys and for bad values.
+    // Sets any option from text; README.md lists the keys. Throws errGeneralConfiguration for other keys and bad
+    // values.
     virtual void setParameter(const CEDLString& key, const CEDLString& value) = 0;
 
     // The input is taken as it is, although it may begin with the binary header of an EPS file with a preview.
@@ -95,13 +96,14 @@ public:
     virtual void setFontDevice(const CEDLString& folder) = 0;
     virtual void setResourceDevice(const CEDLString& folder) = 0;
     virtual void setDefaultPanoseStyle(const CEDLString& digits) = 0;
-    // Lines of a font's name, a tab and 24 hexadecimal digits; empty ones and those that begin with '#' are passed
-    // over.
+    // Each line of the stream has a font's name, a tab and 24 hexadecimal digits. Empty lines and those that begin with
+    // '#' are passed over.
     virtual void setPanoseStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
 
     // Appends the names of the fonts in a file; with an empty path, of those that were added.
     virtual void getFontNames(const CEDLString& path, std::vector<CEDLString>& names) = 0;
-    // TrueType, OpenType, collections and PFB files. With a font or resource folder they are installed there for good.
+    // Takes TrueType and OpenType files, collections and PFB files. If a font or resource folder is set, they are
+    // installed there for good.
     virtual void addFonts(const std::vector<CEDLString>& paths) = 0;
     void addFont(const CEDLString& path) { addFonts({path}); }
     virtual void removeFont(const CEDLString& name) = 0;

@@ -75,7 +75,8 @@ void CDocumentLevelMetadata::setStructure(const shared_ptr<IStructure>& structur
 shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     complete();
     shared_ptr<CDocumentLevelMetadata> copy = create(m_root);
-    if (jobTicket && !(copy->jobTicket = cloneJobTicket(jobTicket, m_root.get())))
+    copy->jobTicket = jobTicket ? cloneJobTicket(jobTicket, m_root.get()) : nullptr;
+    if (jobTicket && !copy->jobTicket)
         throwError(errUndefined);
     copy->embeddedFiles = cloned(embeddedFiles);
     copy->namedDestinations = cloned(namedDestinations);
@@ -88,7 +89,9 @@ shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     copy->outputIntents = cloned(outputIntents);
     if (outline) {
         shared_ptr<IEDLObject> object;
-        if (!outline->clone(object, m_root.get()) || !(copy->outline = dynamicCast<IDOMOutline>(object)))
+        if (outline->clone(object, m_root.get()))
+            copy->outline = dynamicCast<IDOMOutline>(object);
+        if (!copy->outline)
             throwError(errUndefined);
     }
     copy->objectStore = cloned(objectStore);

@@ -16,7 +16,9 @@ namespace DrunVexa {
 
 shared_ptr<IDocument> IDocument::create(const shared_ptr<IDrunVexa>& root,
                                         const shared_ptr<IProgressMonitor>& monitor) {
-    const shared_ptr<CDrunVexa> own = getRoot(root);
+    const auto own = dynamicCast<CDrunVexa>(root);
+    if (!own)
+        throwError(errUndefined);
     const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(root);
     metadata->objectStore = IPDFObjectStore::createWithRoot(own.get());
     shared_ptr<CDoc> document(new CRCObjectSingle<CDoc>);
@@ -163,7 +165,10 @@ uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {
     CEDLLock lock(m_lock);
     completeLocked();
     for (uint32_t i = 0; i < m_pages.size(); ++i) {
-        const std::vector<uint64_t> ids = static_cast<CPage&>(*m_pages[i]).getDOMids();
+        const auto page = dynamicCast<CPage>(m_pages[i]);
+        if (!page)
+            throwError(errUndefined);
+        const std::vector<uint64_t> ids = page->getDOMids();
         if (std::find(ids.begin(), ids.end(), id) != ids.end())
             return i;
     }
@@ -315,6 +320,13 @@ shared_ptr<IDocument> CDoc::clone() {
     if (untouched) {
         copy->initFromSource(m_root, m_monitor, m_source, m_documentIndex,
                              m_ownMetadata ? m_metadata->clone() : shared_ptr<CDocumentLevelMetadata>());
+        // A new rotation, box or annotation leaves the content unedited, but the source knows nothing of it.
+        for (uint32_t i = 0; i < m_pages.size(); ++i) {
+            if (static_cast<CPage&>(*m_pages[i]).hasOwnMetadata()) {
+                copy->fetchPagesUpToLocked(i);
+                copy->m_pages[i] = m_pages[i]->clone();
+            }
+        }
         return copy;
     }
     std::vector<shared_ptr<IPage>> pages;
@@ -337,7 +349,10 @@ shared_ptr<IPDFObject> CDoc::resolveObject(const shared_ptr<IPDFObject>& referen
         store = own;
         return own->resolve(reference);
     }
-    for (const shared_ptr<IPage>& page : m_pages) {
+    std::vector<shared_ptr<IPage>> pages = m_pages;
+    for (const auto& [index, page] : m_pagesAhead)
+        pages.push_back(page);
+    for (const shared_ptr<IPage>& page : pages) {
         if (shared_ptr<IPDFObject> object = page->resolveObject(reference, store, nullptr))
             return object;
     }

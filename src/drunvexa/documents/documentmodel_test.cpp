@@ -40,7 +40,6 @@ public:
         ++fetched;
         shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_root.get(), 816, 1056);
         page->setCropBox(getPageBoxes(0, 0).cropBox);
-        page->setProperty("Rotate", PValue(int32_t(0)));
         page->appendChild(IDOMGroup::create(m_root.get()));
         page->markTreeComplete();
         return page;
@@ -64,7 +63,7 @@ public:
     shared_ptr<IDOMDocumentSequence> getDocumentSequence() override { return m_sequence; }
     shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
     uint64_t getSerial() override { return m_serial; }
-    int32_t getFormat() override { return 0; }
+    eFormat getFormat() override { return eFormatPDF; }
 
     int fetched = 0;
 
@@ -174,6 +173,40 @@ TEST_F(DocumentModel, pagesMoveBetweenDocuments) {
     EXPECT_EQ(from->clone()->getPage(1)->getDOMid(), 101u);
 }
 
+TEST_F(DocumentModel, aCloneKeepsWhatWasChangedBesideTheContent) {
+    const shared_ptr<IDocumentAssembly> assembly = open(1, 3, true);
+    const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(1);
+    page->setRotate(90);
+    const shared_ptr<IDocument> copy = assembly->clone()->getDocument(0);
+    page->setRotate(180);
+    ASSERT_EQ(copy->getNumPages(), 3u);
+    EXPECT_EQ(copy->getPage(1)->getRotate(), 90);
+    EXPECT_EQ(copy->getPage(2)->getRotate(), 0);
+}
+
+TEST_F(DocumentModel, aPageWithoutASourceAnswersFromItsContent) {
+    const shared_ptr<IPage> page = IPage::create(root);
+    page->setContent(IDOMFixedPage::create(root.get(), 96, 96));
+    page->setMediaBox({.left = 0, .bottom = 0, .top = 72, .right = 144});
+    EXPECT_EQ(page->getWidth(), 192);
+    EXPECT_FALSE(page->getContent()->hasChildren()) << "the top left corner stays, so nothing has to be moved";
+    EXPECT_EQ(errorOf([&] { page->revert(); }), errRevertPage);
+    page->setContent(nullptr);
+    EXPECT_TRUE(page->clone()->hasContent());
+}
+
+TEST_F(DocumentModel, documentsLeaveAnAssembly) {
+    const shared_ptr<IDocumentAssembly> assembly = open(3, 1, true);
+    const shared_ptr<IDocument> first = assembly->getDocument(0), second = assembly->getDocument(1);
+    assembly->appendDocument(first);
+    assembly->removeDocument(first);
+    assembly->removeDocumentAt(1);
+    ASSERT_EQ(assembly->getNumDocuments(), 1u);
+    EXPECT_EQ(assembly->getDocument(0), second);
+    EXPECT_EQ(errorOf([&] { assembly->removeDocument(first); }), errDocumentNotFound);
+    EXPECT_EQ(errorOf([&] { assembly->removeDocumentAt(1); }), errIndex);
+}
+
 TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());
     const shared_ptr<IPDFArray> inner = IPDFArray::create(1);
@@ -228,6 +261,7 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     own->insertPage(theirs->getPage(1), 0, theirs);
     own->insertPage(theirs->getPage(2), 1, theirs);
     own->appendPage(theirs->getPage(0));
+    own->appendPage(theirs->getPage(2), theirs); // Its bookmark is there already.
     const auto top = own->getOutline()->getTree()->getRoot();
     ASSERT_EQ(top->getChildCount(), 1u);
     CEDLWString titles;

@@ -132,8 +132,9 @@ shared_ptr<IDOMFixedPage> CPage::getContent() {
     if (!m_metadata)
         return m_content;
     // What was changed while there was no content.
-    int32_t rotate;
-    if (getContentRotate(*m_content, rotate) && rotate != m_metadata->boxes.rotate)
+    int32_t rotate = 0;
+    getContentRotate(*m_content, rotate);
+    if (rotate != m_metadata->boxes.rotate)
         m_content->setProperty(rotateKey, PValue(m_metadata->boxes.rotate));
     if (m_content->getJobTicket() != m_metadata->jobTicket)
         m_content->setJobTicket(m_metadata->jobTicket);
@@ -221,7 +222,9 @@ void CPage::markMetadataShared() {
 
 shared_ptr<CPageLevelMetadata> CPage::getPageLevelMetadata() {
     CEDLLock lock(m_lock);
-    if (!m_metadata && !(m_metadata = sourceLocked().getPageLevelMetadata(m_documentIndex, m_pageIndex)))
+    if (!m_metadata)
+        m_metadata = sourceLocked().getPageLevelMetadata(m_documentIndex, m_pageIndex);
+    if (!m_metadata)
         throwError(errUndefined);
     if (m_edited) {
         if (!m_content)
@@ -245,6 +248,11 @@ shared_ptr<CPageLevelMetadata> CPage::getEditablePageLevelMetadata() {
         m_metadataShared = false;
     }
     return m_metadata;
+}
+
+bool CPage::hasOwnMetadata() {
+    CEDLLock lock(m_lock);
+    return m_ownMetadata;
 }
 
 CPageBoxes CPage::getPageBoxes() {
@@ -399,8 +407,8 @@ shared_ptr<IPage> CPage::clone() {
     if (!m_root)
         throwError(errUndefined);
     shared_ptr<CPage> copy(new CRCObjectSingle<CPage>);
-    shared_ptr<IDOMFixedPage> content;
-    if (m_content && !(content = dynamicCast<IDOMFixedPage>(m_content->cloneTree(m_root.get()))))
+    const auto content = m_content ? dynamicCast<IDOMFixedPage>(m_content->cloneTree(m_root.get())) : nullptr;
+    if (m_content && !content)
         throwError(errUndefined);
     if (m_source) {
         copy->initFromSource(m_root, m_source, m_documentIndex, m_pageIndex);
@@ -412,7 +420,7 @@ shared_ptr<IPage> CPage::clone() {
         copy->initBlank(m_root);
     }
     if (m_metadata && (!m_source || m_ownMetadata)) {
-        copy->m_metadata = getPageLevelMetadata()->clone();
+        copy->m_metadata = (content ? getPageLevelMetadata() : m_metadata)->clone();
         copy->m_ownMetadata = true;
     }
     return copy;

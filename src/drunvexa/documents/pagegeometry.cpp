@@ -21,14 +21,16 @@ namespace {
 // 200 inches: what a PDF page with a user unit of 1 may measure.
 constexpr double largestSide = 19200;
 
-void move(Rect& box, double dx, double dy) {
-    if (isAbsent(box))
-        return;
-    box.x += dx;
-    box.y += dy;
+Rect moved(const Rect& box, double dx, double dy) {
+    return isAbsent(box) ? box : Rect{box.x + dx, box.y + dy, box.width, box.height};
 }
 
 } // namespace
+
+Matrix getQuarterTurns(int32_t quarters, double width, double height) {
+    const Matrix turns[] = {{}, {0, 1, -1, 0, height, 0}, {-1, 0, 0, -1, width, height}, {0, -1, 1, 0, 0, width}};
+    return turns[quarters];
+}
 
 double CPage::getWidth() {
     CEDLLock lock(m_lock);
@@ -100,20 +102,18 @@ void CPage::setMediaBox(const PDFBox& box) {
     if (!(media.width > 0 && media.height > 0))
         throwError(errBadArguments, "Empty media box passed to IPage::setMediaBox()");
     CEDLLock lock(m_lock);
+    if (m_content)
+        getPageLevelMetadata(); // Edited content may have changed its size since the record was last asked for.
     const shared_ptr<CPageLevelMetadata> metadata = getEditablePageLevelMetadata();
     const Rect old = std::exchange(metadata->boxes.mediaBox, media);
     // All else is measured from the top left corner.
     const double dx = (old.x - media.x) * pointsToPageUnits;
     const double dy = (media.y + media.height - (old.y + old.height)) * pointsToPageUnits;
-    for (const shared_ptr<IAnnotation>& annotation : metadata->annotations) {
-        Rect rect = annotation->getRect();
-        rect.x += dx;
-        rect.y += dy;
-        annotation->setRect(rect);
-    }
-    for (Rect CPageBoxes::*other :
-         {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})
-        move(metadata->boxes.*other, dx, dy);
+    for (const shared_ptr<IAnnotation>& annotation : metadata->annotations)
+        annotation->setRect(moved(annotation->getRect(), dx, dy));
+    CPageBoxes& boxes = metadata->boxes;
+    for (Rect* other : {&boxes.cropBox, &boxes.bleedBox, &boxes.trimBox, &boxes.artBox})
+        *other = moved(*other, dx, dy);
     if (m_content)
         applyMediaBoxChangeLocked(dx, dy, media.width * pointsToPageUnits, media.height * pointsToPageUnits);
 }
@@ -126,18 +126,10 @@ void CPage::applyMediaBoxChangeLocked(double dx, double dy, double width, double
     content.setHeight(height);
     if (dx == 0 && dy == 0)
         return;
-    Rect box = content.getBleedBox();
-    move(box, dx, dy);
-    content.setBleedBox(box);
-    box = content.getContentBox();
-    move(box, dx, dy);
-    content.setContentBox(box);
-    box = content.getCropBox();
-    move(box, dx, dy);
-    content.setCropBox(box);
-    box = content.getTrimBox();
-    move(box, dx, dy);
-    content.setTrimBox(box);
+    content.setBleedBox(moved(content.getBleedBox(), dx, dy));
+    content.setContentBox(moved(content.getContentBox(), dx, dy));
+    content.setCropBox(moved(content.getCropBox(), dx, dy));
+    content.setTrimBox(moved(content.getTrimBox(), dx, dy));
 
     const Matrix shift(1, 0, 0, 1, dx, dy);
     const shared_ptr<IDOMNode> first = content.getFirstChild();
@@ -147,8 +139,8 @@ void CPage::applyMediaBoxChangeLocked(double dx, double dy, double width, double
         return;
     }
     const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_root.get(), shift);
-    while (shared_ptr<IDOMNode> child = content.extractChild(nullptr))
-        group->appendChild(child);
+    while (content.hasChildren())
+        group->appendChild(content.extractChild(nullptr));
     content.insertChild(nullptr, group, false);
 }
 

@@ -11,11 +11,11 @@ namespace {
 
 class CPageLabel : public IPageLabel {
 public:
-    uint32_t getStyle() const override {
+    ePageLabelStyle getStyle() const override {
         std::lock_guard lock(m_lock);
         return m_style;
     }
-    void setStyle(uint32_t style) override {
+    void setStyle(ePageLabelStyle style) override {
         if (style > ePageLabelLowerLetters)
             throwError(errBadArguments);
         std::lock_guard lock(m_lock);
@@ -50,7 +50,7 @@ public:
 
 private:
     mutable CEDLSmallLock m_lock;
-    uint32_t m_style = ePageLabelNone;
+    ePageLabelStyle m_style = ePageLabelNone;
     int32_t m_startValue = 1;
     CEDLString m_prefix;
 };

@@ -22,7 +22,8 @@ shared_ptr<CPageLevelMetadata> CPageLevelMetadata::clone() const {
     shared_ptr<CPageLevelMetadata> copy = create(m_root);
     copy->domId = domId;
     copy->boxes = boxes;
-    if (jobTicket && !(copy->jobTicket = cloneJobTicket(jobTicket, m_root.get())))
+    copy->jobTicket = jobTicket ? cloneJobTicket(jobTicket, m_root.get()) : nullptr;
+    if (jobTicket && !copy->jobTicket)
         throwError(errUndefined);
     copy->pageLabel = pageLabel;
     copy->annotations.reserve(annotations.size());

@@ -33,6 +33,11 @@ shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr
     return IXPSInput::create(root, format, monitor);
 }
 
+struct CInputRow {
+    eFormat format;
+    shared_ptr<IInput> (*create)(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor);
+};
+
 // clang-format off
 constexpr CInputRow inputs[] = {
     {eFormatEPS, createPSInput<true>},
@@ -49,7 +54,7 @@ constexpr CInputRow inputs[] = {
 
 } // namespace
 
-shared_ptr<IInput> IInput::create(const shared_ptr<IDrunVexa>& root, int32_t format,
+shared_ptr<IInput> IInput::create(const shared_ptr<IDrunVexa>& root, eFormat format,
                                   const shared_ptr<IProgressMonitor>& monitor) {
     const shared_ptr<CDrunVexa> own = getRoot(root);
     for (const CInputRow& input : inputs) {

@@ -37,7 +37,7 @@ private:
 
 } // namespace
 
-shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t format,
+shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, eFormat format,
                                     const shared_ptr<IProgressMonitor>& monitor) {
     getRoot(root);
     switch (format) {

@@ -61,11 +61,6 @@ bool hasIntricateGradient(void* factory, const shared_ptr<IDOMNode>& node) {
     }
 }
 
-Matrix getQuarterTurns(int32_t quarters, double width, double height) {
-    const Matrix turns[] = {{}, {0, 1, -1, 0, height, 0}, {-1, 0, 0, -1, width, height}, {0, -1, 1, 0, 0, width}};
-    return turns[quarters];
-}
-
 shared_ptr<IImageDownsamplerTransform> createDownsampler(const shared_ptr<IDrunVexa>& root, const CDownsampling& color,
                                                          const CDownsampling& gray, const CDownsampling& mono) {
     using Downsampler = IImageDownsamplerTransform;

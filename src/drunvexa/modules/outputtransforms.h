@@ -14,9 +14,6 @@ class IImageDownsamplerTransform;
 // gradient of so many pieces that a picture of it is better.
 bool hasIntricateGradient(void* factory, const shared_ptr<DIZ::IDOMNode>& node);
 
-// Turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
-DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
-
 // Null when no kind of image is to be downsampled.
 shared_ptr<IImageDownsamplerTransform> createDownsampler(const shared_ptr<IDrunVexa>& root, const CDownsampling& color,
                                                          const CDownsampling& gray, const CDownsampling& mono);

@@ -5,7 +5,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// In internal units.
+// The size of the next rectangle is kept in internal units.
 struct AreaFillInfo {
     double width = 0;
     double height = 0;

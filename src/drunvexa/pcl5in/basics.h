@@ -29,7 +29,7 @@ inline constexpr int32_t unitsPerDecipoint = 10;
 // Device space has the pixels of a printer of this many dots per inch, from the top left corner of the portrait sheet.
 inline constexpr int32_t deviceResolution = 600;
 
-// The largest magnitude that most commands accept.
+// Most commands accept no larger magnitude than this.
 inline constexpr int32_t maxValue = 32767;
 
 // Ends the job. The interpreter adds the position in the stream.
@@ -37,21 +37,21 @@ inline constexpr int32_t maxValue = 32767;
     DIZ::throwError(site, text, 0);
 }
 
-// Nothing unless the whole text is a decimal number.
+// Returns nothing unless the whole text is a decimal number.
 std::optional<int32_t> parseInteger(std::string_view text);
-// The fallback unless the variable holds a number that isn't negative.
+// Returns the fallback unless the environment variable holds a number that isn't negative.
 uint32_t readEnvironmentCount(const char* name, uint32_t fallback);
 
 inline Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
 
-// The identity for a matrix that has no inverse.
+// Returns the identity for a matrix that has no inverse.
 inline Matrix inverse(const Matrix& matrix) {
     Matrix result;
     DIZ::invertMatrix(matrix, result);
     return result;
 }
 
-// Turns counterclockwise as seen on the page.
+// Returns a rotation that is counterclockwise as seen on the page.
 inline Matrix quarterTurns(int32_t turns) {
     constexpr Matrix matrices[] = {{1, 0, 0, 1}, {0, -1, 1, 0}, {-1, 0, 0, -1}, {0, 1, -1, 0}};
     return matrices[turns & 3];

@@ -11,7 +11,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// What a job starts from: the input's settings and the job's PJL header.
+// A job starts from this configuration, which comes from the input's settings and the job's PJL header.
 struct PCL5Config {
     static PCL5Config fromPjl(const CPjlParser& pjl);
 
@@ -26,7 +26,8 @@ struct PCL5Config {
     shared_ptr<IAbort> abort; // may be null
 };
 
-// What outlives a job. Nothing in it changes: a job works on copies, so a second interpreter can start from the same.
+// These resources outlive a job. They never change: a job works on copies, so that a second interpreter can start from
+// the same ones.
 struct PermanentResources {
     PermanentFonts fonts;
     std::map<ResourceId, MacroBody> macros;
@@ -40,10 +41,10 @@ struct PCL5Context {
     PCL5Context& operator=(const PCL5Context&) = delete;
 
     PermanentResources getPermanentResources() const;
-    // Throws errAborted when the caller wants no more.
+    // Throws errAborted when the caller has aborted the job.
     void checkAbort() const;
 
-    // The modified print environment: the one in force.
+    // Returns the modified print environment, which is the one in force.
     PCL5PrintEnvironment& mpe() { return state.environments.back(); }
     const PCL5PrintEnvironment& mpe() const { return state.environments.back(); }
     PageCtrlInfo& page() { return mpe().page_info; }

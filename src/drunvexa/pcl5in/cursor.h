@@ -14,7 +14,8 @@ struct CursorState {
     std::vector<Point> stack;
 };
 
-// These clamp the position and tell the underline. They don't make the cursor explicit.
+// These functions clamp the position to the logical page, and let the underline follow. They don't make the cursor
+// explicit.
 void pcl5_set_cursor(PCL5Context& context, const Point& position);
 void pcl5_set_cursor_x(PCL5Context& context, double x);
 void pcl5_set_cursor_y(PCL5Context& context, double y);
@@ -24,7 +25,8 @@ void pcl5_carriage_return(PCL5Context& context);
 
 // Goes to the next line if a character of this width would pass the right margin or, from beyond it, the page's edge.
 void pcl5_wrap_if_needed(PCL5Context& context, int32_t width);
-// After a change of the top margin or the print direction: the cursor, its stack and the underline keep their places.
+// Call this after a change of the top margin or the print direction, so that the cursor, its stack and the underline
+// keep their places on the page.
 void pcl5_transform_positions(PCL5Context& context, const PageCtrlInfo& oldPage);
 
 void pcl5_backspace(PCL5Context& context);

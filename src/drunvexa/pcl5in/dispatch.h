@@ -13,7 +13,7 @@ eRunResult pcl5_run_to_page(PCL5Context& context);
 // Runs to the end of the context's input, which is a macro.
 void pcl5_run(PCL5Context& context);
 
-// The data of a command, or as much of it as is there.
+// Reads the data of a command, or as much of it as is there.
 Bytes pcl5_read_data(PCL5Context& context, int32_t count);
 // The job ends with an error if the data is cut short.
 void pcl5_skip_data(PCL5Context& context, int32_t count);

@@ -8,7 +8,7 @@ namespace DrunVexa::pcl5 {
 
 // Gives both fonts of a job's first environment the configured pitch, size and symbol set.
 void pcl5_select_initial_fonts(PCL5Context& context);
-// For a printer reset: temporary symbol sets and all aliases go with them.
+// A printer reset calls this. It also deletes the temporary symbol sets and all font aliases.
 void pcl5_delete_temporary_fonts(PCL5Context& context);
 // Hands the registry the character whose blocks have been gathered, if there is one.
 void pcl5_finish_character_download(PCL5Context& context);

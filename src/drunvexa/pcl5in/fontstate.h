@@ -17,7 +17,7 @@ struct FontState {
     eFont active = eFont::primary;
 };
 
-// What the next download or control command refers to.
+// Holds the IDs that the next download or control command refers to.
 struct FontManagement {
     FontKey fontId;
     uint16_t characterCode = 0;
@@ -26,7 +26,7 @@ struct FontManagement {
 
 // Whatever changes the active font of PCL text also gives the page that font's HMI.
 
-// The active font, selected now if need be.
+// Returns the active font, and selects it first if need be.
 const FontInfo& pcl5_get_current_font(PCL5Context& context, FontState& state);
 void pcl5_set_active_font(PCL5Context& context, FontState& state, eFont which);
 
@@ -44,11 +44,11 @@ void pcl5_set_exclude_bitmap(PCL5Context& context, FontState& state, bool exclud
 void pcl5_select_font_by_id(PCL5Context& context, FontState& state, const FontKey& key, eFont which);
 void pcl5_select_default_font(PCL5Context& context, FontState& state, eFont which);
 
-// Selects both fonts of PCL text, as far as they aren't.
+// Selects whichever of the two fonts of PCL text isn't selected yet.
 void pcl5_revalidate_fonts(PCL5Context& context);
-// In every environment the fonts of this face are to be selected anew; without a face, all are.
+// Marks the fonts of this face, in every environment, to be selected anew. With a null face it marks all fonts.
 void pcl5_invalidate_fonts(PCL5Context& context, const IPcl5UnderlyingFont* face);
-// What the registry calls.
+// The font registry calls this when its faces change.
 void pcl5_fonts_changed(PCL5Context& context, const IPcl5UnderlyingFont* deleted);
 
 } // namespace DrunVexa::pcl5

@@ -27,16 +27,16 @@ struct MacroStore {
         std::optional<int64_t> start = {}; // in the job
     };
 
-    // While it is true, commands are only scanned.
+    // While a macro is being recorded, commands are only scanned, not run.
     bool isRecording() const { return definition && definition->start; }
     bool isRunning() const { return nestLevel > 0; }
 
-    // An ID's own macro comes before the one that it is associated with. Null when there is neither.
+    // An ID's own macro comes before the one that it is associated with. Returns null when there is neither.
     MacroBody find(const ResourceId& id) const;
     void associate(const ResourceId& id, const ResourceId& target);
-    // Whichever of the two this ID is.
+    // Deletes the association that has this ID at either end.
     void deleteAssociation(const ResourceId& id);
-    // All associations go with them.
+    // Deletes the temporary macros and all associations.
     void deleteTemporary();
     std::map<ResourceId, MacroBody> getPermanent() const;
     void restorePermanent(const std::map<ResourceId, MacroBody>& macros);
@@ -48,11 +48,11 @@ struct MacroStore {
     uint64_t work = 0; // of the outermost running macro and all that it has run
 };
 
-// Called behind each escape sequence.
+// The dispatcher calls this after each escape sequence.
 void pcl5_begin_macro_recording(PCL5Context& context);
 // A definition that wasn't stopped leaves no macro.
 void pcl5_abandon_macro_definition(PCL5Context& context);
-// If one is enabled.
+// Runs the overlay macro if one is enabled.
 void pcl5_run_overlay(PCL5Context& context);
 
 PCL5Handler pcl5_set_macro_id;

@@ -5,13 +5,14 @@
 
 namespace DrunVexa::pcl5 {
 
-// Half an inch at the top and at the bottom, none at the sides.
+// The default margins are half an inch at the top and at the bottom, and none at the sides.
 void pcl5_set_default_margins(PCL5Context& context);
-// After a change of the top margin or the print direction: all that was placed keeps its place on the page.
+// Call this after a change of the top margin or the print direction, so that all that was placed keeps its place on the
+// page.
 void pcl5_text_origin_moved(PCL5Context& context, const PageCtrlInfo& oldPage);
 
 int32_t pcl5_get_hmi(PCL5Context& context);
-// The active font's own.
+// Sets the horizontal motion index (HMI) to that of the active font.
 void pcl5_set_hmi_from_font(PCL5Context& context);
 int32_t pcl5_round_to_pcl_unit(const PageCtrlInfo& page, double length);
 

@@ -6,9 +6,9 @@
 
 namespace DrunVexa::pcl5 {
 
-// The device's page, as an environment remembers it. Lengths are internal units.
+// Describes the device's page, as an environment remembers it. Lengths are in internal units.
 struct PageFormat {
-    // Of the logical page in print direction 0.
+    // These two measure the logical page in print direction 0.
     int32_t getLogicalWidth() const { return (isLandscape(orientation) ? physicalLength : physicalWidth) - 2 * offset; }
     int32_t getLogicalLength() const { return isLandscape(orientation) ? physicalWidth : physicalLength; }
     bool hasLayoutOf(const PageFormat& other) const {
@@ -35,10 +35,10 @@ struct LineTermination {
 
 // Lengths are internal units, measured in the print direction.
 struct PageCtrlInfo {
-    // Of the logical page.
+    // These two measure the logical page.
     int32_t getWidth() const { return printDirection % 2 ? format.getLogicalLength() : format.getLogicalWidth(); }
     int32_t getLength() const { return printDirection % 2 ? format.getLogicalWidth() : format.getLogicalLength(); }
-    // The y of the logical page's bottom edge.
+    // Returns the cursor's y at the logical page's bottom edge.
     int32_t getTextBottom() const { return getLength() - topMargin; }
 
     PageFormat format;
@@ -65,11 +65,12 @@ enum class eEject {
 // Runs the overlay and ends the page.
 void pcl5_page_eject(PCL5Context& context, eEject kind);
 
-// The device's setup with what the environment in force says about it.
+// Returns the device's page setup, updated from the environment in force.
 Pcl5PageSetup pcl5_get_page_setup(const PCL5Context& context);
 // Gives an empty page this setup, and the environment what follows from it. A page with marks stays as it is.
 void pcl5_set_page_device(PCL5Context& context, const Pcl5PageSetup& setup);
-// Reads the setup back. A new size or orientation brings the default margins and picture frame.
+// Reads the device's setup back into the environment. A new size or orientation brings the default margins and picture
+// frame.
 void set_MPE_from_device(PCL5Context& context);
 void pcl5_set_media_type(PCL5Context& context, const Pcl5MediaType& mediaType);
 

@@ -9,7 +9,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// How raster rows give their pixels. The first four have the numbers of the command that configures them.
+// Says how raster rows give their pixels. The first four values are those of the Configure Image Data command.
 enum class ePixelEncoding : uint8_t { indexedByPlane, indexedByPixel, directByPlane, directByPixel, monochrome };
 
 inline constexpr double defaultPenWidth = 0.35; // millimetres
@@ -17,7 +17,7 @@ inline constexpr double defaultPenWidth = 0.35; // millimetres
 struct ColorPalette {
     enum class eType : uint8_t { blackAndWhite, simple, configured }; // only the entries of the last can be changed
 
-    // With the default colours and pen widths.
+    // These create palettes with the default colours and pen widths.
     static ColorPalette create(eType type, eColorSpace space, ePixelEncoding encoding, uint32_t bitsPerIndex);
     static ColorPalette createSimple(eColorSpace space);
     static ColorPalette createForHpgl2(uint32_t bitsPerIndex);
@@ -29,7 +29,7 @@ struct ColorPalette {
     std::vector<double> pen_widths;
 };
 
-// Shared by all environments.
+// All environments share this state.
 struct ColorState {
     ColorPalette& getActive() { return store.at(activeId); }
 
@@ -43,12 +43,12 @@ struct ColorState {
 struct ColorInfo {
     int32_t paletteControlId = 0;
     Pcl5Color foreground;
-    // The active palette, while a macro's environment lies over this one.
+    // These fields keep the active palette while a macro's environment lies over this one.
     int32_t savedPaletteId = 0;
     std::optional<ColorPalette> savedPalette;
 };
 
-// Replaces the active palette: black and white for K, else the eight primaries.
+// Replaces the active palette by a simple one: black and white for K, and otherwise the eight primaries.
 void pcl5_palette_set_simple(PCL5Context& context, eColorSpace space);
 void pcl5_palette_save(PCL5Context& context);
 void pcl5_palette_restore(PCL5Context& context);

@@ -8,9 +8,9 @@
 
 namespace DrunVexa::pcl5 {
 
-// Null for 100 per cent and more, which is solid. Below 1 per cent it is the lightest.
+// Returns null for 100 per cent and more, which is solid. Below 1 per cent it returns the lightest shading.
 PatternBitmapPtr pcl5_get_shading(int32_t percent);
-// Null for other numbers than 1 to 6.
+// Returns null unless the number is between 1 and 6.
 PatternBitmapPtr pcl5_get_cross_hatch(int32_t number);
 
 struct PatternStore {

@@ -24,7 +24,7 @@ public:
     shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override;
     shared_ptr<CDocumentLevelMetadata> getMetadata() override;
 
-    // Where the next job starts, once all pages are known.
+    // Returns where the next job starts. It is valid once all pages are known.
     int64_t getEndPosition() const { return m_endPosition; }
 
 private:

@@ -11,7 +11,7 @@ public:
     static shared_ptr<IPCL5Input> create(const shared_ptr<CDrunVexa>& root,
                                          const shared_ptr<IProgressMonitor>& monitor);
 
-    // Whether blocks of PRESCRIBE commands, "!R! ... EXIT;", are left out of the text.
+    // Says whether blocks of PRESCRIBE commands, "!R! ... EXIT;", are left out of the text.
     virtual void setSkipPrescribe(bool skip) = 0;
     // Permanent fonts, symbol sets and macros reach the later jobs of a stream. With a store they reach those of every
     // stream that is opened with it, by any input. For null a new store is made and handed back.

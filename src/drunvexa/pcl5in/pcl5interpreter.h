@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// All that an interpreter needs to run a job from its start.
+// Holds all that an interpreter needs to run a job from its start.
 struct CPcl5Job {
     shared_ptr<CDrunVexa> root;
     shared_ptr<CJobData> data;
@@ -25,10 +25,11 @@ public:
     // The pages before this one come without content, and much faster. The number must not fall.
     void setFirstDrawnPage(uint32_t page) { m_context.device.setFirstDrawnPage(page); }
     uint32_t getNextPageIndex() const { return m_nextPageIndex; }
-    // Nothing at the job's end. An error in the job is thrown, with its position, after the pages before it.
+    // Returns nothing at the job's end. An error in the job is thrown, with its position, after the pages before it
+    // were returned.
     std::optional<CParsedPage> parseNextPage();
 
-    // These two are for a job that has ended.
+    // Call these two only after the job has ended.
     int64_t getEndPosition() const { return m_context.jobReader.tell(); }
     PermanentResources getPermanentResources() const { return m_context.getPermanentResources(); }
 

@@ -6,7 +6,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// The permanent resources as the last job that ended has left them. Any thread may use it.
+// Holds the permanent resources as the last finished job has left them. Any thread may use it.
 class CPcl5ResourceCache : public DIZ::IRCObject {
 public:
     static shared_ptr<CPcl5ResourceCache> create() { return new DIZ::CRCObjectSingle<CPcl5ResourceCache>; }
@@ -37,7 +37,7 @@ public:
                 const shared_ptr<DIZ::IInputStream>& stream, const CPrintJobSettings& settings,
                 const CPcl5Options& options);
 
-    int32_t getFormat() override { return eFormatPCL5; }
+    eFormat getFormat() override { return eFormatPCL5; }
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override;

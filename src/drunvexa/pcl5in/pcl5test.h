@@ -10,14 +10,15 @@ class Pcl5Test : public PrintJobTest {
 protected:
     Pcl5Test() : PrintJobTest(eFormatPCL5) {}
 
-    // A sheet of one inch by one inch, with the logical page and the cursor in its top left corner.
+    // These commands set up a sheet of one inch by one inch, with the logical page and the cursor in its top left
+    // corner.
     static const std::string smallPage;
 
-    // A command such as "*b" and 'W' with its count and its data.
+    // Builds a command such as "*b" and 'W' with its count and its data.
     static std::string withData(const std::string& command, const std::string& data, char letter = 'W');
 
-    // "A@720,900 B@1440,900 | C@0,900": the characters of each page. Their places are in 1/7200 inch on the sheet,
-    // counted from where the cursor's origin is on an upright A4 page.
+    // Lists the characters of each page, as in "A@720,900 B@1440,900 | C@0,900". Their places are in 1/7200 inch on the
+    // sheet, counted from where the cursor's origin is on an upright A4 page.
     std::string textOf(const std::string& job);
     static std::string textOf(const shared_ptr<DIZ::IDOMFixedPage>& page);
 

@@ -7,7 +7,7 @@ namespace DrunVexa::pcl5 {
 
 struct PageCtrlInfo;
 
-// In internal units and print direction 0.
+// The frame is measured in internal units and in print direction 0.
 struct PictureFrameInfo {
     Point anchor; // the top left corner, counted like a cursor position
     double width = 0;
@@ -16,14 +16,14 @@ struct PictureFrameInfo {
     double plotHeight = 0;
 };
 
-// After a change of the margins: the frame keeps its place on the page.
+// Call this after a change of the margins, so that the frame keeps its place on the page.
 void pcl5_picture_frame_carry_anchor(PCL5Context& context, const PageCtrlInfo& oldPage);
 
 enum class eScalingPoints { reset, keep };
 
-// For a new page layout or an overlay: the frame becomes the text area.
+// Makes the text area the picture frame, for a new page layout or an overlay.
 void hpgl2_reset_for_environment(PCL5Context& context, eScalingPoints scalingPoints);
-// At the job's start and after a printer reset.
+// Resets HP-GL/2 at the job's start and after a printer reset.
 void hpgl2_reset_all(PCL5Context& context);
 
 PCL5Handler pcl5_set_picture_frame_width;

@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// With the numbers that the commands give them.
+// The values are those that the commands use.
 enum class ePatternType : int32_t { solid = 0, white, shading, crossHatch, userDefined };
 
 struct PatternChoice {
@@ -27,7 +27,8 @@ struct PrintModel {
 void pcl5_apply_print_model(PCL5Context& context);
 void pcl5_reset_pattern_reference_point(PCL5Context& context);
 
-// A raster pattern as it lies on the page, with the active palette if it needs one. A null bitmap is solid.
+// Returns a raster pattern as it lies on the page, with the active palette if it needs one. A null bitmap gives solid
+// paint.
 PatternDefinition pcl5_place_pattern(PCL5Context& context, const PatternBitmapPtr& bitmap, int32_t quarterTurns,
                                      const Point& deviceOrigin);
 // A pattern that doesn't exist is white.

@@ -36,9 +36,9 @@ struct PCL5PrintEnvironment {
 };
 
 struct PCL5PrintState {
-    // What a reset goes back to: the settings at the job's start.
+    // A reset goes back to this environment, which holds the settings at the job's start.
     PCL5PrintEnvironment defaultEnvironment;
-    // The job's own, then one for each running macro call or overlay. The last is in force.
+    // The first environment is the job's own, and each running macro call or overlay adds one. The last is in force.
     std::deque<PCL5PrintEnvironment> environments;
 
     CursorState cursor;

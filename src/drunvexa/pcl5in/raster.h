@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// What a job has said about the size of its next areas.
+// Holds what a job has said about the size of its next raster areas.
 struct RasterSizes {
     std::optional<uint32_t> sourceWidth; // pixels; without one an area reaches the sheet's edge
     std::optional<uint32_t> sourceHeight;
@@ -19,7 +19,7 @@ struct RasterGraphicsInfo {
     uint32_t resolution = 75;
     bool alongSheetWidth = true; // rows run across the upright sheet, whatever way the text runs
     eCompression compression = eCompression::unencoded;
-    // Where rows begin: a cursor x or, for rows that run down the logical page, the distance from its top.
+    // Rows begin here. It is a cursor x or, for rows that run down the logical page, the distance from its top.
     double leftMargin = 0;
     RasterSizes sizes;
 };
@@ -29,9 +29,9 @@ struct RasterArea {
     uint32_t width;
     uint32_t height; // further rows are dropped
     Point rowStep;   // from the start of a row to that of the next
-    // Whether the rows that fill up a given height would be transparent anyway.
+    // This is false if the blank rows that fill up a given height would be transparent anyway.
     bool blankRowsShow;
-    // Where the cursor returns to if no data comes.
+    // The cursor returns here if no data comes.
     std::optional<Point> cursorAtStart;
     uint32_t rows = 0;
     Bytes transfer = {}; // the data of the command at hand

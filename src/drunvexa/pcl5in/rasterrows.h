@@ -5,7 +5,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// With the numbers that the commands give them. Adaptive data is a series of rows, each in one of the other four.
+// The values are those that the commands use. Adaptive data is a series of rows, each in one of the other four methods.
 enum class eCompression : int32_t { unencoded = 0, runLength, packBits, deltaRow, adaptive = 5 };
 
 // Data that is too short leaves zeros, or in a delta row what the row above had; what is too long is cut off.
@@ -25,9 +25,9 @@ public:
     // Zeroes the row and the seed rows.
     void clear();
 
-    // The last finished row.
+    // Returns the last finished row.
     ByteSpan getRow() const { return m_planes.size() == 1 ? m_planes[0].bytes : m_merged; }
-    // Its pixels beyond this many are zero because no data reached them; 0 for a row without data.
+    // Returns how many pixels of that row the data has reached; the others are zero. It is 0 for a row without data.
     uint32_t getDataWidth() const;
 
 private:

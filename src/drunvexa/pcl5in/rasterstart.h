@@ -13,7 +13,7 @@ struct RasterStart {
 
 // An area without pixels isn't opened.
 void pcl5_start_raster_graphics(PCL5Context& context, const RasterStart& start);
-// From one row to the next of an area that isn't scaled, as a move of the cursor.
+// Returns the move of the cursor from one row to the next, in an area that isn't scaled.
 Point pcl5_raster_row_step(const PCL5Context& context);
 
 } // namespace DrunVexa::pcl5

@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// A number, or a string of any bytes.
+// An ID is a number, or a string of any bytes.
 struct ResourceId {
     static ResourceId fromNumber(int32_t number) { return {uint16_t(number), {}}; }
     static ResourceId fromString(CEDLString string) { return {0, std::move(string)}; }

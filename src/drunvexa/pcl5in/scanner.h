@@ -17,12 +17,12 @@ inline constexpr int escape = 0x1B;
 constexpr bool isParameterisedCharacter(int c) { return c >= 0x21 && c <= 0x2F; }
 constexpr bool isTwoCharacterFinal(int c) { return c >= 0x30 && c <= 0x7E; }
 constexpr bool isTerminationCharacter(int c) { return c >= 0x40 && c <= 0x5E; }
-// These are the group characters, too.
+// The same characters serve as group characters.
 constexpr bool isParameterCharacter(int c) { return c >= 0x60 && c <= 0x7E; }
 
 struct PCL5ParamValue {
     int32_t getMagnitude() const { return std::abs(integer); }
-    // The magnitude, as far as commands accept it.
+    // Returns the magnitude, clamped to what commands accept.
     int32_t getLimitedMagnitude() const { return std::min(getMagnitude(), maxValue); }
     double getLimitedReal() const { return std::clamp<double>(real, -maxValue, maxValue); }
 
@@ -38,12 +38,12 @@ struct PCL5Parameter {
     bool isLast;
 };
 
-// 0 where the sequence has no group.
+// Returns 0 if the sequence has no group character.
 char pcl5_scan_group(CJobReader& input);
-// Nothing for a malformed parameter, which ends its sequence.
+// Returns nothing for a malformed parameter, which ends its sequence.
 std::optional<PCL5Parameter> pcl5_scan_parameter(CJobReader& input);
 
-// To 0 to 4 decimal places. Halves go away from zero.
+// These two keep 0 to 4 decimal places. Halves are rounded away from zero.
 double pcl5_round_to_ndp(double value, int places);
 double pcl5_truncate_to_ndp(double value, int places);
 

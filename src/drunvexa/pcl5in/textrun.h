@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// Which bytes start a code of two. With the numbers that the command gives them.
+// The parsing method says which bytes start a two-byte code. The values are those that the command uses.
 enum class eTextParsing : int32_t { oneByte = 0, alsoOneByte = 1, twoBytes = 21, shiftJis = 31, highBitStartsTwo = 38 };
 
 struct TextInfo {
@@ -20,7 +20,7 @@ struct TextInfo {
 
 enum class eUnderline : uint8_t { off, fixed, floating };
 
-// What is underlined but not drawn yet. It lies on one line.
+// A segment is a stretch of one line that is underlined but not drawn yet.
 struct UnderlineSegment {
     Point start;
     Point end;
@@ -36,15 +36,15 @@ struct TextRunState {
 enum class eControlCodes { dropped, printed }; // codes that the font's symbol set has no characters for
 
 bool pcl5_char_is_printable(eSymbolSetType type, uint16_t code);
-// Reads the second byte if this one needs it; nothing when the data ends before.
+// Reads the second byte of a code if the first one needs it. Returns nothing if the data ends before it.
 std::optional<uint16_t> pcl5_complete_code(PCL5Context& context, int firstByte);
 void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlCodes);
 
-// After a move of the cursor: extends the segment or, on another line, draws it.
+// Call this after a move of the cursor. It extends the segment or, on another line, draws it.
 void pcl5_underline_follow_cursor(PCL5Context& context);
 // Draws the segment and starts a new one at the cursor.
 void pcl5_underline_flush(PCL5Context& context);
-// Starts a new one without drawing.
+// Starts a new segment without drawing the old one.
 void pcl5_underline_begin(PCL5Context& context);
 
 PCL5Handler pcl5_underline_on;

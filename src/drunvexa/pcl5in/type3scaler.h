@@ -6,7 +6,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// It keeps the fonts that it has scaled, so that the pages of a document share them.
+// The transform keeps the fonts that it has scaled, so that the pages of a document share them.
 shared_ptr<ITransform> createType3Scaler(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort);
 
 } // namespace DrunVexa::pcl5

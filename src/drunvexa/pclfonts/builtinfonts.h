@@ -15,7 +15,7 @@ class IFontLibrary;
 
 namespace DrunVexa {
 
-// What font selection knows of a font.
+// A row holds what font selection knows of a font.
 struct CBuiltInFontRow {
     std::string_view name;
     std::string_view faceName; // a second name
@@ -31,13 +31,13 @@ struct CBuiltInFontRow {
 
 // Selection prefers the earlier row among equals.
 std::span<const CBuiltInFontRow> getBuiltInFontTable();
-// By any of its names, which must match exactly; null for none.
+// Finds a font by any of its names, which must match exactly. Returns null if there is none.
 const CBuiltInFontRow* findBuiltInFontRow(std::string_view name);
 
-// The font file, with TrueType or CFF outlines. Throws errFontNotFound.
+// Returns the font file, which has TrueType or CFF outlines. Throws errFontNotFound for an unknown name.
 shared_ptr<DIZ::IInputStream> findBuiltInPclFontByName(DIZ::IEDLClassFactory* factory, std::string_view name);
 
-// A row's font, opened. No lock.
+// This is the opened font of a row. It isn't thread-safe.
 class CBuiltInFace {
 public:
     // Throws errFontNotFound when the base fonts aren't installed.
@@ -52,7 +52,7 @@ public:
         char32_t character = ' '; // as the text of a run
         double advance = 0;       // in ems
     };
-    // By Unicode value. A font with its own encoding also takes its codes, which are those below 256.
+    // Finds a glyph by its Unicode value. A font with its own encoding also takes its codes, which are those below 256.
     const CGlyph& findGlyph(uint16_t character);
 
 private:

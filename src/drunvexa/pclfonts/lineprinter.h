@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// It is upright, of medium weight and has the typeface number 0.
+// The font is upright, of medium weight, and has the typeface number 0.
 inline constexpr int32_t linePrinterResolution = 300;
 inline constexpr int32_t linePrinterCellWidth = 18; // dots: 16.67 characters an inch
 inline constexpr double linePrinterPointSize = 8.5;

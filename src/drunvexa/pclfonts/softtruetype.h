@@ -12,12 +12,13 @@
 
 namespace DrunVexa {
 
-// The identifier of a segment in a font header.
+// Returns the identifier of a segment in a font header.
 constexpr uint16_t fontSegmentId(const char (&letters)[3]) { return uint16_t(letters[0] << 8 | letters[1]); }
 inline constexpr uint16_t lastFontSegmentId = 0xFFFF;
 
-// getDOMFont gives a font that has no data until `complete`, and takes new glyphs until then. After that, and when a
-// glyph or code is replaced or removed, the next getDOMFont starts another. Bad data throws errFontProcessing. No lock.
+// getDOMFont returns a font that has no data until `complete` is called, and that takes new glyphs until then. After
+// that, and when a glyph or code is replaced or removed, the next getDOMFont starts another font. Bad data throws
+// errFontProcessing. The class isn't thread-safe.
 class CSoftTrueTypeFont {
 public:
     // PCL5 wants "hhea" and "hmtx" and takes glyphs from downloads only. PCL XL may leave both tables out, or bring
@@ -25,11 +26,11 @@ public:
     enum class eLanguage { pcl5, pclxl };
 
     CSoftTrueTypeFont(const shared_ptr<IDrunVexa>& root, eLanguage language, const CEDLString& name);
-    // Shares no font of the page model.
+    // The copy shares no font of the page model with the original.
     CSoftTrueTypeFont(const CSoftTrueTypeFont& other) : m_root(other.m_root), m_content(other.m_content) {}
     CSoftTrueTypeFont& operator=(const CSoftTrueTypeFont&) = delete;
 
-    // Takes "GT", "GC" and "VT", and ignores the others. All below needs the tables of "GT".
+    // Reads the segments "GT", "GC" and "VT", and ignores the others. All functions below need the tables of "GT".
     void readSegment(uint16_t id, std::span<const uint8_t> data);
     bool hasTables() const { return m_content.hasTables; }
 
@@ -39,23 +40,23 @@ public:
     void removeCharacter(uint16_t code);
 
     std::optional<uint16_t> findGlyph(uint16_t code) const;
-    // The glyph of the character that stands in for a code that the font lacks.
+    // Returns the glyph of the galley character, which stands in for a code that the font lacks.
     std::optional<uint16_t> findGalleyGlyph(uint16_t code) const;
     bool hasGalleyTable() const { return m_content.defaultGalleyCharacter.has_value(); }
     std::optional<uint16_t> findVerticalGlyph(uint16_t glyph) const;
 
-    // Whether the job has sent the glyph, be it empty.
+    // Tells whether the job has sent the glyph, even an empty one.
     bool isDefined(uint16_t glyph) const { return m_content.outlines.contains(glyph); }
-    // In ems with y up; emptyRect for a glyph without contours.
+    // The bounds are in ems with y up. A glyph without contours gives emptyRect.
     DIZ::Rect getBounds(uint16_t glyph) const;
     uint16_t getGlyphCount() const { return m_content.maxp.numGlyphs; }
-    // These three in font units.
+    // These three values are in font units.
     uint16_t getAdvance(uint16_t glyph) const;
     uint16_t getUnitsPerEm() const { return m_content.head.unitsPerEm; } // never 0
     int16_t getTypoDescender() const { return m_content.os2.sTypoDescender; }
 
     const shared_ptr<DIZ::IDOMFontOpenType>& getDOMFont();
-    // Call it before anything reads the font's data, and before a page that uses the font is handed out.
+    // Call this before anything reads the font's data, and before a page that uses the font is handed out.
     void complete();
 
 private:

@@ -11,7 +11,7 @@
 
 namespace DrunVexa {
 
-// In dots, as the job gives it.
+// A bitmap is measured in dots, as the job gives it.
 struct CCharacterBitmap {
     int32_t left = 0; // from the origin to the first column
     int32_t top = 0;  // from the origin up to the first row
@@ -38,23 +38,23 @@ shared_ptr<DIZ::IDOMGlyph> createBitmapGlyph(DIZ::IEDLClassFactory* factory, con
                                              double advance, const CCharacterBitmap& bitmap, uint8_t orientation = 0,
                                              DIZ::Point dotSize = {1, 1});
 
-// The glyphs of a font by their indices. getDOMFont gives a font of the glyphs that are there; it takes new glyphs
-// until `complete` freezes it. After that, and when a glyph is replaced or removed, the next getDOMFont starts another.
-// Such a font always has a glyph 0, an empty one if none was set. No lock.
+// Keeps the glyphs of a font by their indices. getDOMFont returns a font of the glyphs that are there, which takes new
+// glyphs until `complete` freezes it. After that, and when a glyph is replaced or removed, the next getDOMFont starts
+// another font. Such a font always has a glyph 0, which is empty if none was set. The class isn't thread-safe.
 class CType3Builder {
 public:
     explicit CType3Builder(const shared_ptr<IDrunVexa>& root) : m_root(root) {}
-    // Shares the glyphs, and no font.
+    // The copy shares the glyphs with the original, but no font.
     CType3Builder(const CType3Builder& other) : m_root(other.m_root), m_glyphs(other.m_glyphs), m_box(other.m_box) {}
     CType3Builder& operator=(const CType3Builder&) = delete;
 
     void setGlyph(const shared_ptr<DIZ::IDOMGlyph>& glyph);
     void removeGlyph(uint16_t index);
-    // Null for none.
+    // Returns null if there is no such glyph.
     DIZ::IDOMGlyph* findGlyph(uint16_t index) const;
 
     const shared_ptr<DIZ::IDOMType3Font>& getDOMFont();
-    // Call it before a page that uses the font is handed out.
+    // Call this before a page that uses the font is handed out.
     void complete() { m_frozen = true; }
 
 private:

@@ -10,15 +10,15 @@ namespace DrunVexa {
 
 class IPxlAttributeFilter;
 
-// The low three bits of a value's tag.
+// The number type is given by the low three bits of a value's tag.
 enum class ePxlNumberType : uint8_t { ubyte, uint16, uint32, sint16, sint32, real32 };
 
-// The corners in the order of the stream.
+// The corners are kept in the order of the stream.
 struct CPxlBox {
     DIZ::Point first, second;
 };
 
-// An array in the bytes that it came in. It is good until the next operator is read.
+// This is a view of an array in the bytes that it came in. It is valid until the next operator is read.
 class CPxlArray {
 public:
     CPxlArray() = default;
@@ -28,7 +28,7 @@ public:
     ePxlNumberType getType() const { return m_type; }
     size_t size() const { return m_count; }
     double operator[](size_t index) const;
-    // As a part of the largest value of the type; reals stay as they are.
+    // Returns an element as a fraction of the largest value of its type. Reals stay as they are.
     float getNormalized(size_t index) const;
 
 private:
@@ -42,7 +42,7 @@ private:
 // finite.
 class CPxlAttributes {
 public:
-    // Where attributes are read from, and whose position errors tell.
+    // Sets the stream that attributes are read from, and whose position is reported in errors.
     void setStream(CPxlStream& stream) { m_stream = &stream; }
     // Reads the value or identifier that begins with the tag. A later attribute replaces one with the same identifier.
     void read(uint8_t tag);
@@ -62,11 +62,11 @@ public:
     CPxlArray takeUIntArray(ePxlAttribute id);
     CEDLString takeString(ePxlAttribute id);
     CEDLWString takeWideString(ePxlAttribute id);
-    // For attributes without an effect; an absent one is no error.
+    // Removes an attribute that has no effect. An absent one is no error.
     void drop(ePxlAttribute id);
 
     bool isEmpty() const { return m_items.empty() && !m_hasValue && !m_strayValue; }
-    // Fails for what the operator has left, unless the filter, which may be null, tolerates it.
+    // Fails if the operator has left an attribute, unless the filter, which may be null, tolerates it.
     void checkConsumed(const char* operatorName, IPxlAttributeFilter* filter);
 
 private:

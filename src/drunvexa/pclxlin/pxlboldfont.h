@@ -7,10 +7,11 @@
 
 namespace DrunVexa {
 
-// One font at one size and bold value; its em is one user unit. Glyphs are made when they are first mapped.
+// An object stands for one font at one size and bold value; its em is one user unit. Glyphs are made when they are
+// first mapped.
 class CPxlEmboldenedFont : public IPxlFont {
 public:
-    // The font is complete, and outlives this one.
+    // The plain font must be complete, and must outlive this one.
     CPxlEmboldenedFont(const shared_ptr<IDrunVexa>& root, IPxlFont& font, double charSize, double boldValue);
     bool isMadeFrom(IPxlFont& font, double charSize, double boldValue) const;
 

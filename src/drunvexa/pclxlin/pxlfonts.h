@@ -23,8 +23,7 @@ class CPxlSoftFont;
 struct CPxlGlyph {
     uint16_t index = 0;
     char32_t character = ' ';
-    // For a glyph that is turned in vertical writing: its offsets along the line and up from it, in hundredths of an
-    // em.
+    // A glyph that is turned in vertical writing has offsets along the line and up from it, in hundredths of an em.
     std::optional<DIZ::Point> verticalOffset = {};
 };
 
@@ -32,14 +31,16 @@ class IPxlFont {
 public:
     virtual ~IPxlFont() = default;
 
-    // The set of its codes. Only a font in Unicode takes the codes of other sets, which are mapped for it.
+    // Returns the symbol set of the font's codes. Only a Unicode font takes the codes of other sets, which are mapped
+    // for it.
     virtual int32_t getSymbolSet() const = 0;
-    // Of a bitmap font, in dots per inch; its em is one dot. None for a scalable font.
+    // Returns the dots per inch of a bitmap font, whose em is one dot. A scalable font has no resolution.
     virtual std::optional<double> getResolution() const { return std::nullopt; }
 
-    // Makes the font what it is at a number of the font sequence. The rest answers for that.
+    // Puts the font into the state that it has at a number of the font sequence. The other functions answer for that
+    // state.
     virtual void moveTo(int64_t /*sequence*/) {}
-    // None for a character that only takes up its room.
+    // Returns nothing for a character that only takes up its room.
     virtual std::optional<CPxlGlyph> mapCharacter(uint16_t code, bool verticalSubstitution) = 0;
     virtual shared_ptr<DIZ::IDOMFont> getDOMFont() = 0;
     // Gives the font of the page model its data, and freezes it.
@@ -54,19 +55,19 @@ public:
     explicit CPxlFontStore(const shared_ptr<IDrunVexa>& root);
     ~CPxlFontStore();
 
-    // Whether the operator with this number is met for the first time.
+    // Tells whether the operator with this number is met for the first time.
     bool isNew(int64_t sequence) const { return sequence > m_lastRecorded; }
-    // These record an operator that is new. A header of an unknown kind of font makes none.
+    // These record an operator that is new. A header of an unknown kind adds no font.
     void addFont(int64_t sequence, const CEDLString& name, std::span<const uint8_t> header);
     void addCharacter(int64_t sequence, CPxlSoftFont& font, int64_t code, std::vector<uint8_t> data);
     void removeFont(int64_t sequence, CPxlSoftFont& font);
 
-    // Each gives null for none.
+    // These two return null if there is no such font.
     CPxlSoftFont* findDownloadedFont(const CEDLString& name, int64_t sequence);
     IPxlFont* findBuiltInFont(const CEDLString& name);
     // The set that maps every code to itself stands in for an unknown one.
     const shared_ptr<IBuiltInSymbolSet>& getSymbolSet(int32_t value);
-    // Good until the next call.
+    // The font is valid until the next call.
     IPxlFont& getEmboldenedFont(IPxlFont& font, double charSize, double boldValue);
 
     // Ends a page at a number of the font sequence.

@@ -19,10 +19,10 @@ namespace DrunVexa {
 
 class IPxlFont;
 
-// A map whose copies share their entries until one of them changes.
+// The copies of this map share their entries until one of them changes.
 template<class Key, class Value> class CSharedMap {
 public:
-    // Null for none.
+    // Returns null if the key is absent.
     const Value* find(const Key& key) const {
         if (!m_entries)
             return nullptr;
@@ -49,7 +49,7 @@ struct CPxlRastPattern {
 };
 using CPxlPatterns = CSharedMap<int64_t, CPxlRastPattern>;
 
-// One of the paths whose intersection is the clip.
+// The clip is the intersection of a list of paths. This is one of them.
 struct CPxlClipItem {
     std::shared_ptr<const CPxlClipItem> outer; // the one that was set before it
     size_t depth;                              // the number of those
@@ -59,7 +59,7 @@ struct CPxlClipItem {
 
 enum ePxlObjectType { ePxlText, ePxlVector, ePxlRaster };
 
-// How a printer is to render each object type. The values are the job's.
+// Says how a printer is to render each type of object. The values are those that the job gave.
 struct CPxlRenderSettings {
     using CByObjectType = std::array<int32_t, 3>;
     CByObjectType halftoneMethod{0, 1, 2};
@@ -76,7 +76,8 @@ struct CPxlGraphicsState {
     std::shared_ptr<const CPxlClipItem> clip; // null: the whole page
     DIZ::eFillRule clipRule = DIZ::eFillNonZero;
 
-    // Null paints nothing. A pattern's transform leads to page units: it stays where it was selected.
+    // A null brush or pen paints nothing. A pattern's transform leads to page units, so the pattern stays where it was
+    // selected.
     shared_ptr<DIZ::IDOMBrush> brush, pen;
     shared_ptr<DIZ::IDOMColorSpace> colorSpace;
     std::shared_ptr<const std::vector<uint8_t>> palette;
@@ -102,7 +103,7 @@ struct CPxlGraphicsState {
     bool verticalWriting = false;
 };
 
-// Turns counter-clockwise as seen with y down.
+// Returns a rotation that is counterclockwise as seen with y down.
 inline Matrix makeRotation(double degrees) {
     Matrix rotation;
     DIZ::rotateMatrix(rotation, -std::fmod(degrees, 360) * std::numbers::pi / 180);

@@ -14,7 +14,7 @@ public:
                const shared_ptr<IInputStream>& stream, const CPrintJobSettings& settings, IPxlAttributeFilter* filter)
         : CPrintJobSource(root, monitor, stream, settings), m_attributeFilter(filter) {}
 
-    int32_t getFormat() override { return eFormatPCLXL; }
+    eFormat getFormat() override { return eFormatPCLXL; }
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override {

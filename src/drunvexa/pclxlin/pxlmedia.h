@@ -9,7 +9,7 @@ namespace DrunVexa {
 
 class CPjlParser;
 
-// In 1/96 inch.
+// Media sizes are in 1/96 inch.
 struct CPxlMediaSize {
     double width, height;
 };
@@ -23,7 +23,8 @@ struct CPxlMediaSettings {
 
     bool duplex = false;
     bool jobBindsShortEdge = false;
-    // Whether the page, as it is read, is bound at its side and not at its top. Unset: the job's binding holds.
+    // Says whether the page, as it is read, is bound at its side and not at its top. While it is unset, the job's
+    // binding holds.
     std::optional<bool> verticalBinding;
     std::optional<bool> forcedBackSide; // unset: whichever side comes next
 

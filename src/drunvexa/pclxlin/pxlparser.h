@@ -14,7 +14,7 @@ namespace DrunVexa {
 class CPxlFontStore;
 class CPxlParser;
 
-// What is the same for all pages of a session.
+// Holds what is the same for all pages of a session.
 struct CPxlJob {
     shared_ptr<CDrunVexa> root;
     shared_ptr<IProgressMonitor> monitor;
@@ -27,7 +27,7 @@ struct CPxlJob {
 
 using CPxlUserStream = std::shared_ptr<const std::vector<uint8_t>>;
 
-// What one page leaves to the next. Copies are cheap.
+// Holds what one page leaves to the next. Copies are cheap.
 struct CPxlSessionState {
     Point unitsPerInch{600, 600};
     bool dataSourceOpen = false;
@@ -38,7 +38,7 @@ struct CPxlSessionState {
     int64_t fontSequence = 0; // counts the font operators; see CPxlFontStore
 };
 
-// A place between pages from which a session can be read on.
+// A bookmark is a place between pages from which reading can go on.
 struct CPxlBookmark {
     int64_t position = 0;
     CPxlSessionState session;
@@ -46,7 +46,7 @@ struct CPxlBookmark {
 
 enum class ePxlPass { scan, replay };
 
-// Marks of a row in the operator table.
+// These flags say how the parser treats an operator.
 enum ePxlOperatorFlags : uint8_t {
     ePxlInPage = 1,     // an error outside a page
     ePxlScanned = 2,    // runs in the scan, too
@@ -55,7 +55,7 @@ enum ePxlOperatorFlags : uint8_t {
     ePxlKeepsText = 16, // changes nothing but the cursor, so that open text stays open
 };
 
-// Text that the next Text operator may add to: drivers often send each character by itself.
+// This is a glyph run that the next Text operator may add to. Drivers often send each character by itself.
 class IPxlOpenText {
 public:
     virtual ~IPxlOpenText() = default;
@@ -74,7 +74,8 @@ struct CPxlOperatorInfo {
 };
 using CPxlOperators = std::span<const CPxlOperatorInfo>;
 
-// The rows of each file. Operators without a row are skipped with their attributes and data.
+// Each source file contributes its own rows to the table of operators. Operators without a row are skipped with their
+// attributes and data.
 CPxlOperators getSessionOperators();
 CPxlOperators getUserStreamOperators();
 CPxlOperators getPathOperators();
@@ -89,13 +90,13 @@ class CPxlParser {
 public:
     CPxlParser(const CPxlJob& job, CPxlFontStore& fonts, const CPxlBookmark& start, ePxlPass pass);
 
-    // False when the session has ended without a further page.
+    // Returns false when the session has ended without a further page.
     bool runPage();
     bool isSessionEnded() const { return m_sessionEnded; }
     const CPxlBookmark& getPageStart() const { return m_pageStart; }
     CPxlBookmark getBookmark() const { return {m_frames.front().stream.position(), session}; }
 
-    // For handlers.
+    // The rest is for the handlers.
     DIZ::IEDLClassFactory* getFactory() const { return job.root.get(); }
     bool isScanning() const { return m_pass == ePxlPass::scan; }
     CPxlStream& stream() { return m_frames.back().stream; }
@@ -103,22 +104,22 @@ public:
     // Fails with the text where the attribute is absent.
     void require(ePxlAttribute id, std::string_view text);
     void checkAttributesConsumed(const char* operatorName);
-    // The current one; only inside a page.
+    // Returns the current graphics state, which exists only inside a page.
     CPxlGraphicsState& state() { return states.back(); }
 
-    // For the handlers that read a group of operators themselves: drops the attributes and an unread block of data of
-    // the last operator, and reads the next.
+    // Handlers that read a group of operators themselves call this. It drops the last operator's attributes and unread
+    // data, and reads the next operator.
     ePxlOperator readNextInGroup();
 
     bool isExecuting(const CPxlUserStream& userStream) const;
-    // The next operators come from the user stream.
+    // Makes the next operators come from the user stream.
     void execute(const CPxlUserStream& userStream);
 
     const CPxlJob& job;
     CPxlFontStore& fonts;
     CPxlAttributes attributes;
     CPxlSessionState session;
-    // Empty outside a page. The first keeps the page's defaults.
+    // The stack is empty outside a page. Its first state keeps the page's defaults.
     std::vector<CPxlGraphicsState> states;
     CPxlPatterns pagePatterns;
     CPxlPaintTarget target; // has no page in the scan

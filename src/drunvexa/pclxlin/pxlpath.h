@@ -14,7 +14,7 @@ using DIZ::shared_ptr;
 class CPxlPath {
 public:
     bool hasCurrentPoint() const { return m_hasCurrentPoint; }
-    // Whether there is more than a current point.
+    // Tells whether the path has more than a current point.
     bool hasSegments() const { return !m_elements.empty(); }
     Point getUserCurrentPoint(const Matrix& ctm) const;
 
@@ -22,7 +22,8 @@ public:
     void moveBy(const Point& offset, const Matrix& ctm);
     void lineTo(const Point& point, const Matrix& ctm);
     void curveTo(const Point& control1, const Point& control2, const Point& end, const Matrix& ctm);
-    // At most half of an upright ellipse, from the current point, which is `start`. Clockwise is as seen with y down.
+    // Adds at most half of an upright ellipse, from the current point, which is `start`. Clockwise is as seen with y
+    // down.
     void arcTo(const Point& start, const Point& end, const Point& radii, bool clockwise, const Matrix& ctm);
     void closeFigure();
     void addRectangle(const Point& corner, const Point& opposite, const Matrix& ctm);

@@ -9,7 +9,7 @@ namespace DrunVexa {
 // can see. Bad data throws errFontProcessing when it is added.
 class CPxlSoftFont : public IPxlFont {
 public:
-    // Null for a font that is neither TrueType nor bitmap.
+    // Returns null for a font that is neither TrueType nor bitmap.
     static std::unique_ptr<CPxlSoftFont> create(const shared_ptr<IDrunVexa>& root, const CEDLString& name,
                                                 std::span<const uint8_t> header, int64_t sequence);
 
@@ -26,7 +26,7 @@ public:
 protected:
     CPxlSoftFont(int32_t symbolSet, int64_t sequence);
 
-    // The text that a code stands for.
+    // Returns the character that a code stands for.
     char32_t getCharacter(uint16_t code) const;
 
     virtual void checkCharacter(std::span<const uint8_t> data) const = 0;

@@ -22,7 +22,7 @@ public:
     static bool isWhitespace(int byte) { return byte == 0 || byte == ' ' || (byte >= '\t' && byte <= '\r'); }
     void skipWhitespace();
     bool atHeader() { return m_reader.peek() == highByteFirst || m_reader.peek() == lowByteFirst; }
-    // Takes the header's line, and the byte order from it.
+    // Reads the header's line, and takes the byte order from it.
     void readHeader();
 
     uint8_t readByte() {
@@ -45,7 +45,7 @@ public:
 
     static bool isEmbeddedDataTag(int tag) { return tag == longDataTag || tag == shortDataTag; }
     bool atEmbeddedData() { return isEmbeddedDataTag(m_reader.peek()); }
-    // The tag and length in front of a block of data.
+    // Reads the tag and the length in front of a block of data.
     uint32_t readEmbeddedLength();
 
 private:

@@ -29,13 +29,13 @@ inline std::string op(ePxlOperator tag, const std::string& attributes, const std
 
 inline const std::string streamHeader = ") HP-PCL XL;3;0\n";
 
-// With 96 units an inch, so that a unit is one of the page model.
+// The session has 96 units an inch, so that a unit is one of the page model.
 inline std::string session(const std::string& pages) {
     return streamHeader + op(ePOBeginSession, u8(Measure, 0) + xy(UnitsPerMeasure, 96, 96)) +
            op(ePOOpenDataSource, u8(SourceType, 0) + u8(DataOrg, 1)) + pages + op(ePOEndSession);
 }
 
-// One inch by one inch unless the attributes say otherwise.
+// The page measures one inch by one inch unless the attributes say otherwise.
 inline std::string page(const std::string& marks,
                         const std::string& attributes = xy(CustomMediaSize, 1, 1) + u8(CustomMediaSizeUnits, 0)) {
     return op(ePOBeginPage, attributes) + marks + op(ePOEndPage);

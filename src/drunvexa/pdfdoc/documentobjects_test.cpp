@@ -78,7 +78,7 @@ TEST_F(DocumentObjects, labelsAreWrittenInAsFewRangesAsTheyNeed) {
         const shared_ptr<IPageLabels> labels = IPageLabels::create(factory, nullptr);
         for (const auto& given : c.labels) {
             const shared_ptr<IPageLabel> label = IPageLabel::create();
-            label->setStyle(given.style);
+            label->setStyle(ePageLabelStyle(given.style));
             label->setPrefix(given.prefix);
             label->setStartValue(given.start);
             labels->setPageLabel(given.page, label);

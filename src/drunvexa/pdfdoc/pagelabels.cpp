@@ -84,7 +84,7 @@ private:
             const auto style = std::find(styleNames + 1, std::end(styleNames), name->getValue());
             if (style == std::end(styleNames))
                 return;
-            label->setStyle(uint32_t(style - styleNames));
+            label->setStyle(ePageLabelStyle(style - styleNames));
         }
         label->setPrefix(readText(getObject("P", dictionary)));
         const int32_t start = getInteger("St", 1, dictionary);

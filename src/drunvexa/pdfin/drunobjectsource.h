@@ -7,7 +7,7 @@ namespace DrunVexa {
 
 class CPdfObjectAccessor;
 
-// Only while the engine is locked and the accessor lives.
+// The source may be used only while the engine is locked and the accessor lives.
 class CDrunPdfObjectSource : public IPdfObjectSource {
 public:
     explicit CDrunPdfObjectSource(CPdfObjectAccessor& accessor) : m_accessor(accessor) {}

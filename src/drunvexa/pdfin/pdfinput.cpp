@@ -72,7 +72,7 @@ public:
     }
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
     void setKeepTags(bool keep) override { m_settings.keepTags = keep; }
-    void setRenderingIntent(int32_t intent) override { m_settings.renderingIntent = intent; }
+    void setRenderingIntent(eRenderingIntent intent) override { m_settings.renderingIntent = intent; }
     void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }
 
 private:

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "drunvexa/input.h"
+
+#include "dom/domtypes.h"
 #include "drunvexa/stringconversion.h"
 
 #include "drun/base35fonts.h"
@@ -12,36 +14,38 @@
 namespace DrunVexa {
 
 struct CPDFInputSettings {
-    CEDLString password;                           // UTF-8
-    shared_ptr<DIZ::IInputStream> certificate;     // PKCS#12 with its key, for files encrypted to recipients; or null
-    shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // or null
+    CEDLString password; // The password is in UTF-8.
+    // This PKCS#12 file, with its private key, opens files that were encrypted to recipients. It may be null.
+    shared_ptr<DIZ::IInputStream> certificate;
+    shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // It is null while no standard font is replaced.
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool keepTags = true;
-    int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
+    // Objects that name no intent get this one.
+    DIZ::eRenderingIntent renderingIntent = DIZ::eIntentRelativeColorimetric;
     std::exception_ptr inputError;
 };
 
 template<class T>
 concept FilePath = std::convertible_to<T, CEDLString> || std::convertible_to<T, CEDLWString>;
 
-// Settings count for files that are opened later.
+// The settings apply to the files that are opened afterwards.
 class IPDFInput : public IInput {
 public:
     static shared_ptr<IPDFInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor);
     virtual void setPassword(const CEDLString& password) = 0;
     virtual void setCertificateStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     virtual void setBlockFontFallback(bool block) = 0;
-    // An installed font for text in one of the 35 standard fonts that has other than the standard Latin glyphs. An
-    // empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
+    // Names an installed font for text in one of the 35 standard fonts that needs more than the standard Latin glyphs.
+    // An empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
-    virtual void setRenderingIntent(int32_t intent) = 0;
-    // For a file made of a job that failed: its assembly's throwInputError throws this.
+    virtual void setRenderingIntent(DIZ::eRenderingIntent intent) = 0;
+    // If the file was made from a job that failed, the throwInputError of its assembly throws this error.
     virtual void setInputError(const std::exception_ptr& error) = 0;
 
-    // What was saved behind the older content of a file, is a revision of its own. Each stream holds the file as it was
-    // after one, oldest first. None for what is no PDF file.
+    // Each incremental update of a file is a revision. The streams hold the file as it was after each one, oldest
+    // first. There are none if the stream is no PDF file.
     virtual std::vector<shared_ptr<DIZ::IRAInputStream>>
     getRevisionStreams(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     uint32_t getNumRevisions(const shared_ptr<DIZ::IInputStream>& stream) {
@@ -50,8 +54,8 @@ public:
     virtual shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<DIZ::IInputStream>& stream,
                                                        uint32_t revision) = 0;
 
-    // What the pages list in their resources. The monitor may be null. An end page of 0, or beyond the last one, stands
-    // for the end of the document; the end page itself isn't scanned.
+    // These scans report what the pages list in their resources. The monitor may be null. An end page of 0, or one
+    // beyond the last, stands for the end of the document; the end page itself isn't scanned.
     using CPdfFontInfo = DrunVexa::CPdfFontInfo;
     using CPdfScannedInk = DrunVexa::CPdfScannedInk;
     virtual std::vector<CPdfFontInfo> scanFonts(const shared_ptr<DIZ::IInputStream>& stream,
@@ -60,7 +64,7 @@ public:
                                                  const shared_ptr<IProgressMonitor>& monitor, uint32_t firstPage,
                                                  uint32_t endPage) = 0;
 
-    // The same for a file, by its path in UTF-8 or UTF-16.
+    // These overloads take a file's path in UTF-8 or UTF-16.
     template<FilePath P> std::vector<shared_ptr<DIZ::IRAInputStream>> getRevisionStreams(const P& path) {
         return getRevisionStreams(openFile(path));
     }

@@ -17,9 +17,10 @@ class CDocumentObjectUnpacker;
 class IPageLabels;
 class IPdfObjectSource;
 
-// Mailers and scanners put text before the file. The offsets in it count from the header. -1: there is none.
+// Returns the offset of "%PDF-", or -1 if there is none. Mailers and scanners put text before it, and the offsets in
+// the file count from there.
 int64_t findPDFHeader(DIZ::IRAInputStream& stream);
-// The stream from there on.
+// Returns the part of the stream that begins at the header.
 shared_ptr<DIZ::IRAInputStream> cutToHeader(const shared_ptr<CDrunVexa>& root,
                                             const shared_ptr<DIZ::IRAInputStream>& stream, int64_t start);
 
@@ -50,7 +51,7 @@ public:
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getSerial() override { return m_serial; }
     shared_ptr<DIZ::IInputStream> getInputStream() override;
-    int32_t getFormat() override { return eFormatPDF; }
+    eFormat getFormat() override { return eFormatPDF; }
     shared_ptr<DIZ::IInputStream> getMetadataStream() override;
     shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) override;
     shared_ptr<IPDFDictionary> getTrailer() override;
@@ -65,35 +66,40 @@ private:
     void checkPage(uint32_t document, uint32_t page);
     void setUpDocument();
     void loadDocumentMetadata(CDocumentLevelMetadata& metadata);
-    shared_ptr<IPDFArray> readAnnotationList(uint32_t page); // null when it has none
+    shared_ptr<IPDFArray> readAnnotationList(uint32_t page); // It returns null if the page has none.
     void loadAppearanceForms(uint32_t page, const std::set<CPDFReference>& streams, DIZ::IDOMCatalog& catalog);
     void restartIfTooFull();
     void forgetOldPagesLocked();
     shared_ptr<IAbort> getAbort() const;
     static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CPDFInputJob& engine);
 
-    // Set by open, then read-only.
+    // These members are set by `open`, and only read afterwards.
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
     const CPDFInputSettings m_settings;
     uint64_t m_serial = 0;
     shared_ptr<DIZ::IInputStream> m_inputStream;
-    shared_ptr<DIZ::IRAInputStream> m_engineStream; // begins at the header
+    shared_ptr<DIZ::IRAInputStream> m_engineStream; // It begins at the header.
     bool m_registered = false;
     uint32_t m_pageCount = 0;
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
 
-    DIZ::CEDLCriticalSection m_stateLock; // guards what was built for callers; taken before the other one
+    // This lock guards what was built for callers. It is taken before m_engineLock.
+    DIZ::CEDLCriticalSection m_stateLock;
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
-    std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // null: not read yet, or forgotten
-    std::deque<uint32_t> m_keptPages;                    // those that aren't null, the oldest first
+    std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // An entry is null until it is read, and once it is forgotten.
+    std::deque<uint32_t> m_keptPages;                    // These pages have an entry; the oldest comes first.
 
-    DIZ::CEDLCriticalSection m_engineLock;         // held around every call into the engine
-    IOptionalContent* m_optionalContent = nullptr; // the document's, for the engine's pages
-    shared_ptr<DIZ::CPDFInputJob> m_engine;        // null after a failure: the next call opens the file again
+    // This lock is held around every call into the engine.
+    DIZ::CEDLCriticalSection m_engineLock;
+    // The engine's pages refer to the document's layers through this.
+    IOptionalContent* m_optionalContent = nullptr;
+    // The engine is null after a failure, and the next call opens the file again.
+    shared_ptr<DIZ::CPDFInputJob> m_engine;
     shared_ptr<IPageLabels> m_pageLabels;
-    std::unique_ptr<CDocumentObjectUnpacker> m_unpacker; // until the document's metadata is complete
+    // The unpacker lives until the document's metadata is complete.
+    std::unique_ptr<CDocumentObjectUnpacker> m_unpacker;
 };
 
 } // namespace DrunVexa

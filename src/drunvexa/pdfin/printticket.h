@@ -9,7 +9,7 @@ class IDOMMetadata;
 
 namespace DrunVexa {
 
-// Null when they say nothing of either.
+// Returns null if the preferences say nothing about either.
 DIZ::shared_ptr<DIZ::IDOMJobTk> createPrintTicket(DIZ::IEDLClassFactory* factory, const DIZ::IDOMMetadata& metadata);
 
 } // namespace DrunVexa

@@ -8,15 +8,14 @@
 
 namespace DrunVexa {
 
-// In their order: names for TrueType glyphs, their hints, downsampling, pictures of what the version can't express,
-// colour conversion, and glyphs of their own for invisible characters.
+// The chain's steps are, in this order: naming TrueType glyphs, checking their hints, downsampling, rasterising what
+// the version can't express, converting colours, and giving invisible characters glyphs of their own.
 shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& root,
                                                 const shared_ptr<IProgressMonitor>& monitor,
                                                 const CPDFOutputOptions& options);
 
-// It merges fonts; the distiller subsets them.
-shared_ptr<IFontProcessorDeferredTransform> createFontMerger(const shared_ptr<IDrunVexa>& root,
-                                                             const shared_ptr<IAbort>& abort,
-                                                             const CPDFOutputOptions& options);
+// The transform only merges fonts; the distiller subsets them.
+shared_ptr<IFontProcessorDeferredTransform>
+createFontMerger(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, const CPDFOutputOptions& options);
 
 } // namespace DrunVexa

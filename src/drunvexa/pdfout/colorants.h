@@ -13,12 +13,12 @@ namespace DrunVexa {
 
 // Bits of CPDFOutputOptions::deviceNErrorHandling.
 enum eDeviceNRule : uint32_t {
-    eDeviceNRuleUndescribed = 0x01,  // a colorant of an NChannel space has no description of its own
-    eDeviceNRuleInconsistent = 0x02, // two descriptions of one colorant differ
-    eDeviceNRuleTooLate = 0x04,      // a better description comes after the colorant was written
+    eDeviceNRuleUndescribed = 0x01,  // A colorant of an NChannel space has no description of its own.
+    eDeviceNRuleInconsistent = 0x02, // Two descriptions of one colorant differ.
+    eDeviceNRuleTooLate = 0x04,      // A better description comes after the colorant was written.
     eDeviceNRuleDotGain = 0x08,
-    eDeviceNRuleProcessSpace = 0x10, // is not the output intent's
-    eDeviceNRuleNames = 0x20,        // that are not UTF-8
+    eDeviceNRuleProcessSpace = 0x10, // The process space is not the output intent's.
+    eDeviceNRuleNames = 0x20,        // A colorant's name is not UTF-8.
 };
 // The bit of CPDFOutputOptions::extendedGraphicsStateErrorHandling.
 inline constexpr uint32_t transferFunctionRule = 0x01;
@@ -30,7 +30,7 @@ public:
         : m_factory(factory), m_options(options) {}
 
     void scan(DIZ::IDOMColorSpaceDeviceN& space);
-    // Of a colorant of a scanned space. The description is final from now on.
+    // Answers the best description of a colorant of a scanned space. That description is final from now on.
     shared_ptr<DIZ::IDOMDeviceNColorant> useColorant(const CEDLString& name);
 
     shared_ptr<DIZ::IDOMColorSpace> transformColorSpace(IImplementation* generic, Ref<DIZ::IDOMColorSpace> space,
@@ -39,7 +39,8 @@ public:
                    const State& state) override;
 
 private:
-    // Where a description comes from, the worst first. "Native": its alternate is the output intent's space.
+    // Tells where a description comes from, the worst kind first. A native one has the output intent's space as its
+    // alternate.
     enum class eKind { process, sampled, sampledNative, separation, separationNative, own };
     struct CStandardColorantInfo {
         eKind kind;
@@ -48,7 +49,8 @@ private:
     };
 
     CStandardColorantInfo describe(DIZ::IDOMColorSpaceDeviceN& space, uint8_t index) const;
-    shared_ptr<DIZ::IDOMFunction> makeProcessTint(const CEDLString& name) const; // null for no process colour
+    // Answers null if the name is not that of a process colour.
+    shared_ptr<DIZ::IDOMFunction> makeProcessTint(const CEDLString& name) const;
     void checkConsistency(const CStandardColorantInfo& known, const CStandardColorantInfo& found) const;
     bool refuses(eDeviceNRule rule) const { return m_options.deviceNErrorHandling & rule; }
 
@@ -62,10 +64,11 @@ private:
 std::shared_ptr<ICustomTransform::IImplementation> createColourantNameRules(DIZ::IEDLClassFactory* factory,
                                                                             const CPDFOutputOptions& options);
 
-// For making changed copies.
+// These two serve to make changed copies of a colorant.
 DIZ::IDOMDeviceNColorant::Data getColorantData(const DIZ::IDOMDeviceNColorant& colorant);
-shared_ptr<DIZ::IDOMDeviceNColorant> createColorant(DIZ::IEDLClassFactory* factory, DIZ::IDOMDeviceNColorant::Data data);
-// Of a device space with 1, 3 or 4 components.
+shared_ptr<DIZ::IDOMDeviceNColorant> createColorant(DIZ::IEDLClassFactory* factory,
+                                                    DIZ::IDOMDeviceNColorant::Data data);
+// Answers the names of the process colorants of a device space with 1, 3 or 4 components.
 DIZ::CEDLVector<CEDLString> getProcessNames(uint8_t components);
 
 } // namespace DrunVexa

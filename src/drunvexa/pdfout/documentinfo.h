@@ -9,7 +9,7 @@ class IXmp;
 
 namespace DrunVexa {
 
-// Both are the assembly's own, with today's date and the producer, and claim no standard.
+// Both start from what the assembly has, add today's date and the producer, and claim no standard.
 shared_ptr<DIZ::IDOMMetadata> makeDocumentInfo(DIZ::IEDLClassFactory* factory, IDocumentAssembly& assembly,
                                                const CEDLString& producer);
 shared_ptr<DIZ::IXmp> makeDocumentXmp(const shared_ptr<IDrunVexa>& root, IDocumentAssembly& assembly,

@@ -5,11 +5,11 @@
 
 namespace DrunVexa {
 
-// Of the one intent among the caller's whose subtype is the standard's.
+// Answers the profile of the one intent among the caller's whose subtype is the standard's.
 shared_ptr<DIZ::IDOMICCProfile> findProfileForStandard(const CPDFOutputOptions& options);
 
-// The catalog's array: the caller's intents, or one made for the target space. Their profiles go into the store. Null
-// when the caller wants none and the standard can do without.
+// Answers the catalog's OutputIntents: the caller's intents, or one made for the target space. Their profiles go into
+// the store. It answers null when the caller wants none and the standard can do without.
 shared_ptr<IPDFArray> writeOutputIntents(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                          IPDFObjectStore& store);
 

@@ -8,7 +8,8 @@ namespace DrunVexa {
 // Bits of CPDFOutputOptions::optionalContentErrorHandling.
 enum eLayerRule : uint32_t { eLayerRuleNames = 1, eLayerRuleOrder = 2, eLayerRuleAutoStates = 4 };
 
-// Each gets a name of its own, lists every layer if it lists any, and changes no state by itself.
+// Sees to it that each configuration has a name of its own, lists every layer if it lists any, and changes no state by
+// itself.
 void checkOptionalContentConfigurations(IOptionalContent& layers, const CPDFOutputOptions& options);
 
 } // namespace DrunVexa

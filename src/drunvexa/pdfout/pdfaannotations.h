@@ -5,8 +5,8 @@
 
 namespace DrunVexa {
 
-// Those that are not seen leave the page. Those that the version forbids become part of its content. The form is the
-// document's, or null.
+// Removes the annotations that are not seen, and makes those that the version forbids part of the page's content.
+// `form` is the document's interactive form, or null.
 void applyPDFAAnnotationRules(DIZ::IEDLClassFactory* factory, const CPDFOutputOptions& options,
                               const shared_ptr<IForm>& form, IPage& page);
 

@@ -8,22 +8,23 @@
 
 namespace DrunVexa {
 
+// Tells what becomes of TrueType fonts whose hinting instructions are invalid.
 enum class eTTFInvalidHints : int32_t { allow, error, strip, stripAll };
-// How the names of inks are read that are not UTF-8.
+// Tells how the names of inks are read that are not UTF-8.
 enum class eInkNameEncoding : int32_t { automatic, macRoman, windows1252, pdfText, shiftJIS };
-// Whose fonts fields get whose text doesn't tell.
+// Form fields get a font for this language when their Chinese, Japanese or Korean text doesn't tell which it is.
 enum class eFormLanguage : int32_t { japanese, korean, simplifiedChinese, traditionalChinese };
 
 // The start values are those of the preset "Preserve". The masks for error handling have a bit for each rule of the
 // standards that is to refuse a document instead of mending it.
 struct CPDFOutputOptions : CPDFOutputSettings {
     uint32_t allowedPermissions = 0;
-    CEDLString producer; // empty: the SDK's name
+    CEDLString producer; // If this is empty, the SDK's name is written.
     bool incrementalOutput = false;
-    uint32_t maxAccumulatedPages = 30; // whose fonts are merged; 0: none are
+    uint32_t maxAccumulatedPages = 30; // The fonts of this many pages are merged; with 0 none are.
 
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
-    bool outputIntentsCleared = false; // the document's own intents are not taken either
+    bool outputIntentsCleared = false; // If true, the document's own intents are not taken either.
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool convertAllColors = false, convertGray = true;
     uint32_t overrideMaximumICCVersionMajor = 0, overrideMaximumICCVersionMinor = 0;
@@ -43,8 +44,8 @@ struct CPDFOutputOptions : CPDFOutputSettings {
     bool validateXMP = true, ignoreXMP = false;
 };
 
-// Callable from any thread. A writer works with the options as they were when it was opened. A refused value is
-// errGeneralConfiguration, unless something else is said, and changes nothing.
+// Any thread may call the output. A writer works with the options as they were when it was opened. A refused value
+// changes nothing and throws errGeneralConfiguration, unless something else is said.
 class IPDFOutput : public IOutput {
 public:
     using Options = CPDFOutputOptions;
@@ -61,14 +62,14 @@ public:
 
     // ----- The file
 
-    void setVersion(eVersion version); // errUnsupported for an unknown one
+    void setVersion(eVersion version); // An unknown version throws errUnsupported.
     void setProducer(const CEDLString& producer) { set(&Options::producer, producer); }
     // writeAssembly appends the changes to a copy of the source, where that can be done.
     void setIncrementalOutput(bool on) { set(&Options::incrementalOutput, on); }
     void setLinearize(bool on) { set(&Options::linearize, on); }
     void setCompressPages(bool on) { set(&Options::compressPages, on); }
     void setCompressObjects(bool on) { set(&Options::compressObjects, on); }
-    // Keys have 40, 128 or 256 bits, those for recipients not 40; 0: no encryption.
+    // Keys have 40, 128 or 256 bits, but those for recipients not 40. A length of 0 switches encryption off.
     void setEncryption(int32_t keyLength, int32_t permissions, bool encryptMetadata, const CEDLString& ownerPassword,
                        const CEDLString& userPassword);
     void setRecipientsEncryption(int32_t keyLength, const std::vector<CPDFRecipientsInfo>& recipients,
@@ -85,12 +86,12 @@ public:
     void setForceEmitPageGroup(bool on) { set(&Options::forceEmitPageGroup, on); }
     void setForceMediaBoxOriginZero(bool on) { set(&Options::forceMediaBoxOriginZero, on); }
     void setRetainClippedContent(bool on) { set(&Options::retainClippedContent, on); }
-    // Of what the chosen version can't express.
+    // What the chosen version can't express is rasterised at this resolution.
     void setRenderResolution(int32_t resolution) { set(&Options::renderResolution, resolution); }
 
     // ----- Colour
 
-    // Both forget the output intents. Null is errUndefined and errBadArguments.
+    // Both forget the output intents. For null the first throws errUndefined, the second errBadArguments.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
     void setOutputIntent(const shared_ptr<IOutputIntent>& intent);
@@ -111,14 +112,15 @@ public:
     void setGrayImageCompression(ePDFCompression compression);
     void setMonoImageCompression(ePDFCompression compression);
     void setRenderedImageCompression(ePDFCompression compression);
-    void setJPEGQuality(uint8_t quality); // up to 5; those below 4 switch chroma subsampling on
+    // The quality goes up to 5. One below 4 switches chroma subsampling on.
+    void setJPEGQuality(uint8_t quality);
     void setJPEGChromaSubsampling(bool on) { set(&Options::jpegChromaSubsampling, on); }
     void setReencodeImages(bool on) { set(&Options::reencodeImages, on); }
 
     // ----- Fonts
 
     void setSubsetFonts(bool on) { set(&Options::subsetFonts, on); }
-    // Those too that the source hadn't embedded.
+    // If this is on, fonts that the source hadn't embedded are embedded too.
     void setEmbedFonts(bool on) { set(&Options::embedFonts, on); }
     void setEmbedBase14Fonts(bool on) { set(&Options::embedBase14Fonts, on); }
     void setEmbedIdentityCIDFonts(bool on) { set(&Options::embedIdentityCIDFonts, on); }
@@ -160,7 +162,8 @@ private:
     bool setPlainParameterLocked(const CEDLString& key, const CEDLString& value);
     bool setImageParameterLocked(const CEDLString& key, const CEDLString& value);
 
-    mutable std::recursive_mutex m_lock; // guards the options; presets and parameters call the setters
+    // This guards the options. It is recursive because presets and parameters call the setters.
+    mutable std::recursive_mutex m_lock;
     Options m_options;
 };
 

@@ -16,7 +16,7 @@ namespace DrunVexa {
 class CMetadataPacker;
 class ITransformChain;
 
-// For one file. In the order of the calls.
+// The rules serve one file. The methods are listed in the order in which the writer calls them.
 class IStandardRules {
 public:
     // The options are the writer's, and must outlive the rules. They get the fonts and the target space that the
@@ -26,18 +26,19 @@ public:
     virtual ~IStandardRules() = default;
 
     virtual void extendChain(ITransformChain& chain) = 0;
-    virtual shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const = 0; // null: DeviceGray may be used
+    // Answers the space that takes the place of DeviceGray, or null when DeviceGray may be used.
+    virtual shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const = 0;
     virtual void writeDocumentInfo(DIZ::IDOMMetadata& information) = 0;
     virtual void writeIdentification(DIZ::IXmp& xmp) = 0;
 
-    virtual void prepareForDocument(IDocument& document) = 0; // each one
-    // The writer's copy of the first document's. Its store has the catalog as its root.
+    virtual void prepareForDocument(IDocument& document) = 0; // This is called for each document.
+    // The metadata is the writer's copy of the first document's. Its store has the catalog as its root.
     virtual void applyDocumentRules(CDocumentLevelMetadata& metadata) = 0;
 
     // Pages are the writer's copies. Several may be scanned before the first of them is written.
     virtual void scanPage(const shared_ptr<IPage>& page) = 0;
-    virtual void applyPageRules(const shared_ptr<CPage>& page) = 0; // before the chain
-    virtual void applyTransforms(const shared_ptr<IPage>& page) = 0; // after it
+    virtual void applyPageRules(const shared_ptr<CPage>& page) = 0;  // It runs before the chain of transforms.
+    virtual void applyTransforms(const shared_ptr<IPage>& page) = 0; // It runs after that chain.
 
     virtual void endPages(CMetadataPacker& packer) = 0;
     virtual void applyStorageRules(DIZ::CPDFDocumentStorage& storage) = 0;

@@ -19,7 +19,7 @@ public:
                                               const std::shared_ptr<CPdfStandardScannerTransformImplementation>& inks);
     ~CPdfStandardColourTransformImplementation() override;
 
-    Space getGraySubstitute(); // null: DeviceGray stays
+    Space getGraySubstitute(); // It answers null when DeviceGray stays.
 
     Space transformColorSpace(IImplementation* generic, Ref<DIZ::IDOMColorSpace> space, const State& state) override;
     Node transformGlyphs(IImplementation* generic, Ref<DIZ::IDOMGlyphs> glyphs, bool& changed,
@@ -40,9 +40,9 @@ private:
     const CPDFOutputOptions& m_options;
     const std::shared_ptr<CPdfStandardScannerTransformImplementation> m_inks;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
-    Space m_intentSpace; // a device space; null without an intent
+    Space m_intentSpace; // This is a device space, or null without an intent.
     uint64_t m_intentHash = 0;
-    std::map<uint64_t, Space> m_results; // null: the space stays as it is
+    std::map<uint64_t, Space> m_results; // A null result means that the space stays as it is.
 };
 
 } // namespace DrunVexa

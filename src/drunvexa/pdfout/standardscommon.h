@@ -10,12 +10,13 @@ namespace DrunVexa {
 class CStandardFiles;
 class IOptionalContentFixerTransform;
 
-// Throws errPDFA or errPDFX, as the version is.
+// Throws errPDFA or errPDFX, whichever belongs to the version.
 [[noreturn]] void throwIncompatible(ePDFVersion version, const CEDLString& what);
 
 class CStandardRules : public IStandardRules {
 public:
-    CStandardRules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, const CPDFOutputOptions& options);
+    CStandardRules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                   const CPDFOutputOptions& options);
     ~CStandardRules() override;
 
     void extendChain(ITransformChain& chain) override;
@@ -26,7 +27,8 @@ public:
     void endPages(CMetadataPacker& packer) override;
 
 protected:
-    // No scripts, no actions that run by themselves, files and layers as the options and the version allow.
+    // These remove scripts and actions that run by themselves, and keep files and layers as far as the options and the
+    // version allow.
     void applyCommonDocumentRules(CDocumentLevelMetadata& metadata, IPDFDictionary& catalog);
     void applyCommonPageRules(const shared_ptr<CPage>& page);
     // Takes from the form what names removed widgets, and the catalog's own version.
@@ -47,7 +49,7 @@ private:
     // The rest serves the later standards only.
     shared_ptr<ITransform> m_inkScanner;
     shared_ptr<IOptionalContentFixerTransform> m_alternateChooser;
-    std::vector<shared_ptr<ITransform>> m_transforms; // in their order
+    std::vector<shared_ptr<ITransform>> m_transforms; // They run in this order.
     shared_ptr<DIZ::IDOMColorSpace> m_graySubstitute;
 };
 

@@ -14,8 +14,8 @@ using CContentRules = std::shared_ptr<ICustomTransform::IImplementation>;
 
 // The options must outlive the rules. XMP packets are written anew, without what the standard forbids.
 CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options);
-// The same for those of images. Of an image and its alternates, PDF/A keeps the one that the chooser takes; PDF/X has
-// no chooser, and takes the one for printing.
+// These rules do the same for the XMP packets of images. Of an image and its alternates, PDF/A keeps the one that the
+// chooser takes; PDF/X has no chooser, and takes the one for printing.
 CContentRules createAlternateImageRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                         const shared_ptr<ITransform>& chooser);
 // A Type 3 font with a glyph name that isn't UTF-8 gets new names for all glyphs whose names tell no character.

@@ -17,10 +17,11 @@ public:
     void stripEmbeddedFiles(CDocumentLevelMetadata& metadata);
     // The files that any list names are gathered: the others will have to be associated with the document.
     void collectAssociatedFiles(CDocumentLevelMetadata& metadata);
-    // The lists of the page, its annotations, forms, images and marked content.
+    // Treats the lists of the page, and those of its annotations, forms, images and marked content.
     void applyToPage(const shared_ptr<IPage>& page);
 
-    const shared_ptr<IPDFObjectStore>& getAssociatedFiles() const { return m_associatedFiles; } // or null
+    // Answers the files that were gathered, or null.
+    const shared_ptr<IPDFObjectStore>& getAssociatedFiles() const { return m_associatedFiles; }
 
 private:
     void applyToDocument(CDocumentLevelMetadata& metadata);
@@ -39,7 +40,7 @@ private:
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<ITransform> m_transform;
     shared_ptr<IPDFObjectStore> m_embeddedFiles;
-    shared_ptr<IPDFObjectStore> m_associatedFiles; // null: the files are stripped
+    shared_ptr<IPDFObjectStore> m_associatedFiles; // This is null when the files are stripped.
     shared_ptr<IPDFObjectStore> m_pageStore;
 };
 

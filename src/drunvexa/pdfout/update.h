@@ -9,12 +9,14 @@ namespace DrunVexa {
 
 struct CUpdatedFile {
     shared_ptr<ISource> source;
-    int64_t length = 0; // of what the stream has been given
+    int64_t length = 0; // The stream has been given this many bytes.
     bool hasCrossReferenceStream = false;
-    bool isOlder = false; // than the version that is written
+    bool isOlder = false; // True if the source's version is older than the one that is written.
 
     // An unedited page of the source keeps the content that it has there.
-    bool pageNeedsWriting(CPage& page) const { return page.isEdited() || page.getSourceSerial() != source->getSerial(); }
+    bool pageNeedsWriting(CPage& page) const {
+        return page.isEdited() || page.getSourceSerial() != source->getSerial();
+    }
     // Such a page leaves the source's page tree, and with it the resources that it has inherited there.
     void keepInheritedResources(const CPDFReference& page, IPDFDictionary& dictionary) const;
 };

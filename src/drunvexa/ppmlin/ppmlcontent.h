@@ -23,23 +23,23 @@ namespace DrunVexa::ppml {
 
 struct EmbeddedPage {
     shared_ptr<DIZ::IDOMForm> form;
-    double height = 0;                                // in the page model's units
-    shared_ptr<DIZ::IDOMTransparencyGroup> pageGroup; // or null
+    double height = 0;                                // It is in the page model's units.
+    shared_ptr<DIZ::IDOMTransparencyGroup> pageGroup; // It may be null.
 };
 
-// Either pages or an image. Many pages share it, so it is only read.
+// Content is either pages or an image. Many pages share it, so it must not be changed.
 struct Content {
     std::vector<EmbeddedPage> pages;
     shared_ptr<DIZ::IDOMImage> image;
 };
 
-// One thread at a time may call it.
+// Opens content and keeps what is used again. One thread at a time may call it.
 class CContentStore {
 public:
     CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package);
     ~CContentStore();
 
-    // Each call tells again what the content has lost, or throws again why it can't be opened.
+    // Each call tells the content's losses again, or throws the same error again if it can't be opened.
     std::shared_ptr<const Content> get(const ContentPiece& piece);
 
 private:
@@ -57,7 +57,7 @@ private:
     const shared_ptr<IAbort> m_abort;
     CPackage& m_package;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
-    DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // of the files that pages are picked from
+    DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
 };
 
 } // namespace DrunVexa::ppml

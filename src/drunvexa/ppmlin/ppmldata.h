@@ -14,9 +14,9 @@ class CPackage {
 public:
     CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::IRAInputStream>& stream);
 
-    // The text of the one entry whose name contains ".ppml".
+    // Returns the text of the one entry whose name contains ".ppml".
     std::string readDocument();
-    // The file's resources, and then its own items.
+    // Returns a stream of the file's resources, followed by its own items.
     shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file);
 
 private:

@@ -89,7 +89,7 @@ public:
     shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
     uint64_t getSerial() override { return m_serial; }
     shared_ptr<IInputStream> getInputStream() override { return cloneInputStream(m_stream, m_root.get()); }
-    int32_t getFormat() override { return eFormatPPML; }
+    eFormat getFormat() override { return eFormatPPML; }
 
 private:
     struct CMetadata {

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// It has no settings: setMode and setParameter accept anything.
+// This input has no settings: setMode and setParameter accept anything.
 class IPPMLInput : public IInput {
 public:
     static shared_ptr<IPPMLInput> create(const shared_ptr<CDrunVexa>& root,

@@ -11,7 +11,8 @@
 
 namespace DrunVexa::ppml {
 
-// The levels from the widest to the narrowest. As a scope, eScopeLocal is the level of the definition itself.
+// The levels stand in order from the widest to the narrowest. As a scope, eScopeLocal means the level of the definition
+// itself.
 enum eScope : int32_t { eScopePPML = 1, eScopeJob = 2, eScopeDocument = 3, eScopeLocal = 6 };
 eScope parseScope(std::string_view text);
 
@@ -31,20 +32,20 @@ struct Size {
 
 struct ViewRecord {
     DIZ::Matrix matrix;
-    Box clip; // in the space that the matrix leads to
+    Box clip; // It is given in the space that the matrix leads to.
 };
 
 struct DataItem {
     enum class Form { text, base64, entry, arrayEntry };
     Form form = Form::text;
-    std::string value; // the data itself, or the name of the package's entry
+    std::string value; // This is the data itself, or the name of the package's entry.
 
     bool isInline() const { return form == Form::text || form == Form::base64; }
 };
 
 struct SourceRecord {
     ContentKind kind = ContentKind::unknown;
-    int32_t index = 0; // of a page or frame, from 1; 0 when none was given
+    int32_t index = 0; // It picks a page or frame, from 1, and is 0 if none was given.
     Size dimensions;
     Box clippingBox;
     std::vector<DataItem> items;
@@ -63,7 +64,8 @@ struct Occurrence {
 };
 
 struct ReusableObject {
-    size_t firstUser = 0; // the index of the first job, document, page or mark that stands behind it on its level
+    // This is the index of the first job, document, page or mark that stands behind the object on its level.
+    size_t firstUser = 0;
     ViewRecord view;
     std::vector<ObjectRecord> objects;
     std::vector<Occurrence> occurrences;
@@ -79,7 +81,7 @@ struct Mark {
     DIZ::Point position;
     ViewRecord view;
     std::vector<ObjectRecord> objects;
-    std::string occurrenceReference; // if there is one, the mark's own view and objects don't count
+    std::string occurrenceReference; // If there is one, the mark's own view and objects don't count.
     bool hasSegmentReference = false;
 };
 
@@ -109,7 +111,8 @@ struct RootObject : Level {
     std::vector<Job> jobs;
 };
 
-// Uses up the text. XML that isn't well-formed is an error; XML without a "PPML" element has no jobs.
+// Parses the text in place, which spoils it. XML that isn't well-formed is an error; XML without a "PPML" element has
+// no jobs.
 RootObject parsePPML(std::string& xml);
 
 } // namespace DrunVexa::ppml

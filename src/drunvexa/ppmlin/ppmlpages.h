@@ -9,7 +9,7 @@ class IDOMFixedPage;
 
 namespace DrunVexa::ppml {
 
-// A new tree for each call; only the content below it is shared.
+// Each call makes a new tree; only the content below it is shared.
 shared_ptr<DIZ::IDOMFixedPage> buildPage(DIZ::IEDLClassFactory* factory, const PagePlan& plan, CContentStore& store);
 
 } // namespace DrunVexa::ppml

@@ -12,21 +12,21 @@ namespace DrunVexa::ppml {
 struct ContentFile {
     ContentKind kind = ContentKind::unknown;
     std::span<const DataItem> items;
-    std::vector<const SuppliedResource*> resources; // these go in front of the items
-    Size leastPaper;                                // for PostScript, which needn't set a page size
+    std::vector<const SuppliedResource*> resources; // These go in front of the items.
+    Size leastPaper;                                // PostScript gets this paper, since it needn't set a page size.
 };
 
-// What is taken from such a file.
+// The page or frame that is taken from such a file.
 struct ContentPiece {
     const ContentFile* file = nullptr;
-    int32_t index = 0; // of a page or frame, from 1; 0 is every page, or the first frame
+    int32_t index = 0; // Pages and frames count from 1; 0 means every page, or the first frame.
     bool isReused = false;
 };
 
 struct MarkPlacement {
     DIZ::Point markPosition;
     const ViewRecord* markView = nullptr;
-    const ViewRecord* occurrenceView = nullptr; // null for a mark with objects of its own
+    const ViewRecord* occurrenceView = nullptr; // It is null for a mark with objects of its own.
     const ObjectRecord* object = nullptr;
     const ContentPiece* content = nullptr;
 };
@@ -35,17 +35,17 @@ struct PagePlan {
     Size size;
     std::vector<MarkPlacement> placements;
     std::vector<std::string_view> unknownOccurrences;
-    const char* failure = nullptr; // why the page can't be built
+    const char* failure = nullptr; // If it isn't null, it tells why the page can't be built.
 };
 
 struct DocumentPlan {
-    std::vector<PagePlan> pages; // of one copy
-    uint32_t pageCount = 0;      // of all copies
+    std::vector<PagePlan> pages; // These are the pages of one copy.
+    uint32_t pageCount = 0;      // This counts the pages of all copies.
 
     const PagePlan& getPage(uint32_t index) const { return pages[index % pages.size()]; }
 };
 
-// It points into the model, which must outlive it.
+// A plan points into the model, which must outlive it.
 struct Plan {
     std::vector<DocumentPlan> documents;
     std::deque<ContentFile> files;

@@ -12,7 +12,7 @@
 
 namespace DrunVexa {
 
-// Implemented by callers who know media that the language's own table doesn't.
+// Callers implement this if they know media that the language's own table doesn't.
 class IMediaSizeResolver {
 public:
     virtual ~IMediaSizeResolver() = default;
@@ -20,7 +20,8 @@ public:
     virtual void resolve(const DIZ::PValue& media, double& width, double& height) = 0;
 };
 
-// Settings count for streams that are opened later. What a job's own PJL header says holds over the setPjl... defaults.
+// Settings apply to streams that are opened later. A job's own PJL header overrides the defaults of the setPjl
+// functions.
 class IPrintJobInput : public IInput {
 public:
     // Raster operations are flattened at this many dots per inch.
@@ -36,10 +37,10 @@ public:
     // Replaces all these defaults by a copy of the parser's statements.
     virtual void setPjlParser(const shared_ptr<IPJLParser>& parser) = 0;
 
-    // The stream is open and stands at one job behind its header. Once the job is known to its end, the stream stands
-    // behind it.
+    // In single-job mode the stream must be open and stand behind the header of one job. Once the job is known to its
+    // end, the stream stands behind it.
     virtual void setSingleJob(bool singleJob) = 0;
-    // Not owned: it must outlive what is opened with it.
+    // The input doesn't own the resolver, which must outlive all that is opened with it.
     virtual void setMediaSizeResolver(IMediaSizeResolver* resolver) = 0;
 };
 

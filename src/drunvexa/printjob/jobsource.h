@@ -8,7 +8,7 @@
 
 namespace DrunVexa {
 
-// One job. Its source's lock is held around every call, and pages that are asked for exist.
+// This is one job of a stream. Its source's lock is held around every call, and the pages that are asked for exist.
 class IJobDocument : public DIZ::IRCObject {
 public:
     // Reads on as far as it must. Throws for an error in the job, and is then asked about earlier pages only.
@@ -18,10 +18,10 @@ public:
     virtual shared_ptr<CDocumentLevelMetadata> getMetadata() = 0;
 };
 
-// The first error in the stream ends it. The pages before it stay, and throwInputError tells it.
+// The first error in the stream ends it. The pages before the error stay, and throwInputError reports it.
 class CPrintJobSource : public ISource {
 public:
-    // Takes a copy of the settings' PJL parser. Reads nothing.
+    // The constructor takes a copy of the settings' PJL parser, and reads nothing yet.
     CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                     const shared_ptr<DIZ::IInputStream>& stream, const CPrintJobSettings& settings);
     ~CPrintJobSource() override;
@@ -42,8 +42,8 @@ public:
     uint64_t getSerial() override { return m_serial; }
 
 protected:
-    // The next document, or null when there is none. The last one was read to its end. It is called with the lock
-    // held, and not again after null or an error.
+    // Returns the next document, or null when there is none. The previous one has been read to its end. It is called
+    // with the lock held, and never again after null or an error.
     virtual shared_ptr<IJobDocument> findNextDocument() = 0;
     // Gives the document sequence the title and author that the PJL parser has read.
     void readPjlMetadata();

@@ -18,7 +18,8 @@ inline constexpr std::string_view universalExit = "\x1b%-12345X";
 
 enum ePjlLanguage : uint32_t { ePjlPCLXL = 0, ePjlPCL5, ePjlPostScript, ePjlPDF, ePjlHPGL2, ePjlEndOfData };
 
-// Keeps the attributes of every statement that it has read, by command. Commands are in upper case. No lock.
+// Keeps the attributes of every statement that it has read, by command. Commands are in upper case. It isn't
+// thread-safe.
 class IPJLParser : public DIZ::IRCObject {
 public:
     struct CPjlAttributeValue {
@@ -33,10 +34,10 @@ public:
 
     // Reads up to the first byte of the next job's data. Throws errPJL.
     virtual ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) = 0;
-    // Oldest first. An empty name gives all of the command.
+    // Returns the attributes with the oldest first. An empty name gives all attributes of the command.
     virtual std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const = 0;
 
-    // Each acts as one more SET statement.
+    // Each of these setters acts as one more SET statement.
     virtual void setPaper(const CEDLString& paper) = 0;
     virtual void setOrientation(bool landscape) = 0;
     virtual void setCopies(uint32_t copies) = 0;
@@ -49,25 +50,26 @@ public:
 class CPjlParser : public IPJLParser {
 public:
     explicit CPjlParser(const shared_ptr<IDrunVexa>& root);
-    // With the settings of a printer that nobody has touched: portrait, one copy, one side, no manual feed.
+    // Creates a parser with a printer's factory settings: portrait, one copy, simplex and no manual feed.
     static shared_ptr<CPjlParser> createWithDefaults(const shared_ptr<IDrunVexa>& root);
     shared_ptr<CPjlParser> copy() const;
     shared_ptr<IPJLParser> clone() const override { return copy(); }
 
-    // True when they found and took what they are named after; else the reader stays where it was.
+    // These two return true if they found and consumed what they are named after. Otherwise the reader stays where it
+    // was.
     static bool skipUEL(CJobReader& reader);
     static bool skipPrescribe(CJobReader& reader); // "!R!" up to "EXIT;"
 
     ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) override;
     ePjlLanguage parse(CJobReader& reader);
-    // What the last parse answered. A job that was entered as HP-GL/2 starts in that mode.
+    // Returns the result of the last parse. A job that was entered as HP-GL/2 starts in that mode.
     ePjlLanguage getLanguage() const { return m_language; }
 
     std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const override;
-    // The value that holds: the last one.
+    // Returns the value that holds, which is the last one.
     std::optional<CEDLString> getValue(const CEDLString& command, const CEDLString& name) const;
     std::optional<CEDLString> getSetting(const CEDLString& name) const { return getValue("SET", name); }
-    // Whether a setting is this word, which is given in upper case. The job's case doesn't matter.
+    // Tells whether a setting is this word, which is given in upper case. The case in the job doesn't matter.
     bool isSetTo(const CEDLString& name, std::string_view word) const;
 
     void setPaper(const CEDLString& paper) override;

@@ -18,23 +18,23 @@ protected:
 
     static std::string bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
     static std::string words(std::initializer_list<int> values); // big-endian
-    // Between UELs, behind a header with these statements.
+    // Wraps the body in UELs, behind a PJL header with these statements.
     static std::string pjlJob(const std::string& statements, const std::string& language, const std::string& body);
 
     shared_ptr<IDocumentAssembly> open(const std::string& job);
-    // Of all documents. An error in the job is thrown.
+    // Returns the pages of all documents. An error in the job is thrown.
     Pages pagesOf(const std::string& job);
-    // The message of that error; empty when there is none.
+    // Returns the message of the job's error, or an empty string if it has none.
     std::string errorMessageOf(const std::string& job);
 
-    // The top left pixels, with '/' between the rows: '#' is black, '.' white, "rgbcmy" are the other primaries, and
-    // '?' is all else.
+    // Describes the top left pixels, with '/' between the rows: '#' is black, '.' is white, "rgbcmy" are the other
+    // primaries, and '?' is all else.
     static std::string describe(const CPicture& picture, uint32_t width, uint32_t height);
     static uint32_t countInk(const CPicture& picture);
-    // "PageCopies=1 PageDuplex=OneSided "
+    // Returns a text like "PageCopies=1 PageDuplex=OneSided ".
     static std::string describeTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket);
 
-    // A built-in TrueType font, cut up as a driver does for a download.
+    // Holds a built-in TrueType font, cut up as a driver does for a download.
     struct CCutFont {
         struct CGlyph {
             int index;

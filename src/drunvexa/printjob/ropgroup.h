@@ -22,13 +22,13 @@ struct CPrintJobSettings;
 
 struct CRopMode {
     uint8_t code = ropSourceOrPaint;
-    // White pixels leave the page as it is.
+    // With these flags, white pixels of the source or of the paint leave the page as it is.
     bool sourceTransparent = false;
     bool paintTransparent = false;
     bool operator==(const CRopMode&) const = default;
 };
 
-// False for null, for other kinds of brush, and for colours that aren't grey or RGB.
+// Returns false for null, for other kinds of brush, and for colours that aren't grey or RGB.
 bool isSolidBlack(const shared_ptr<DIZ::IDOMBrush>& brush);
 shared_ptr<DIZ::IDOMBrush> createBlackBrush(DIZ::IEDLClassFactory* factory);
 
@@ -38,15 +38,17 @@ enum class eRopChildOrder { sourceFirst, paintFirst };
 shared_ptr<DIZ::IDOMGroup> createRopGroup(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
                                           const shared_ptr<DIZ::IDOMNode>& source,
                                           const shared_ptr<DIZ::IDOMNode>& paint, eRopChildOrder order);
-// For a glyph run, or a path that is either filled or stroked: a black copy is the source, the mark itself the paint.
+// The mark is a glyph run, or a path that is either filled or stroked. A black copy of it becomes the source, and the
+// mark itself the paint.
 shared_ptr<DIZ::IDOMGroup> createRopGroupForShape(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
                                                   const shared_ptr<DIZ::IDOMNode>& mark);
-// For an image's path: it is the source, and a copy filled with the brush, if there is one, is the paint.
+// The image's path becomes the source. If there is a brush, a copy of the path that is filled with it becomes the
+// paint.
 shared_ptr<DIZ::IDOMGroup> createRopGroupForImage(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
                                                   const shared_ptr<DIZ::IDOMNode>& image,
                                                   const shared_ptr<DIZ::IDOMBrush>& paint);
 
-// The page without such groups, unless the settings want them kept.
+// Returns the page without ROP groups, unless the settings want them kept.
 shared_ptr<DIZ::IDOMFixedPage> flattenRops(const shared_ptr<CDrunVexa>& root,
                                            const shared_ptr<IProgressMonitor>& monitor,
                                            const CPrintJobSettings& settings,

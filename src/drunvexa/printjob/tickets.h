@@ -16,14 +16,14 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class CPjlParser;
 
-// The title and the author.
+// Returns a record with the job's title and author.
 shared_ptr<DIZ::IDOMMetadata> makeJobMetadata(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl);
-// A document's ticket with its duplex setting; null for a job on one side.
+// Returns a document's ticket with its duplex setting, or null for a simplex job.
 shared_ptr<DIZ::IDOMJobTk> makeDuplexTicket(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl);
-// With that ticket.
+// Returns a document's metadata, which holds that ticket.
 shared_ptr<CDocumentLevelMetadata> makeJobDocumentMetadata(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl);
 
-// A name in a ticket, in UTF-8: one of the print schema's keywords, or one in our own namespace.
+// A name in a ticket is one of the print schema's keywords, or a name in our own namespace. It is in UTF-8.
 struct CTicketName {
     static CTicketName keyword(CEDLString name) { return {std::move(name), false}; }
     static CTicketName own(CEDLString name) { return {std::move(name), true}; }
@@ -37,10 +37,11 @@ struct CTicketFeature {
     std::optional<CTicketName> feedFace = {}; // of an output bin
 };
 
-// The feature "PageDuplex".
+// Returns the feature "PageDuplex".
 CTicketFeature makePageDuplexFeature(bool duplex, bool shortEdge);
 
-// A page of this size in 1/96 inch, with a new identity and a ticket of its copies and features.
+// Returns the metadata for a page of this size in 1/96 inch, with a new identity and a ticket of its copies and
+// features.
 shared_ptr<CPageLevelMetadata> makeJobPageMetadata(const shared_ptr<IDrunVexa>& root, double width, double height,
                                                    int32_t copies, const std::vector<CTicketFeature>& features);
 // Gives a page's content the crop box, rotation and ticket of its metadata.

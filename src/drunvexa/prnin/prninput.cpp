@@ -94,7 +94,7 @@ public:
             openPlainFile(*format);
     }
 
-    int32_t getFormat() override { return eFormatPRN; }
+    eFormat getFormat() override { return eFormatPRN; }
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override {

@@ -11,7 +11,7 @@ public:
     // Throws errGeneralConfiguration when VEXA_PRNIN_FORCE_TBCP is neither "true" nor "false".
     static shared_ptr<IPRNInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor);
 
-    // Whether PCL5 jobs leave PRESCRIBE blocks out of their text.
+    // Says whether PCL5 jobs leave PRESCRIBE blocks out of their text.
     virtual void setPCL5Option(bool skipPrescribe) = 0;
 };
 

@@ -16,9 +16,9 @@ public:
     // The job ends at the Universal Exit Language sequence. The caller has opened the stream, and may read on from
     // there.
     virtual void setUELHandling(bool on) = 0;
-    // PostScript that runs before each job; null for none.
+    // Sets the PostScript that runs before each job, or none if the stream is null.
     virtual void setPrologStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
-    // The same for the end of each job.
+    // Does the same for the end of each job.
     virtual void setEpilogStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
 };
 

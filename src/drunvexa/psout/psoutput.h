@@ -9,8 +9,8 @@
 
 namespace DrunVexa {
 
-// What is written to the stream stands at that place of the program. Pages count from 0. An error that is thrown ends
-// the output.
+// Lets a caller add text to the output. What a method writes to its stream stands at that place of the program. Pages
+// count from 0. An exception that a method throws ends the output.
 class IPSInjectionCallback {
 public:
     using Stream = shared_ptr<DIZ::IOutputStream>;
@@ -28,12 +28,12 @@ public:
 
 enum class ePSCompression : int32_t { flate, dct, lzw, ccitt };
 
-// The start values are those of the preset "Preserve".
+// The initial values are those of the preset "Preserve".
 struct CPSOutputOptions {
     uint32_t allowedPermissions = ePermissionPrintWell;
     bool streamingOutput = true;
     IPSInjectionCallback* injectionCallback = nullptr;
-    uint32_t maxAccumulatedPages = 30; // whose images are counted before the first is written
+    uint32_t maxAccumulatedPages = 30; // The images of so many pages are counted before the first is written.
 
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool convertAllObjects = true, ignoreDeviceGray = true;
@@ -47,8 +47,8 @@ struct CPSOutputOptions {
     uint32_t maxImageCacheMB = 150;
 };
 
-// Callable from any thread. A writer works with the options as they were when it was opened. A refused value is
-// errGeneralConfiguration and changes nothing.
+// It may be called from any thread. A writer works with the options as they were when it was opened. A setter that
+// refuses a value throws errGeneralConfiguration and changes nothing.
 class IPSOutput : public IOutput {
 public:
     using Options = CPSOutputOptions;
@@ -61,28 +61,31 @@ public:
     void setParameter(const CEDLString& key, const CEDLString& value) override;
     void setAllowedPermissions(uint32_t permissions) override { set(&Options::allowedPermissions, permissions); }
 
-    // Each page is written as soon as it is drawn. Otherwise all are at the end, behind a header that tells of them.
+    // If on, each page is written as soon as it is drawn. Otherwise all are written at the end, behind a complete
+    // header.
     void setStreamingOutput(bool on) { set(&Options::streamingOutput, on); }
-    // It must outlive the writers. Null: none.
+    // The callback must outlive the writers. Null removes it.
     void setInjectionCallback(IPSInjectionCallback* callback) { set(&Options::injectionCallback, callback); }
-    // Of the pictures that stand for transparency; no image is written with more.
+    // Sets the resolution of the pictures that replace transparency. No image is written with a higher one.
     void setResolution(float resolution);
 
-    // Not scRGB, Indexed, DeviceN or Lab; profiles have 1, 3 or 4 components.
+    // The space must not be scRGB, Indexed, DeviceN or Lab, and a profile must have 1, 3 or 4 components.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
     void setConvertAllObjectsToTargetColorSpace(bool on) { set(&Options::convertAllObjects, on); }
     void setIgnoreDeviceGrayDuringColorConversion(bool on) { set(&Options::ignoreDeviceGray, on); }
 
-    void setColorImageCompression(ePSCompression compression);    // not ccitt
-    void setGrayImageCompression(ePSCompression compression);     // not ccitt
-    void setMonoImageCompression(ePSCompression compression);     // not dct
-    void setRenderedImageCompression(ePSCompression compression); // flate or lzw
-    void setJpegQuality(uint32_t quality);                        // 1 to 5
+    // Colour and gray images refuse ccitt, and monochrome images refuse dct. Rendered images take only flate and lzw.
+    void setColorImageCompression(ePSCompression compression);
+    void setGrayImageCompression(ePSCompression compression);
+    void setMonoImageCompression(ePSCompression compression);
+    void setRenderedImageCompression(ePSCompression compression);
+    // The quality runs from 1, the coarsest, to 5.
+    void setJpegQuality(uint32_t quality);
     void setColorImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
     void setGrayImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
     void setMonoImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
-    // Images that come again are written once, and stay in the printer's memory.
+    // If on, an image that is used again is written once, and stays in the printer's memory.
     void setAllowReusableImageStreams(bool on) { set(&Options::allowReusableImageStreams, on); }
 
 protected:
@@ -98,10 +101,10 @@ private:
     void setCompression(ePSCompression Options::*kind, ePSCompression compression,
                         std::initializer_list<ePSCompression> allowed);
     void setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling);
-    // Whether the key is one of theirs.
+    // Returns false if the key is not one of those for images.
     bool setImageParameter(std::string_view key, const CEDLString& value);
 
-    mutable std::mutex m_lock; // guards the options
+    mutable std::mutex m_lock; // It guards the options.
     Options m_options;
 };
 

@@ -38,6 +38,8 @@ public:
 
     shared_ptr<IDOMImage> render(const shared_ptr<IDOMNode>& content, const CRenderParameters& parameters,
                                  uint32_t resolution) override {
+        if (!content)
+            throwError(errUndefined);
         shared_ptr<IDOMImage> image;
         run(content, parameters, rgb(), [&](const Page& page, CRenderParameters& own) {
             setSizeForResolution(own, *page, resolution);
@@ -62,6 +64,8 @@ public:
 
     void renderToBuffer(const shared_ptr<IDOMNode>& content, const CRenderParameters& parameters, uint8_t* buffer,
                         int32_t rowStride, int32_t pixelStride, bool reverseComponents) override {
+        if (!content)
+            throwError(errUndefined);
         run(content, parameters, rgb(), [&](const Page& page, CRenderParameters& own) {
             const int32_t step = pixelStride ? pixelStride : own.colorSpace->getNumComponents() + own.alpha;
             m_instance->renderPageToBuffer(m_monitor, page, {buffer, 0, rowStride, step}, reverseComponents, own);
@@ -70,6 +74,8 @@ public:
 
     shared_ptr<IDOMImage> renderAntiAliased(const shared_ptr<IDOMNode>& content, uint32_t resolution, uint8_t factor,
                                             const Rect& rectangle) override {
+        if (!content)
+            throwError(errUndefined);
         CRenderParameters parameters;
         parameters.rectangle = rectangle;
         shared_ptr<IDOMImage> image;
@@ -204,7 +210,10 @@ private:
 
 shared_ptr<IDrunRenderer> IDrunRenderer::create(const shared_ptr<IDrunVexa>& root,
                                                 const shared_ptr<IProgressMonitor>& monitor) {
-    return new CRCObjectSingle<CDrunRenderer>(getRoot(root), monitor);
+    const auto own = dynamicCast<CDrunVexa>(root);
+    if (!own)
+        throwError(errUndefined);
+    return new CRCObjectSingle<CDrunRenderer>(own, monitor);
 }
 
 } // namespace DrunVexa

@@ -223,6 +223,38 @@ TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     EXPECT_GT(renderPixels(cmyk, {0, 0, 12, 6}, 1, 1)[0], 100);
 }
 
+TEST_F(Renderer, aSingleNodeIsDrawnWithinItsBoundsOrARectangle) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    fill({8, 3, 2, 1}, gray, {0});
+    CRenderParameters parameters;
+    parameters.colorSpace = gray;
+    parameters.width = 4;
+    parameters.height = 1;
+    for (const auto& [rectangle, expected] : {std::pair{emptyRect, "0000\n"}, {Rect{7, 3, 4, 1}, "5005\n"}}) {
+        uint8_t pixels[4];
+        parameters.rectangle = rectangle;
+        IDrunRenderer::create(root)->renderToBuffer(page->getFirstChild(), parameters, pixels, 4);
+        EXPECT_EQ(picture(pixels, 4, 1), expected);
+    }
+}
+
+TEST_F(Renderer, blackAndProcessColoursAreKeptWhenAskedFor) {
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
+    fill({0, 0, 6, 6}, IDOMColorSpaceDeviceRGB::create(root.get()), {0, 0, 0});
+    EXPECT_GT(renderPixels(cmyk, {0, 0, 6, 6}, 1, 1)[0], 100);
+    renderer->setPreserveBlack(false, true);
+    EXPECT_EQ(render(cmyk, {0, 0, 6, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "5\n"}));
+
+    // Under this profile, device RGB is converted unless it is told to pass.
+    const auto other = IDOMColorSpaceICCBased::create(
+        root.get(), IColorManager::create(root.get())->getICCProfile(IDOMColorSpacescRGB::create(root.get())));
+    fill({6, 0, 6, 6}, IDOMColorSpaceDeviceRGB::create(root.get()), {0.2f, 0.4f, 0.6f});
+    const std::vector<uint8_t> given{51, 102, 153};
+    EXPECT_NE(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
+    renderer->setProcessColorPassThrough(true);
+    EXPECT_EQ(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
+}
+
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
     EXPECT_THROW(render(gray, {0, 0, 0, 0}, 4, 1), CEDLError);

@@ -222,7 +222,11 @@ shared_ptr<ICachedImageRows> CDrunVexa::getCachedImage(uint64_t key, const share
 shared_ptr<IPDFImageDecompressor> CDrunVexa::getImageDecompressor(const IDOMPDFImage::Data& image) {
     return m_images->getImageDecompressor(image);
 }
-void CDrunVexa::evictSourceImages(uint64_t sourceSerial) { m_images->evictSourceImages(sourceSerial); }
+void CDrunVexa::evictSourceImages(uint64_t sourceSerial) {
+    if (!sourceSerial)
+        throwError(errBadArguments);
+    m_images->evictSourceImages(sourceSerial);
+}
 
 CEDLString CDrunVexa::getFontMapPath() {
     CEDLLock lock(m_fontMapLock);

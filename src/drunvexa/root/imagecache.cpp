@@ -46,7 +46,7 @@ private:
             return m_store->completeReadOrThrow(buffer, int32_t(m_row.length()));
         }
         const bool skips = m_frame->isRandomAccess();
-        if (row < m_nextRow) { // It was skipped.
+        if (row < m_nextRow) { // The row was skipped earlier, and a frame only reads forward.
             m_frame = m_image->getImageFrame(m_factory);
             m_nextRow = 0;
         }
@@ -131,7 +131,7 @@ public:
             const CLossScope scope(&m_losses);
             m_decoded = m_engines.use([this](CDecompressionJob& engine) {
                 return engine.decodeStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
-                                           getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
+                                           getStages(engine, m_image.filterKinds.size()));
             });
         }
         m_losses.repeat();

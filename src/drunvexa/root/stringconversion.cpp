@@ -70,7 +70,7 @@ CEDLString ShiftJISStringToU8String(const CEDLString& bytes) {
     return U16StringToU8String(ShiftJISStringToU16String(bytes));
 }
 
-CEDLWString EncodedStringToU16String(const CEDLString& bytes, int32_t encoding) {
+CEDLWString EncodedStringToU16String(const CEDLString& bytes, eEncoding encoding) {
     CEDLWString text;
     if (dizUtf8ToWide(bytes, text))
         return text;

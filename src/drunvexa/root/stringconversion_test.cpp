@@ -9,7 +9,7 @@ using namespace DrunVexa;
 TEST(StringConversion, oldEncodings) {
     struct {
         const char* bytes;
-        int32_t encoding;
+        eEncoding encoding;
         std::u16string text;
     } cases[] = {
         {"\x82\xa0\xb1\\", eEncodingShiftJIS, u"\u3042\uff71\\"},
@@ -21,7 +21,7 @@ TEST(StringConversion, oldEncodings) {
         {"\x81", eEncodingWindows1252, u"\u2020"}, // isn't in the encoding: a PDF text string
         {"\xbd\xdb", eEncodingMacRoman, u"\u2126\u00a4"},
         {"\xc3\xa9", eEncodingMacRoman, u"\u00e9"}, // valid UTF-8
-        {"\xff", 7, u""},
+        {"\xff", eEncoding(7), u""},
     };
     for (const auto& c : cases)
         EXPECT_EQ(EncodedStringToU16String(c.bytes, c.encoding), c.text) << c.bytes;

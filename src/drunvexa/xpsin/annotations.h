@@ -13,7 +13,8 @@ namespace DIZ {
 
 class IXPSDocProvider;
 
-// As it was written: in the units of XPS, with names where annotations refer to each other and numbers for pages.
+// The annotations as they were written: lengths are in the units of XPS, annotations refer to each other by names, and
+// to pages by numbers.
 struct XPSAnnotations {
     struct Annotation {
         shared_ptr<DrunVexa::IPDFDictionary> dictionary;
@@ -21,22 +22,24 @@ struct XPSAnnotations {
         Rect box{0, 0, 0, 0};
     };
 
-    // Has the dictionaries and streams inside the annotations. Its catalogue has the forms of the appearances.
+    // The storage holds the dictionaries and streams inside the annotations. Its catalogue has the forms of the
+    // appearances.
     shared_ptr<CPDFDocumentStorage> storage;
     std::vector<Annotation> annotations;
-    shared_ptr<DrunVexa::IPDFDictionary> form; // or null
+    shared_ptr<DrunVexa::IPDFDictionary> form; // It is null if the document has no interactive form.
 };
 
 XPSAnnotations readAnnotationsPart(CXPSProcessor& processor, IXPSDocProvider& provider, const CXPSInputPart& part);
 
 struct XPSPagePlace {
-    uint32_t index; // among the pages that are read
+    uint32_t index; // It counts among the pages that are read.
     double width, height;
 };
-// By the number in the fixed document, from 1. Nothing for a page that isn't there, or isn't read.
+// Finds a page by its number in the fixed document, from 1. Returns nothing for a page that isn't there or isn't read.
 using XPSFindPage = std::function<std::optional<XPSPagePlace>(int32_t number)>;
 
-// Enters the annotations and the form into the storage, with those pages that have annotations or are led to.
+// Enters the annotations and the form into the storage, together with the pages that have annotations or are link
+// targets.
 void linkAnnotations(XPSAnnotations& annotations, const XPSFindPage& findPage);
 
 } // namespace DIZ

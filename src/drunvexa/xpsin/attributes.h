@@ -15,24 +15,26 @@ template<class T> bool attr_one_of(const char* text, std::initializer_list<std::
     return found != names.end();
 }
 
-// The key of "{StaticResource key}"; nothing for any other text. Without its closing brace the key is empty, which no
-// resource has.
+// Returns the key of "{StaticResource key}", and nothing for any other text. If the closing brace is missing, the key
+// is empty, which no resource's key is.
 std::optional<CEDLString> parse_static_resource_str(const char* text);
 
-// Six numbers or a resource. False leaves the matrix as it was.
+// Reads six numbers or a reference to a resource. On failure it returns false and leaves the matrix as it was.
 bool convert_matrix_str(const char* text, Matrix& matrix, CXPSProcessor& processor, CXPSProcContext& user);
-// The same for an attribute that may be absent; a faulty one is told as a loss. Whether it was there.
+// Does the same for an attribute that may be absent, and tells a faulty one as a loss. Returns true if the attribute
+// was there.
 bool convertTransformAttribute(const char* text, Matrix& matrix, CXPSProcessor& processor, CXPSProcContext& user);
 
-// "#RRGGBB", "#AARRGGBB", "sc#..." or "ContextColor profile ...". Null for a faulty one; any other text is black.
+// Reads "#RRGGBB", "#AARRGGBB", "sc#..." or "ContextColor profile ...". Returns null if one of these is faulty; any
+// other text stands for black.
 shared_ptr<IDOMSolidColorBrush> convert_color_str(const char* text, CXPSProcessor& processor);
-// A colour or a resource. Throws errColorSpecification with the element's name.
+// Reads a colour or a reference to a brush. On failure it throws errColorSpecification with the element's name.
 shared_ptr<IDOMBrush> convert_brush_str(const char* text, DizName element, CXPSProcessor& processor,
                                         CXPSProcContext& user);
-// Abbreviated syntax or a resource; null for a faulty one.
+// Reads the abbreviated syntax or a reference to a geometry. Returns null if either is faulty.
 shared_ptr<IDOMPathGeometry> convert_geometry_str(const char* text, CXPSProcessor& processor, CXPSProcContext& user);
 
-// The font, image, profile or data file that a reference in the current part names, or null.
+// Returns the font, image, profile or data file that a reference in the current part names, or null.
 shared_ptr<IRCObject> load_part_object(std::string_view reference, CXPSProcessor& processor);
 
 // Keeps the attributes of foreign namespaces that the document wants preserved, as the property "ExtAttributes".

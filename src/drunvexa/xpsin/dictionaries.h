@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// The start function of FixedPage.Resources and Canvas.Resources.
+// This is the start function of FixedPage.Resources and Canvas.Resources.
 XPSContext startResources(CXPSProcessor& processor, CAttributeReader& attributes);
 
 } // namespace DIZ

@@ -5,10 +5,11 @@
 
 namespace DIZ {
 
-// Null when the document structure has no outline.
+// Returns null if the document structure has no outline.
 shared_ptr<IDOMOutline> readOutline(CXPSProcessor& processor, const CXPSInputPart& documentStructure);
 
-// Texts by the local names of their elements; the three dates as IEDLTime where they can be read.
+// The properties are texts under the local names of their elements. The three dates become IEDLTime if they can be
+// read.
 shared_ptr<IDOMMetadata> readCoreProperties(IEDLClassFactory* factory, const CXPSInputPart& part);
 
 } // namespace DIZ

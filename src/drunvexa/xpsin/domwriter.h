@@ -13,14 +13,18 @@ namespace DIZ {
 class CDOMWriter {
 public:
     enum class PageMode {
-        all,          // every page, in order
-        pageRequests, // all documents, then the pages that CEDLXPSGetPageEvent asks for, until it asks for page -1
-        getMessages,  // what CTSCGetMessage asks for; pages go to the asker instead of into the tree. It never ends.
+        // Every page is written, in order.
+        all,
+        // All documents are written, then the pages that CEDLXPSGetPageEvent asks for, until it asks for page -1.
+        pageRequests,
+        // CTSCGetMessage asks for each object, and pages go to the asker instead of into the tree. This mode never
+        // ends.
+        getMessages,
     };
     struct Options {
         PageMode pageMode = PageMode::all;
         bool processAnnotations = false;
-        bool needsPages = false; // a package without any is errXPSProvider
+        bool needsPages = false; // If true, a package without pages fails with errXPSProvider.
     };
 
     // Messages must be posted by the thread that takes the steps.
@@ -28,7 +32,7 @@ public:
                const shared_ptr<IDOMContentRoot>& output, const Options& options);
     ~CDOMWriter();
 
-    // One step; false when the job has ended.
+    // Takes one step. Returns false when the job has ended.
     bool step();
 
 private:
@@ -53,7 +57,7 @@ private:
 
     shared_ptr<IDOMDocumentSequence> m_sequence;
     std::vector<shared_ptr<IDOMFixedDocument>> m_documents;
-    uint32_t m_nextPage = 0; // of the last document, when all are written
+    uint32_t m_nextPage = 0; // In the mode `all`, this page of the last document comes next.
     std::deque<CEDLXPSGetPageEventParams> m_pageRequests;
     shared_ptr<CTSCGetMessage> m_pendingMessage;
 };

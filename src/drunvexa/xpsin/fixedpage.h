@@ -5,8 +5,8 @@
 
 namespace DIZ {
 
-// headerOnly: the page gets its size, boxes and name, and nothing more is read. Throws errPart when the part holds no
-// page.
+// With `headerOnly` the page gets its size, boxes and name, and nothing more is read. Throws errPart if the part holds
+// no page.
 shared_ptr<IDOMFixedPage> readFixedPage(CXPSProcessor& processor, const CXPSInputPart& part, bool headerOnly);
 
 } // namespace DIZ

@@ -11,19 +11,19 @@ namespace DIZ {
 
 // Pages are numbered from 1, through all documents.
 struct XPSPageRange {
-    bool include = true; // otherwise the range is what is left out
+    bool include = true; // If false, the range tells the pages that are left out.
     uint32_t first = 1;
     uint32_t last = UINT32_MAX;
 
     bool keeps(uint32_t number) const { return (number >= first && number <= last) == include; }
 };
 
-// The names of the parts that another is related to; empty where there is none.
+// The names of the parts that one part has relationships to. A name is empty where there is none.
 struct XPSRelatedParts {
-    CEDLString startPart, coreProperties;                      // of the package
-    CEDLString thumbnail;                                      // of the package or a page
-    CEDLString printTicket;                                    // of the sequence, a document or a page
-    CEDLString documentStructure, annotations, ownAnnotations; // of a document
+    CEDLString startPart, coreProperties;                      // The package has these.
+    CEDLString thumbnail;                                      // The package or a page has this.
+    CEDLString printTicket;                                    // The sequence, a document or a page has this.
+    CEDLString documentStructure, annotations, ownAnnotations; // A document has these.
 };
 
 class CXPSJobTree {
@@ -35,13 +35,14 @@ public:
     const XPSRelatedParts& getPackage();
     // Windows writes OpenXPS under the name of XPS, so a package that isn't of the expected kind may be of the other.
     bool isOpenXps();
-    // For the sequence, a document or a page, by its type. Read anew by each call.
+    // Reads the relationships of the sequence, a document or a page. Each call reads them anew.
     XPSRelatedParts readRelatedParts(const CEDLString& partName, eXPSPartType type);
 
-    // Nothing beyond the last. Pages outside the range aren't counted.
+    // These return nothing beyond the last document or page. Pages outside the range aren't counted.
     std::optional<CEDLString> getDocumentName(uint32_t document);
     std::optional<Page> getPage(uint32_t document, uint32_t page);
-    // The index for getPage of the page that has this one in the document's part.
+    // Turns a page's index in the document's part into its index for getPage. Returns nothing for a page outside the
+    // range.
     std::optional<uint32_t> findKeptPage(uint32_t document, uint32_t indexInPart);
     uint32_t countDocuments();
     uint32_t countPages(uint32_t document);
@@ -52,12 +53,12 @@ private:
             : name(name), pages(name, CXPSParsedReferences::pages, openXps) {}
         const CEDLString name;
         CXPSParsedReferences pages;
-        std::vector<uint32_t> kept; // the indexes of the pages within the range
-        uint32_t examined = 0;      // how many pages were compared with it
+        std::vector<uint32_t> kept; // These are the indexes of the pages within the range.
+        uint32_t examined = 0;      // So many pages have been compared with the range.
     };
 
     Document* findDocument(uint32_t index);
-    // False when the part was complete already.
+    // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader);
     uint32_t countPagesBefore(uint32_t document);
 

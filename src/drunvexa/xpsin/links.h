@@ -19,7 +19,7 @@ public:
     ~CXPSLinks();
 
     DOMid registerName(const CEDLString& documentName, std::string_view name);
-    // For the text of a link in a part of the given document. Null when the text is no URI.
+    // Makes the target of a link that stands in a part of the given document. Returns null if the text is no URI.
     shared_ptr<IDOMTarget> resolveNavigateUri(const CEDLString& text, const CEDLString& partName,
                                               const CEDLString& documentName);
 
@@ -31,7 +31,7 @@ private:
     const shared_ptr<IDOMCatalog> m_catalog;
     IXPSDocProvider& m_provider;
     CXPSJobTree& m_tree;
-    // The first document that has a page (by its key) or a link target (by "#name"), of those indexed so far.
+    // This maps a page's part key, or a link target's "#name", to the first of the indexed documents that has it.
     std::unordered_map<CEDLString, CEDLString> m_documentOf;
     uint32_t m_indexedDocuments = 0;
 };

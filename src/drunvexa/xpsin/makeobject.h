@@ -7,7 +7,7 @@
 
 namespace DIZ {
 
-// Never null: a class that is missing, or refuses the record, is errUndefined.
+// Never returns null. It throws errUndefined if the class is missing or refuses the record.
 template<class T>
 shared_ptr<T> makeObject(IEDLClassFactory* factory, const CClassID& classID, CClassParams* record = nullptr) {
     shared_ptr<T> object = createInstance<T>(factory, classID);

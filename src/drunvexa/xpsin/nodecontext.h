@@ -17,7 +17,8 @@ template<class T> class CNodeContext : public CRecordContext<T> {
 public:
     CNodeContext(const DizChildRules& rules, const shared_ptr<T>& node) : CRecordContext<T>(rules), node(node) {}
 
-    // Reads these attributes after the element has asked for its own. False: the element has to be left out.
+    // Reads the common attributes, after the element has asked for its own. Returns false if the element has to be left
+    // out.
     bool finishAttributes(CXPSProcessor& processor, CAttributeReader& attributes) {
         const XPSNames& names = xpsNames();
         auto& data = this->data;
@@ -59,7 +60,7 @@ public:
     const shared_ptr<T> node;
 };
 
-// For Canvas and Path.
+// Reads the accessibility attributes that Canvas and Path have.
 template<class Data> void readAutomationProperties(CAttributeReader& attributes, Data& data) {
     attributes.optional(xpsNames().AutomationProperties_Name, attr_wide_string, data.automationName);
     attributes.optional(xpsNames().AutomationProperties_HelpText, attr_wide_string, data.automationHelpText);

@@ -11,7 +11,7 @@ template<class T> class CRecordContext : public CXPSProcContext {
 public:
     using CXPSProcContext::CXPSProcContext;
     typename T::Data data;
-    bool transformSet = false; // by an attribute
+    bool transformSet = false; // An attribute has set the transform.
 };
 
 // These throw errPropertySetTwice when an attribute has set the field.
@@ -24,7 +24,7 @@ template<class T, auto field> XPSContext startPropertyOf(CXPSProcessor& processo
     return owner ? startProperty(attributes.getElement(), owner->data.*field, owner->transformSet) : nullptr;
 }
 
-// The row of an element table: propertyElement<IDOMPathNode, &IDOMPathNode::Data::fill>(names.Path_Fill).
+// Makes the row of an element table, as in propertyElement<IDOMPathNode, &IDOMPathNode::Data::fill>(names.Path_Fill).
 template<class T, auto field> DizElmFunc propertyElement(DizName name) {
     return CXPSProcessor::element<startPropertyOf<T, field>>(name);
 }

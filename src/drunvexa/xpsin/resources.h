@@ -15,15 +15,16 @@ class CXPSResources {
 public:
     CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider);
 
-    // By its content type an IDOMFont, IDOMImage, IDOMICCProfile or IDOMRawDataFile. Null when the part is absent or
-    // of another kind.
+    // Returns an IDOMFont, IDOMImage, IDOMICCProfile or IDOMRawDataFile, as the part's content type says. Returns null
+    // if the part is absent or of another kind.
     shared_ptr<IRCObject> getObject(const CEDLString& partName);
-    // Null unless the part is a profile that can be used.
+    // Returns null unless the part is a profile that can be used.
     shared_ptr<IDOMColorSpace> getColorSpace(const CEDLString& profileName);
-    // Null when the part is absent; errThumbnailType unless it is JPEG or PNG.
+    // Returns null if the part is absent. Throws errThumbnailType unless it is JPEG or PNG.
     shared_ptr<IDOMImage> getThumbnail(const CEDLString& partName);
 
-    // For parts that have to be parsed: what read() made of the part, now or earlier. Null when the part is absent.
+    // getParsed returns what `read` has made of the part, now or in an earlier call. It returns null if the part is
+    // absent.
     using Read = std::function<shared_ptr<IRCObject>(const CXPSInputPart& part)>;
     shared_ptr<IRCObject> getParsed(const CEDLString& partName, const Read& read) {
         return getCached("parsed", partName, read);

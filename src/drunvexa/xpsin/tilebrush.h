@@ -14,7 +14,7 @@ inline bool attr_mapping_units(const char* text, int32_t& units) { return attr_o
 
 inline bool attr_stretch(const char* text, int32_t& stretch) { return attr_one_of(text, {"Fill"}, stretch); }
 
-// Call it after the element has asked for its own attributes.
+// Reads the shared attributes, after the element has asked for its own.
 template<class T>
 void finishTileBrushAttributes(CXPSProcessor& processor, CAttributeReader& attributes, CRecordContext<T>& brush) {
     const XPSNames& names = xpsNames();

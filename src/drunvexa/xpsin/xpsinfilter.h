@@ -19,7 +19,7 @@ namespace DIZ {
 
 inline constexpr CClassID xpsInFilterClassID{0xe3a28a7c, 0x029a4525, 0x8b4890ae, 0xda2c89a3};
 inline constexpr char xpsInFilterNamespace[] = "http://vexa.invalid/diz/xpsin/2008";
-// A property of the document sequence: whether the package turned out to be OpenXPS.
+// This property of the document sequence tells whether the package turned out to be OpenXPS.
 inline constexpr char xpsIsOpenXpsKey[] = "OpenXPS";
 
 void registerXPSInFilter(IEDLClassFactory& factory);

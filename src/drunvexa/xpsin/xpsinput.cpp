@@ -25,7 +25,7 @@ namespace {
 
 class CXPSSource : public CPageModeSource {
 public:
-    CXPSSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor, int32_t format)
+    CXPSSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor, eFormat format)
         : CPageModeSource(root, monitor), m_format(format) {}
 
     ~CXPSSource() override {
@@ -65,7 +65,7 @@ public:
     shared_ptr<IInputStream> getInputStream() override {
         return dynamicCast<IRAInputStream>(m_stream) ? cloneInputStream(m_stream, m_root.get()) : nullptr;
     }
-    int32_t getFormat() override { return m_format; }
+    eFormat getFormat() override { return m_format; }
 
 private:
     void keep(const shared_ptr<IInputStream>& stream, bool opened) {
@@ -89,14 +89,14 @@ private:
         m_format = openXps.getBool() ? eFormatOpenXPS : eFormatXPS;
     }
 
-    int32_t m_format; // the one that is expected, until the package is open
+    eFormat m_format; // the one that is expected, until the package is open
     shared_ptr<IInputStream> m_stream;
     bool m_opened = false;
 };
 
 class CXPSInput : public IXPSInput {
 public:
-    CXPSInput(const shared_ptr<CDrunVexa>& root, int32_t format, const shared_ptr<IProgressMonitor>& monitor)
+    CXPSInput(const shared_ptr<CDrunVexa>& root, eFormat format, const shared_ptr<IProgressMonitor>& monitor)
         : m_root(root), m_monitor(monitor), m_format(format) {}
 
     shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
@@ -132,12 +132,12 @@ private:
 
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
-    const int32_t m_format;
+    const eFormat m_format;
 };
 
 } // namespace
 
-shared_ptr<IXPSInput> IXPSInput::create(const shared_ptr<CDrunVexa>& root, int32_t format,
+shared_ptr<IXPSInput> IXPSInput::create(const shared_ptr<CDrunVexa>& root, eFormat format,
                                         const shared_ptr<IProgressMonitor>& monitor) {
     if (!root || (format != eFormatXPS && format != eFormatOpenXPS))
         throwError(errBadArguments);

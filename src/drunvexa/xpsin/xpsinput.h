@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// The input's filter and its providers, for the root's class factory.
+// Registers the input's filter and its providers with the root's class factory.
 void registerXPSinClasses(IEDLClassFactory& factory);
 
 } // namespace DIZ
@@ -18,7 +18,7 @@ namespace DrunVexa {
 class IXPSInput : public IInput {
 public:
     // The format is eFormatXPS or eFormatOpenXPS.
-    static shared_ptr<IXPSInput> create(const shared_ptr<CDrunVexa>& root, int32_t format,
+    static shared_ptr<IXPSInput> create(const shared_ptr<CDrunVexa>& root, eFormat format,
                                         const shared_ptr<IProgressMonitor>& monitor);
 
     // Reads the stream from start to end, and only as far as the questions go.

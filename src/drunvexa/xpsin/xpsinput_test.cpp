@@ -119,7 +119,7 @@ TEST_F(XPSInput, thePagesAreTheSameHoweverThePackageIsPackedAndRead) {
         EXPECT_EQ(pagesOf(input()->openSequential(sequential(bytes))), "12||34|");
     }
     const CEDLString openXps = pack(TestPackage({{numbered(7)}}, true));
-    for (const int32_t format : {eFormatOpenXPS, eFormatXPS})
+    for (const eFormat format : {eFormatOpenXPS, eFormatXPS})
         EXPECT_EQ(pagesOf(input(format)->open(sequential(openXps))), "7|");
 }
 

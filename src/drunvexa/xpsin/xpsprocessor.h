@@ -27,14 +27,16 @@ struct XPSJobServices {
     CXPSLinks& links;
 };
 
-// What it takes to draw an element, with everything that it refers to written out.
+// Measures the work of drawing an element, with everything that it refers to written out. Resources that use each other
+// can make a small file expand without bounds, so this is limited.
 struct XPSComplexity {
-    uint32_t visualDepth = 0; // of visual brushes within each other
+    uint32_t visualDepth = 0; // Visual brushes are nested so deep.
     uint64_t elements = 0;
 
     void add(const XPSComplexity& other);
 };
 
+// The resources of a ResourceDictionary, by their keys.
 class CXPSDictionary : public IRCObject {
 public:
     struct Entry {
@@ -42,50 +44,53 @@ public:
         XPSComplexity complexity;
     };
     std::unordered_map<CEDLString, Entry> entries;
-    uint64_t elementsRead = 0; // of a dictionary in a part of its own
-    CLossReport losses;        // the same: they are told for every page that uses it
+    // A dictionary in a part of its own remembers its number of elements and its losses, which count for every page
+    // that uses it.
+    uint64_t elementsRead = 0;
+    CLossReport losses;
 };
 
+// The state of one open element.
 class CXPSProcContext {
 public:
     explicit CXPSProcContext(const DizChildRules& rules) : childRules(rules) {}
     virtual ~CXPSProcContext() = default;
 
-    // The element has ended. Gives what it has made for its parent, or null.
+    // Called when the element has ended. Returns what it has made for its parent, or null.
     virtual shared_ptr<IEDLObject> finish(CXPSProcessor& /*processor*/) { return nullptr; }
-    // Takes what a child has made. The child rules have seen to its kind.
+    // Takes what a child has made. The child rules have made sure that it is of the right kind.
     virtual void accept(const shared_ptr<IEDLObject>& /*object*/) {}
-    // Not null for the context whose children are resources.
+    // Only the context whose children are resources returns a dictionary.
     virtual CXPSDictionary* getDictionary() { return nullptr; }
 
     const DizChildRules& childRules;
-    CEDLString key; // of a resource
+    CEDLString key; // Only a resource has a key.
     XPSComplexity complexity{0, 1};
-    shared_ptr<CXPSDictionary> scope; // the resources that the element declares for its descendants
+    shared_ptr<CXPSDictionary> scope; // The element declares these resources for its descendants.
 };
 using XPSContext = std::unique_ptr<CXPSProcContext>;
 
-// Null leaves the element out with its content; that is told as a loss.
+// If a start function returns null, the element is left out with its content, and that is told as a loss.
 using XPSStartFunction = XPSContext (*)(CXPSProcessor& processor, CAttributeReader& attributes);
 
-// For an element without children whose object is made from its attributes alone.
+// Makes the context of an element without children, whose object is made from its attributes alone.
 XPSContext finishedWith(const shared_ptr<IEDLObject>& object);
 
 class CXPSProcessor {
 public:
-    // The document is the fixed document that the part belongs to.
+    // `documentName` names the fixed document that the part belongs to.
     CXPSProcessor(const XPSJobServices& job, const CEDLString& documentName);
     ~CXPSProcessor();
 
     // Parses one part, whose root element is the child of the given context. Errors end the part.
     void processPart(const CXPSInputPart& part, CXPSProcContext& root);
-    // Nothing more of the part is read.
+    // Stops reading the part.
     void stop() { m_parser.stop(); }
 
     const XPSJobServices job;
     const XPSFlavour& flavour;
     const CEDLString documentName;
-    // The page's canvas with the appearances of its annotations is left out.
+    // If true, the canvas that holds the appearances of a page's annotations is left out.
     bool processAnnotations = false;
 
     // ---- For start functions
@@ -93,23 +98,25 @@ public:
     template<class T> shared_ptr<T> make(const CClassID& classID, CClassParams* record = nullptr) const {
         return makeObject<T>(job.factory, classID, record);
     }
-    // The context of the element that the starting one stands in, if it is a T.
+    // Returns the context of the starting element's parent if that is a T, and null otherwise.
     template<class T> T* getParent() const { return dynamic_cast<T*>(m_contexts.back()); }
     bool isInRemoteDictionary() const { return m_contexts.front()->getDictionary(); }
-    // The x:Key, which an element has exactly when it stands in a dictionary. Call it after the other attributes.
+    // Reads x:Key, which an element has exactly when it stands in a dictionary. It is called after the other attributes
+    // have been read.
     void finishKeyedAttributes(CAttributeReader& attributes, CXPSProcContext& context) const;
 
-    // The innermost resource of that key, or null. It adds to the complexity of the element that uses it.
+    // Returns the innermost resource of that key, or null. The resource adds to the complexity of the element that uses
+    // it.
     shared_ptr<IEDLObject> findResource(const CEDLString& key, CXPSProcContext& user) const;
     void openScope(CXPSProcContext& owner, const shared_ptr<CXPSDictionary>& dictionary);
     uint64_t getElementsRead() const { return m_elementsRead; }
 
     // Equal colour texts in a part share a brush.
     std::unordered_map<CEDLString, shared_ptr<IDOMSolidColorBrush>> colorBrushes;
-    // For each open AlternateContent, whether an alternative has been chosen.
+    // This tells for each open AlternateContent whether an alternative has been chosen.
     std::vector<bool> alternativeChosen;
 
-    // The row of an element table for a start function.
+    // Makes the row of an element table for a start function.
     template<XPSStartFunction start> static DizElmFunc element(DizName name) {
         return {name,
                 [](DizXMLParser& parser, DizName localName, DizName ns, const DizXMLAttributes& list) {
@@ -126,9 +133,9 @@ private:
 
     DizXMLParser m_parser;
     CEDLString m_partName;
-    std::vector<CXPSProcContext*> m_contexts; // the root and the open elements
-    std::vector<XPSContext> m_owned;          // the open elements
-    std::vector<CXPSProcContext*> m_scopes;   // those of them that declare resources
+    std::vector<CXPSProcContext*> m_contexts; // These are the root and the open elements.
+    std::vector<XPSContext> m_owned;          // This owns the contexts of the open elements.
+    std::vector<CXPSProcContext*> m_scopes;   // These open elements declare resources.
     uint64_t m_elementsRead = 0;
 };
 

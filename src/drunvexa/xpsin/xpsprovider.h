@@ -8,21 +8,23 @@
 namespace DIZ {
 
 struct CXPSInputPart {
-    CEDLString name;                 // as it was asked for
-    shared_ptr<IInputStream> stream; // closed; null when the package has no such part
-    uint64_t size = 0;               // as the archive declares it
+    CEDLString name;                 // It is spelled as it was asked for.
+    shared_ptr<IInputStream> stream; // It is closed, and null if the package has no such part.
+    uint64_t size = 0;               // The archive declares this size.
     CEDLString contentType;
     eXPSPartType type = ePartUntyped;
 
     explicit operator bool() const { return bool(stream); }
 };
 
-// One thread at a time. The streams are independent of the provider and of each other. Nothing is read by init.
+// One thread at a time may call a provider. The streams that it hands out are independent of it and of each other.
+// `init` reads nothing.
 class IXPSDocProvider : public IEDLObject {
 public:
     enum eProviderType : int32_t { eRandomAccess = 0, eSequential = 1, eRelationshipWalk = 2 };
     struct Data : CClassParams {
-        // Sequential: an open stream. The others: a stream with random access, of which only clones are opened.
+        // The sequential provider takes an open stream. The others take a stream with random access, and open only its
+        // clones.
         shared_ptr<IInputStream> input;
         shared_ptr<ISession> owner;
         ReadNotification readNotification = nullptr;
@@ -31,18 +33,18 @@ public:
 
     virtual eProviderType getProviderType() const = 0;
 
-    // A part without a content type is errContentType.
+    // Throws errContentType for a part that has no content type.
     CXPSInputPart getPart(const CEDLString& name);
-    // By the content types alone: the part needn't exist.
+    // Consults only the content types, so the part needn't exist.
     eXPSPartType getPartType(const CEDLString& name) { return xpsPartTypeOf(findContentType(name)); }
-    // Gives the reader the next piece of a part, or all of it. False when the package has no such part or piece.
+    // Gives the reader the next piece of a part, or all of it. Returns false if the package has no such part or piece.
     bool parseNextPiece(const CEDLString& name, CXPSPackageParser& reader);
-    // Throws the error for a part that must be there and isn't: this one, or that which ended the input too early.
+    // Throws the error for a required part that is missing: `code`, or the error that ended the input too early.
     [[noreturn]] void throwMissing(EDLErrorCode code, const CEDLString& name) const;
 
 protected:
     struct Piece {
-        shared_ptr<IInputStream> stream; // null when there is none
+        shared_ptr<IInputStream> stream; // It is null if there is no such piece.
         bool last = true;
     };
     virtual shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) = 0;

@@ -10,7 +10,7 @@
 
 namespace DIZ {
 
-// One thread at a time. Documents and pages count from 0, and must exist: ask the tree.
+// One thread at a time may call it. Documents and pages count from 0 and must exist; the tree tells which do.
 class CXPSReader {
 public:
     CXPSReader(const shared_ptr<ISession>& session, const shared_ptr<IXPSDocProvider>& provider,
@@ -18,17 +18,17 @@ public:
 
     CXPSJobTree& getTree() { return m_tree; }
 
-    // With core properties, thumbnail and ticket. The count is what the sequence announces.
+    // Reads the sequence with its core properties, thumbnail and ticket. It announces `documentCount` documents.
     shared_ptr<IDOMDocumentSequence> readSequence(uint32_t documentCount);
-    // With ticket and outline. The stream of an annotations part becomes the property "MSAnnotation" on request, and
-    // our own annotations the storage in "PDFMETADATA".
+    // Reads a document with its ticket and outline. On request the stream of an annotations part becomes the property
+    // "MSAnnotation". Our own annotations become the storage in "PDFMETADATA".
     shared_ptr<IDOMFixedDocument> readDocument(uint32_t document, bool withAnnotationsPart);
-    // The identifiers of the names on a page that links from elsewhere may lead to.
+    // Returns the identifiers of the names on a page that links from elsewhere may lead to.
     CEDLVector<DOMid> getLinkTargets(uint32_t document, uint32_t page);
-    // The size of the page's markup in bytes.
+    // Returns the size of the page's markup in bytes.
     uint64_t getPageSize(uint32_t document, uint32_t page);
-    // With ticket, thumbnail and page group. See readFixedPage and CXPSProcessor for the two flags. The page
-    // inherits settings from its parent, but isn't appended to it.
+    // Reads a page with its ticket, thumbnail and page group. See readFixedPage and CXPSProcessor for the two flags.
+    // The page inherits settings from its parent, but isn't appended to it.
     shared_ptr<IDOMFixedPage> readPage(const IDOMFixedDocument& parent, uint32_t document, uint32_t page,
                                        bool headerOnly, bool processAnnotations);
 

@@ -19,7 +19,7 @@ namespace DrunVexa {
 // The parts of a package by their names. The documents are /1/doc.fdoc and so on, with pages /1/1.fpage and so on.
 class TestPackage {
 public:
-    using Pages = std::vector<CEDLString>; // the content of each
+    using Pages = std::vector<CEDLString>; // Each string is the content of a page.
 
     explicit TestPackage(const std::vector<Pages>& documents, bool openXps = false)
         : flavour(DIZ::xpsFlavour(openXps)), xmlns(" xmlns='" + flavour.documentNamespace->text + "'") {
@@ -41,7 +41,8 @@ public:
     }
     static TestPackage ofPage(const CEDLString& content) { return TestPackage({Pages{content}}); }
 
-    // With the prefixes x for keys, mc for Markup Compatibility, k for the known namespace and u for an unknown one.
+    // Declares the prefixes x for keys, mc for Markup Compatibility, k for the known namespace and u for an unknown
+    // one.
     CEDLString namespaces() const {
         return xmlns + " xmlns:k='" + flavour.documentNamespace->text + "' xmlns:u='urn:unknown' xmlns:x='" +
                flavour.resourceKeyNamespace->text + "' xmlns:mc='" + DIZ::xpsnamespace::markupCompatibility + "'";
@@ -105,7 +106,7 @@ protected:
     }
     CEDLString pack(const TestPackage& package) { return pack(Members(package.parts.begin(), package.parts.end())); }
 
-    shared_ptr<IXPSInput> input(int32_t format = eFormatXPS) {
+    shared_ptr<IXPSInput> input(eFormat format = eFormatXPS) {
         return DIZ::dynamicCast<IXPSInput>(IInput::create(root, format));
     }
     shared_ptr<IDocumentAssembly> open(const TestPackage& package) {
@@ -118,13 +119,13 @@ protected:
     struct Picture {
         uint32_t width;
         std::vector<uint8_t> samples;
-        // As 0xRRGGBB.
+        // Returns the pixel as 0xRRGGBB.
         uint32_t at(uint32_t x, uint32_t y) const {
             const uint8_t* pixel = &samples[3 * (y * width + x)];
             return uint32_t(pixel[0] << 16 | pixel[1] << 8 | pixel[2]);
         }
     };
-    // A pixel for each unit.
+    // Draws the page with one pixel for each unit.
     Picture draw(const shared_ptr<DIZ::IDOMFixedPage>& page) {
         DIZ::CRenderParameters parameters;
         parameters.colorSpace = DIZ::IDOMColorSpaceDeviceRGB::create(root.get());

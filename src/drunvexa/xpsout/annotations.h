@@ -31,7 +31,7 @@ struct CAnnotatedPage {
     CPagePlacement placement;
 };
 
-// Writes the form and the annotations of the document that has this index in the sequence, and gives the part.
+// Writes the form and the annotations of the document that has this index in the sequence, and returns the part.
 CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, CXPSPackage& package, uint32_t index,
                                CDoc& document, const std::vector<CAnnotatedPage>& pages);
 

@@ -13,15 +13,15 @@ namespace DrunVexa {
 
 class CXPSOutputLinks;
 
-// Only the properties that the standard has. The time of modification is now; creator and time of creation are made up
-// when they are missing.
+// Writes only the properties that the standard has. The time of modification is now; the creator and the time of
+// creation are made up if they are missing.
 void serializeCoreProperties(DIZ::CXMLWriter& xml, const DIZ::IDOMMetadata& metadata, DIZ::IEDLClassFactory* factory);
 
-// An entry that leads nowhere leads where the first entry below it does; without one it is left out.
+// An outline entry without a target gets that of the first entry below it. If there is none, it is left out.
 void serializeDocumentStructure(DIZ::CXMLWriter& xml, const DIZ::IDOMOutline& outline, std::string_view namespaceUri,
                                 CXPSOutputLinks& links);
 
-// Content that isn't valid is errGeneral.
+// Throws errGeneral if the ticket's content isn't valid.
 void serializeJobTicket(DIZ::CXMLWriter& xml, DIZ::IDOMJobTkContent& content);
 
 } // namespace DrunVexa

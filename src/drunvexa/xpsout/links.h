@@ -24,17 +24,17 @@ public:
     // Where a page of the assembly will lie.
     struct CPlace {
         const CXPSFixedDocumentPart* document = nullptr;
-        uint32_t pageNumber = 0; // in the whole sequence, from 1
+        uint32_t pageNumber = 0; // It counts through the whole sequence, from 1.
     };
 
     CXPSOutputLinks(DIZ::IEDLClassFactory* factory, const CXPSPart& sequence, bool usePageLinksForOutlines);
     ~CXPSOutputLinks();
 
-    // The page that is added first keeps a name that several have.
+    // If several pages have the same name in them, the page that is added first keeps it.
     void addPage(const shared_ptr<CPage>& page, const CPlace& place);
-    // The markup of a copied page stays as it is, and so its names must. Call it before any addPage.
+    // The markup of a copied page stays as it is, so its names must too. This is called before any addPage.
     void keepNamesOf(CPage& page, const CPlace& place);
-    // Another copy of the page gets no names.
+    // After this call a further copy of the page gets no names.
     void markWritten(CPage& page);
     // Makes a marker for each entry that leads to a rectangle of a page. The outline must stay alive and unchanged.
     void addOutline(const DIZ::IDOMOutline& outline);
@@ -45,12 +45,12 @@ public:
 
     // The names that are handed out from now on become link targets of that part.
     void beginPage(CPage& page, const CPlace& place, CXPSFixedPagePart& part);
-    // Empty for an element without a name, and for one that has been written before.
+    // Returns an empty name for an element that has none, and for one that has been written before.
     CEDLString takeElementName(DIZ::DOMid id);
-    // Those of the page's link targets that haven't been written: their elements drew nothing, or were rendered.
+    // Returns the page's link targets that haven't been written, because their elements drew nothing or were rendered.
     std::vector<CEDLString> takeRemainingNames();
 
-    // Both are empty for a link that leads nowhere.
+    // Both return an empty URI for a link that leads nowhere.
     CEDLString getLinkUri(const DIZ::IDOMTarget& target);
     CEDLString getOutlineUri(const DIZ::IDOMTarget& target);
 
@@ -69,7 +69,7 @@ private:
         DIZ::Rect rect;
     };
 
-    // Null when the catalogue has no name for it.
+    // Returns null if the catalogue has no name for the identifier.
     CElement* findOrAddElement(DIZ::DOMid id, const DIZ::IDOMCatalog* catalog, const CPlace& place);
     void addMarker(const DIZ::IDOMPageRectTarget& target);
     CEDLString getElementUri(const CElement* element) const;
@@ -85,7 +85,7 @@ private:
     std::multimap<DIZ::DOMid, CMarker> m_markersByPage;
     std::map<const DIZ::IDOMTarget*, DIZ::DOMid> m_markersByTarget;
 
-    // Of the page that is being written.
+    // These belong to the page that is being written.
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     CPlace m_place;
     std::vector<DIZ::DOMid> m_linkTargets;

@@ -13,12 +13,13 @@ class IRendererTransform;
 class ISoftMaskConverterTransform;
 
 struct CXPSOutputOptions {
-    // Those of the preset "Preserve".
+    // Makes the settings of the preset "Preserve".
     CXPSOutputOptions(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort);
     CXPSOutputOptions& operator=(CXPSOutputOptions&&);
     ~CXPSOutputOptions();
 
-    // What every page passes before it is written, but for the font processor, which works on several pages at once.
+    // Makes the transforms that every page passes before it is written. The font processor is not among them, because
+    // it works on several pages at once.
     shared_ptr<ITransformChain> createChain(const shared_ptr<IDrunVexa>& root,
                                             const shared_ptr<IProgressMonitor>& monitor) const;
 
@@ -26,7 +27,7 @@ struct CXPSOutputOptions {
     bool renameFonts = false, stripUnicode = false, generateAnnotations = false, usePageLinksForOutlines = false;
 
     shared_ptr<IOptionalContentFixerTransform> layerFixer;
-    shared_ptr<IImageDownsamplerTransform> imageDownsampler; // null until a setting asks for it
+    shared_ptr<IImageDownsamplerTransform> imageDownsampler; // It is null until a setting asks for it.
     shared_ptr<IRendererTransform> renderer;
     shared_ptr<ISoftMaskConverterTransform> softMaskConverter;
     shared_ptr<IColorConverterTransform> colorConverter;

@@ -1,6 +1,6 @@
 #include "drunvexa/xpsout/pageplacement.h"
 
-#include "drunvexa/modules/outputtransforms.h"
+#include "drunvexa/page.h"
 
 #include "controller/values/pvalue.h"
 #include "dom/nodes/dompage.h"

@@ -7,15 +7,15 @@ namespace DrunVexa {
 
 struct CPagePlacement {
     // A page with the properties "PlatformSDKRequiredWidth" and "PlatformSDKRequiredHeight" is scaled to fit that size,
-    // and centred. A rotation that is no multiple of 90 degrees is none.
+    // and centred. A rotation that is no multiple of 90 degrees is ignored.
     CPagePlacement(const DIZ::IDOMFixedPage& page, int32_t degrees);
 
     DIZ::Matrix getMatrix() const { return concat(rotationMatrix, scaleMatrix); }
 
-    int32_t rotation = 0; // clockwise: 0, 90, 180 or 270
+    int32_t rotation = 0; // The page is turned clockwise by 0, 90, 180 or 270 degrees.
     DIZ::Matrix rotationMatrix, scaleMatrix;
-    double width, height;    // of the XPS page, at least 1
-    DIZ::Point originOffset; // by which the page's annotations are moved first
+    double width, height;    // The XPS page has this size, which is at least 1 by 1.
+    DIZ::Point originOffset; // The page's annotations are moved by this first.
 };
 
 } // namespace DrunVexa

@@ -21,19 +21,20 @@ public:
     CXPSResources(CXPSPackage& package, const CEDLString& folder, const shared_ptr<ITransform>& imageEncoder);
     ~CXPSResources();
 
-    // The part whose markup is written from now on. It gets a relationship to each resource that it uses.
+    // Names the part whose markup is written from now on. It gets a relationship to each resource that it uses.
     void setUser(CXPSPart& user) { m_user = &user; }
 
-    // These give the reference for the markup.
-    // Throws errRestrictedFont when the licence forbids embedding, errFontProcessing for no OpenType file.
+    // Throws errRestrictedFont if the licence forbids embedding, and errFontProcessing if the font is no OpenType file.
+    // Like the next two functions, it returns the reference for the markup.
     CEDLString addFont(const shared_ptr<DIZ::IDOMFontOpenType>& font, uint32_t faceIndex);
-    CEDLString addImage(const shared_ptr<DIZ::IDOMImage>& image); // empty when it can't be read
+    // Returns an empty reference if the image can't be read.
+    CEDLString addImage(const shared_ptr<DIZ::IDOMImage>& image);
     CEDLString addProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
-    // Any data, in a part of its own whose name ends with the file's. The reference is absolute.
+    // Stores any data in a part of its own, whose name ends with the file's. The reference is absolute.
     CEDLString addFile(const shared_ptr<DIZ::IInputStream>& data, const CEDLString& contentType,
                        const CEDLString& fileName);
 
-    // A part that nothing refers to yet; null when the image can't be read.
+    // Makes a part that nothing refers to yet. Returns null if the image can't be read.
     CXPSPart* createImagePart(const shared_ptr<DIZ::IDOMImage>& image);
 
 private:
@@ -49,7 +50,7 @@ private:
     const CEDLString m_folder;
     const shared_ptr<ITransform> m_imageEncoder;
     CXPSPart* m_user = nullptr;
-    std::map<std::pair<uint64_t, int64_t>, CResource> m_resources; // by hash and length
+    std::map<std::pair<uint64_t, int64_t>, CResource> m_resources; // The key is the content's hash and length.
 };
 
 } // namespace DrunVexa

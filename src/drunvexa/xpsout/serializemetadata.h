@@ -14,11 +14,12 @@ class CXPSResources;
 // their programs. Embedded files and sounds become parts of their own.
 class CMetadataSerializer {
 public:
+    // Names an entry that is left out.
     struct CSkipRow {
         static constexpr int32_t everyLevel = -1;
 
         std::string_view key;
-        int32_t level = 0; // of nesting, 0 for the entries of the dictionary itself
+        int32_t level = 0; // This is the depth of nesting; the dictionary's own entries have 0.
         bool keepAnnotations = false;
     };
     using SkipRows = std::span<const CSkipRow>;
@@ -26,15 +27,15 @@ public:
     CMetadataSerializer(DIZ::CXMLWriter& xml, const shared_ptr<DIZ::CPDFDocumentStorage>& storage,
                         CXPSResources& resources);
 
-    // Into the element that is open.
+    // Writes the entries into the element that is open.
     void serializeDictionary(const shared_ptr<IPDFObject>& dictionary, SkipRows skipRows);
     void startField(std::string_view name, const char* type);
     void writeField(std::string_view name, std::span<const double> numbers);
     void writeField(std::string_view name, const shared_ptr<IPDFObject>& value) { serializeField(name, value, 0); }
 
-    // Its /NM, unless it has none or another annotation has the same.
+    // Returns the annotation's /NM. A name is made up if it has none or another annotation has the same.
     const CEDLString& getAnnotationName(const CPDFReference& annotation);
-    // The annotations that have been given a name, in that order.
+    // Returns the annotations that have been given a name, in that order.
     const std::vector<CPDFReference>& getNamedAnnotations() const { return m_namedAnnotations; }
 
 private:
@@ -61,9 +62,9 @@ private:
     std::vector<CPDFReference> m_namedAnnotations;
     std::map<CPDFReference, CEDLString> m_embeddedPartUris;
 
-    // Of the dictionary that is being written.
+    // These belong to the dictionary that is being written.
     SkipRows m_skipRows;
-    std::set<CPDFReference> m_path; // the objects that the current field lies in
+    std::set<CPDFReference> m_path; // The current field lies within these objects.
     uint32_t m_fieldCount = 0;
 };
 

@@ -27,33 +27,37 @@ class CXPSResources;
 class IProgressMonitor;
 struct CPagePlacement;
 
-// It changes nothing of what it writes. What XPS can't express (Type 3 text, soft masks, tiling patterns, meshes,
-// spot colours) is an error here: the output's transforms take that out first. Blend modes are ignored.
+// The serializer changes none of the nodes that it writes. What XPS can't express (Type 3 text, soft masks, tiling
+// patterns, meshes, spot colours) is an error here, since the output's transforms take that out first. Blend modes are
+// ignored.
+//
+// Containers are walked with a stack of CLevel records instead of by recursion, because a source may nest them very
+// deeply.
 class CXPSDOMNodeSerializer {
 public:
     struct CContext {
         DIZ::IEDLClassFactory* factory;
-        shared_ptr<IProgressMonitor> monitor; // or null
+        shared_ptr<IProgressMonitor> monitor; // It may be null.
         CXPSResources& resources;
-        CXPSOutputLinks* links; // null for the appearances of annotations, which have neither names nor links
+        CXPSOutputLinks* links; // It is null for the appearances of annotations, which have no names or links.
     };
 
     CXPSDOMNodeSerializer(DIZ::CXMLWriter& xml, const CContext& context);
     ~CXPSDOMNodeSerializer();
 
     void serializeFixedPage(DIZ::IDOMFixedPage& page, const CPagePlacement& placement, std::string_view namespaceUri);
-    // As a canvas with that transform.
+    // Writes an annotation's appearance as a canvas with that transform.
     void serializeAppearance(const DIZ::IDOMNode& content, const DIZ::Matrix& matrix);
 
 private:
-    // What is handed down the tree.
+    // The state that is handed down the tree.
     struct CState {
-        DIZ::Matrix matrix; // to the page
+        DIZ::Matrix matrix; // It leads to the page's space.
         bool aliased = false;
     };
     // All that a Canvas element says. Every kind of container becomes one or two of them.
     struct CCanvas {
-        const DIZ::IDOMNode* node = nullptr; // for its name, its foreign attributes and its bounds
+        const DIZ::IDOMNode* node = nullptr; // The canvas takes its name, foreign attributes and bounds from it.
         DIZ::Matrix transform = {};
         shared_ptr<DIZ::IDOMPathGeometry> clip = nullptr;
         float opacity = 1;
@@ -63,11 +67,11 @@ private:
     struct CLevel {
         const DIZ::IDOMNode* next;
         CState state;
-        int canvases = 0;                    // to be ended after the last child
-        const DIZ::IDOMForm* form = nullptr; // whose children they are
+        int canvases = 0;                    // So many elements are ended after the last child.
+        const DIZ::IDOMForm* form = nullptr; // The children belong to this form, if it isn't null.
     };
 
-    // serializer.cpp: pages, containers, and what all elements share
+    // serializer.cpp writes pages, containers, and what all elements share.
     void declareExtensions(DIZ::IDOMFixedPage& page);
     void serializeNodes(CLevel level);
     std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
@@ -79,13 +83,13 @@ private:
     void writeLinkAndLanguage(const shared_ptr<DIZ::IDOMTarget>& target, const DIZ::CEDLWString& language);
     void writeOpacity(float opacity);
 
-    // serializemarks.cpp
+    // serializemarks.cpp writes paths and text.
     void serializePath(const DIZ::IDOMPathNode& path, CState state);
     void writePen(const DIZ::IDOMPathNode& path, const CState& state);
     void serializeGlyphs(const DIZ::IDOMGlyphs& glyphs, CState state);
 
-    // serializebrushes.cpp. The state is that inside the node that is painted.
-    // False when the brush is more than a colour, and needs a property element.
+    // serializebrushes.cpp writes brushes; `state` is the one inside the node that is painted. writeBrushAttribute
+    // returns false if the brush is more than a colour, and so needs a property element.
     bool writeBrushAttribute(std::string_view name, const DIZ::IDOMBrush& brush);
     void writeBrushProperty(std::string_view name, const shared_ptr<DIZ::IDOMBrush>& brush, const DIZ::IDOMNode& node,
                             const CState& state);
@@ -102,7 +106,7 @@ private:
     DIZ::CXMLWriter& m_xml;
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
-    std::map<CEDLString, CEDLString> m_extensionPrefixes; // by namespace
+    std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms;
     uint32_t m_visualDepth = 0;
 };

@@ -5,8 +5,8 @@
 
 namespace DrunVexa {
 
-// It takes the transfer functions off the marks whose colours can be replaced by their results, and off those whose
-// functions change next to nothing. The marks that still have them afterwards must be rendered.
+// The transform takes the transfer functions off the marks whose colours can be replaced by their results, and off
+// those whose functions change next to nothing. The marks that still have them afterwards must be rendered.
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root);
 
 bool hasTransferFunctions(const DIZ::IDOMNode& node);

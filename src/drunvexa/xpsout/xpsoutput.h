@@ -31,8 +31,8 @@ public:
     static shared_ptr<IXPSOutput> create(const shared_ptr<IDrunVexa>& root, bool openXPS,
                                          const shared_ptr<IProgressMonitor>& monitor = nullptr);
 
-    // The pages of a package of the same flavour keep their bytes unless they were edited. On at first; every setter
-    // below turns it off, since it would keep that setter from having any effect.
+    // If on, the pages of a package of the same flavour keep their bytes unless they were edited. It is on at first;
+    // every setter below turns it off, since it would keep that setter from having any effect.
     virtual void setCopyExistingParts(bool copy) = 0;
 
     // These three are on at first.
@@ -41,25 +41,26 @@ public:
     virtual void setMergeAdjacentImages(bool merge) = 0;
     virtual void setRenameFonts(bool rename) = 0;
 
-    // Images above the threshold come down to the resolution.
+    // Images whose resolution is above the threshold are downsampled to `resolution`.
     virtual void setColorImageDownsampling(float resolution, float threshold, eDownsampleMethod method) = 0;
     virtual void setGrayImageDownsampling(float resolution, float threshold, eDownsampleMethod method) = 0;
     virtual void setMonoImageDownsampling(float resolution, float threshold, eDownsampleMethod method) = 0;
 
-    // At first only the colours that XPS can't express are converted, to sRGB. With a target space all are; with a
-    // profile all but those of DeviceCMYK.
+    // At first only the colours that XPS can't express are converted, to sRGB. With a target space all colours are
+    // converted, and with a target profile all but those of DeviceCMYK.
     virtual void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space) = 0;
     virtual void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile) = 0;
     virtual void setColorConverter(const shared_ptr<IColorConverterTransform>& converter) = 0;
 
-    // Of the pictures that replace what XPS can't express. 150 dots per inch at first.
+    // Sets the resolution of the pictures that replace what XPS can't express. It is 150 dots per inch at first.
     virtual void setRenderResolution(uint32_t resolution) = 0;
     virtual void setRendererTransform(const shared_ptr<IRendererTransform>& renderer) = 0;
 
     virtual void setColorImageFormat(eImageFormat format) = 0;
     virtual void setGrayImageFormat(eImageFormat format) = 0;
     virtual void setMonoImageFormat(eImageFormat format) = 0;
-    virtual void setJpegQuality(uint8_t quality) = 0; // 1 to 5
+    // The quality runs from 1, the coarsest, to 5.
+    virtual void setJpegQuality(uint8_t quality) = 0;
     virtual void setImageEncoder(const shared_ptr<IImageEncoderTransform>& encoder) = 0;
 };
 

@@ -27,7 +27,7 @@ using pdftest::stream;
 
 class XPSOutput : public XPSTest {
 protected:
-    CEDLString write(const Assembly& assembly, const Settings& settings = {}, int32_t format = eFormatXPS) {
+    CEDLString write(const Assembly& assembly, const Settings& settings = {}, eFormat format = eFormatXPS) {
         const shared_ptr<IOutput> output = IOutput::create(root, format);
         for (const auto& [key, value] : settings)
             output->setParameter(key, value);
@@ -39,7 +39,7 @@ protected:
         IInputStream::readAllToString(file, bytes);
         return bytes;
     }
-    Assembly read(const CEDLString& bytes, int32_t format = eFormatXPS) {
+    Assembly read(const CEDLString& bytes, eFormat format = eFormatXPS) {
         return IInput::create(root, format)->open(shared_ptr<IInputStream>(memory(bytes)));
     }
     // Its page is 72 by 144 points, and object 3.
@@ -102,7 +102,7 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
              {11,
               stream("0.5 g 9 9 45 45 re f", "/Subtype/Form/BBox[0 0 72 144]/Group<</S/Transparency/CS/DeviceGray>>")},
              {12, stream("z000z0", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
-        for (const int32_t format : {eFormatXPS, eFormatOpenXPS})
+        for (const eFormat format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
     }
 }

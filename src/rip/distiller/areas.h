@@ -17,7 +17,7 @@ struct dist_request_row {
 
 // A device that stands in for one of the engine's while the distiller is open. An array of them ends with an empty row.
 struct dist_device_row {
-    const char* name; // "@patterndisplaylist", "@samples" ...
+    const char* name; // This is the name of the engine's device, such as "@patterndisplaylist".
     dev_class (*make)();
 };
 
@@ -28,15 +28,16 @@ struct dist_area {
     void (*fill_slots)(dev_class&) = nullptr;
     const dist_device_row* devices = nullptr;
     const dist_request_row* requests = nullptr;
-    // A control request that has reached one of those devices. No answer: it is not this area's.
+    // Takes a control request that has reached one of those devices. It answers nothing when the request is not this
+    // area's.
     std::optional<rip_status> (*control)(dist_content&, rip::control, void* data, int64_t argument) = nullptr;
 
     rip_status (*job_start)(dist_state&) = nullptr;
-    // The last words of any content stream; its text object and its clips are closed.
+    // Writes the last words of a content stream, whose text object and clips have been closed.
     void (*content_end)(dist_content&) = nullptr;
-    // The page's dictionary is filled; it is written at the end of the job.
+    // Adds to the dictionary of a finished page, which is written at the end of the job.
     rip_status (*page_end)(dist_content&, dist_object& page) = nullptr;
-    // After the last page, before the page tree and the catalog are written. Not called in a job that has failed.
+    // This is called after the last page, before the page tree and the catalog are written, unless the job has failed.
     rip_status (*job_end)(dist_state&) = nullptr;
 };
 

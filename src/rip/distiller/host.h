@@ -16,21 +16,21 @@ struct dist_host_reference {
 
 // A marked-content sequence or point.
 struct dist_marked_content {
-    std::string tag; // empty: nothing is written
+    std::string tag; // With an empty tag nothing is written.
     dist_value properties;
     bool is_point = false;
 };
 
 // The bridge sets dist_state::host; it is null in PostScript jobs.
 struct dist_host {
-    // The PDF value of an SDK object (see adapterrequests.h): a PDF object, or the layers that something belongs to.
-    // Indirect objects that it refers to are copied into the file.
+    // Gives the PDF value of an SDK object (see adapterrequests.h), which is a PDF object or the layers that something
+    // belongs to. Indirect objects that it refers to are copied into the file.
     virtual rip_status object_value(dist_state& state, const void* object, dist_value& result) = 0;
-    // The same for one that has come as a value of the interpreter.
+    // Does the same for an SDK object that has come as a value of the interpreter.
     virtual rip_status operand_value(dist_state& state, ps_value operand, dist_value& result) = 0;
     // A form stands for this object of the SDK, so references to that object are to lead to the form.
     virtual void object_replaced(const dist_host_reference& reference, dist_object& form) = 0;
-    // What the details of a group's layers, or of its marked content, stand for.
+    // Gives the tag and the properties that the details of a group's layers, or of its marked content, stand for.
     virtual rip_status marked_content(const void* details, dist_marked_content& result) = 0;
     // In an update the SDK and the distiller draw their numbers from one supply.
     virtual int32_t new_object_number() = 0;
@@ -41,10 +41,10 @@ protected:
 
 // The file that an incremental update is appended to.
 struct dist_update {
-    int64_t length = 0;        // the output has these bytes already
-    int32_t size = 0;          // the least Size of the new trailer
-    int64_t previous_xref = 0; // where its last cross-reference section begins
-    dist_value root, info;     // references; info may be null
+    int64_t length = 0;        // The output holds this many bytes already.
+    int32_t size = 0;          // The new trailer's Size must be at least this.
+    int64_t previous_xref = 0; // The file's last cross-reference section begins at this offset.
+    dist_value root, info;     // Both are references; `info` may be null.
     std::string identifiers[2];
 };
 

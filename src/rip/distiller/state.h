@@ -58,14 +58,17 @@ struct dist_box {
     bool operator==(const dist_box&) const = default;
 };
 
+// The precision with which the adjustments in a TJ array are written.
 struct dist_kerning {
     int32_t digits = 0;
-    double scale = 1, half_unit = 0.5; // ten to the power of digits, and half of the last digit
+    // The scale is ten to the power of `digits`; the half unit is half of the last digit.
+    double scale = 1, half_unit = 0.5;
 };
 
 struct distiller_globals {};
 
-// Made when the output device "dist" opens. The parts, the writer and what is marked below begin anew with each job.
+// The state is made when the output device "dist" opens. Its parts, and the members from `writer` on, begin anew with
+// each job.
 struct dist_state : distiller_globals, dist_parts<dist_state> {
     explicit dist_state(rip_context* context);
     ~dist_state();
@@ -75,28 +78,28 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     dist_params params;
     std::string file_name, temp_prefix;
     dist_kerning kerning;
-    bool keeps_clipped_marks = false; // marks that lie wholly outside the clip are written too
+    bool keeps_clipped_marks = false; // If true, marks wholly outside the clip are written too.
 
-    // ----- of the job
+    // ----- what belongs to one job
     std::unique_ptr<dist_writer> writer;
-    std::unique_ptr<dist_content> page; // never null
-    std::optional<dist_update> update;  // the job appends to an existing file
+    std::unique_ptr<dist_content> page; // This is never null.
+    std::optional<dist_update> update;  // This is set when the job appends to an existing file.
     int32_t pages_done = 0;
     int32_t current_page() const { return pages_done + 1; }
     int32_t user_unit = 1;
-    dist_box crop_box, next_crop_box; // of this page, and of those that follow it
+    dist_box crop_box, next_crop_box; // The first crops this page, the second those that follow it.
     // How many glyphs of this page run to the right, up, to the left and down: AutoRotatePages goes by them.
     std::array<int64_t, 4> text_directions{};
-    bool host_finished = false; // the host has added all that the document has beside its pages
-    bool error_flagged = false; // no file comes of this job
+    bool host_finished = false; // The host has added all that the document has beside its pages.
+    bool error_flagged = false; // If true, no file comes of this job.
 
     // The first error in a place that can't answer one. The device reports it after the mark, and no object is written
     // any more.
     rip_status error = rip_status::ok;
-    // The note, static text, tells what PDF/A or PDF/X forbid.
+    // Keeps the error if it is the first. The note is a static text that tells what PDF/A or PDF/X forbid.
     void fail(rip_status status, const char* note = nullptr);
 
-    // The first call fixes them for the job.
+    // Answers the parameters that decide the form of the file. The first call fixes them for the job.
     const dist_file_params& latched() {
         if (!latched_params)
             latched_params = params.file;
@@ -105,15 +108,17 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     std::optional<dist_file_params> latched_params;
 };
 
-// Null unless the distiller is the output device.
+// Answers null unless the distiller is the output device.
 inline dist_state* dist_state_of(const rip_context* ctx) { return static_cast<dist_state*>(ctx->distiller); }
 
 inline int32_t dist_compat_level(dist_state& state) { return state.latched().level; }
-int dist_pdfa_part(dist_state& state); // 1 or 2; 0: not PDF/A
-int dist_pdfx_part(dist_state& state); // 1 or 4; 0: not PDF/X
-// A dictionary of systemdict that the start-up files define ("QuorinDict", "distillerstuff"), or null.
+// Answers the part of PDF/A that the file is to meet (1 or 2), or 0 when it is no PDF/A file.
+int dist_pdfa_part(dist_state& state);
+// Answers the part of PDF/X that the file is to meet (1 or 4), or 0 when it is no PDF/X file.
+int dist_pdfx_part(dist_state& state);
+// Answers a dictionary that the start-up files define in systemdict ("QuorinDict", "distillerstuff"), or null.
 ps_dict* dist_system_dict(rip_context* ctx, std::string_view name);
-// The value of a key that need not be a system name, or ps_no_value. The dictionary may be null.
+// Answers the value of a key, which need not be a system name, or ps_no_value. The dictionary may be null.
 ps_value dist_ps_get(rip_context* ctx, const ps_dict* dict, std::string_view key);
 
 // Forgets everything of the job; the parameters stay.

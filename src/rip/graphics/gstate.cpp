@@ -565,12 +565,9 @@ rip_status save_change_device(rip_context* ctx, ps_save* save) {
     return pd_change(ctx, resume, save, true, pd_page_pending(*gs, *record));
 }
 
-bool save_wants_events(rip_context* ctx) { return ctx->gs && ctx->gs->device_flags & dev_gstate_events; }
-
 } // namespace
 
 const rip_module graphics_module = {"graphics", create, gs_init, destroy};
-const save_graphics graphics_save_hooks = {
-    save_push, save_forget, save_unwind, save_change_device, pd_flush, save_wants_events, dev_gstate_event_current};
+const save_graphics graphics_save_hooks = {save_push, save_forget, save_unwind, save_change_device, pd_flush};
 
 } // namespace rip

@@ -9,6 +9,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/objects.h"
+#include "rip/raster/image_rows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -62,6 +63,27 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
     image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height);
 }
 
+namespace {
+
+// An image's matrix is moved to the first sample of its visible part, which rounds differently in each band, and now
+// and then the edge between two samples would fall to another pixel. This answers the nearest start, at or before
+// `first`, from which all edges up to `end` fall where they do in the whole image. As a rule the first few tries find
+// one.
+template<class Edge> int32_t start_that_keeps_edges(int32_t first, int32_t end, float step, float origin, Edge&& edge) {
+    constexpr int32_t most_tries = 64;
+    for (int32_t start = first; start >= 0 && start > first - most_tries; --start) {
+        const float moved = origin + static_cast<float>(start) * step;
+        int32_t sample = first;
+        while (sample <= end && edge(sample - start, step, moved) == edge(sample, step, origin))
+            ++sample;
+        if (sample > end)
+            return start;
+    }
+    return first;
+}
+
+} // namespace
+
 image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
     const image_window all{0, width, 0, height};
     rip_path* clip = ctx->gs->clip;
@@ -89,7 +111,12 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t w
     const auto high = [margin](float v, int32_t size) {
         return std::min(static_cast<int32_t>(std::ceil(std::clamp(v, 0.0F, static_cast<float>(size)))) + margin, size);
     };
-    return {low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
+    image_window seen{low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
+    if (m.b == 0 && m.c == 0)
+        seen.y0 = start_that_keeps_edges(seen.y0, seen.y1, m.d, m.ty, image_row_edge);
+    else if (m.a == 0 && m.d == 0)
+        seen.x0 = start_that_keeps_edges(seen.x0, seen.x1, m.b, m.ty, image_sample_edge);
+    return seen;
 }
 
 namespace {

@@ -1,4 +1,4 @@
-// `bind`: fixes the operators that a procedure's names mean now.
+// `bind` replaces the names in a procedure by the operators that they mean now.
 #pragma once
 
 #include "rip/kernel/context.h"

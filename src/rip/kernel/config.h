@@ -1,4 +1,4 @@
-// What the host decides for an engine instance: settings, and the functions through which the engine reaches it.
+// The host configures an engine instance with settings, and with the functions through which the engine reaches it.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -16,28 +16,28 @@ struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
 
 enum class job_state : uint8_t {
-    started,      // nothing has run yet
-    input_closed, // the job's data has ended
-    waiting,      // for input
+    started,      // Nothing has run yet.
+    input_closed, // The job's data has ended.
+    waiting,      // The job waits for input.
     running,
-    page_output,  // a page is being written
-    flushing,     // the rest of a failed job is skipped; only input_closed may follow
-    input_queued, // never reported
+    page_output,  // A page is being written.
+    flushing,     // The rest of a failed job is skipped. Only input_closed may follow.
+    input_queued, // This state is never reported to the host.
     finished,
-    expired, // ended by `quit` or an error that nothing handled
+    expired, // `quit` or an error that nothing handled has ended the instance.
 };
 
-// Filled with the defaults below, then edited by the host's configure function. An empty function means that the engine
-// does without it.
+// The record starts with the defaults below, and the host's configure function then edits it. The engine does without
+// each function that stays null.
 struct rip_config {
-    void* host = nullptr; // the host's own, for its functions below
+    void* host = nullptr; // The host keeps a pointer here for its functions below.
 
-    bool restricted_paths = false; // refuse file names that climb with "../"
+    bool restricted_paths = false; // File names that climb with "../" are refused.
     int32_t revision = 1;
     int32_t serial_number = -1;
-    std::string instance_name = "Drun"; // `product`, and the default PrinterName
-    std::string arguments;              // `argv` in systemdict, unless it is empty
-    std::string error_file;             // opened as %stderr%
+    std::string instance_name = "Drun"; // This is `product`, and the default PrinterName.
+    std::string arguments;              // Unless it is empty, this becomes `argv` in systemdict.
+    std::string error_file;             // Unless it is empty, this file is opened as %stderr%.
     std::string printer_name;
     std::string start_job_password;
     std::string system_params_password;
@@ -51,9 +51,9 @@ struct rip_config {
     std::string resource_path_separator = "/";
     std::string default_rendering_intent = "RelativeColorimetric";
 
-    const dev_class* const* device_classes = nullptr; // the host's own, ended by null
-    const output_type* output_types = nullptr;        // the host's own, ended by an empty row
-    const param_device* param_devices = nullptr;      // null: %stdio% alone
+    const dev_class* const* device_classes = nullptr; // The host may add devices. Null ends the list.
+    const output_type* output_types = nullptr;        // The host may add output types. An empty row ends the list.
+    const param_device* param_devices = nullptr;      // Without a table there is only %stdio%.
 
     int32_t disp_list_spill_bytes = 0;
     int32_t max_image_merge_item = 0, max_image_merge_cache = 0;
@@ -67,36 +67,39 @@ struct rip_config {
     int32_t max_screen_storage = 1048576, max_screen_item = 262144, max_super_screen = 0;
     int32_t max_upath_cache = 262144, max_upath_item = 65536;
 
-    // Every message, warning and standard-output text.
+    // This function gets every message and warning, and the text of the standard output.
     void (*message)(rip_context*, const char* text, size_t length);
     void (*error_output)(rip_context*, const char* bytes, size_t length);
     // A page has lost something; see losses.h.
     void (*loss)(rip_context*, const struct rip_loss& kind, const char* name, size_t length) = nullptr;
-    void (*fatal)(rip_context*, const char* text); // must not return
-    void (*panic)(rip_context*) = nullptr;         // the default `fatal` calls it before the process ends
-    void (*long_poll)(rip_context*) = nullptr;     // inside long painting loops
-    void (*poll)(rip_context*) = nullptr;          // whenever procedures run; may call rip_interrupt
+    void (*fatal)(rip_context*, const char* text); // It must not return.
+    void (*panic)(rip_context*) = nullptr;         // The default `fatal` calls it before the process ends.
+    void (*long_poll)(rip_context*) = nullptr;     // It is called inside long painting loops.
+    void (*poll)(rip_context*) = nullptr;          // It is called while procedures run, and may call rip_interrupt.
     void (*job_state_changed)(rip_context*, job_state) = nullptr;
     void (*job_name_changed)(rip_context*, ps_value name) = nullptr;
     int64_t (*ram_size)(rip_context*) = nullptr;
-    ps_value (*page_output_step)(rip_context*) = nullptr; // an object to execute, or ok
-    const char* (*start_file)(rip_context*) = nullptr;    // null answer: the engine's own start file
-    // A host's object (types 32 and 33) has lost its last reference; true: the host keeps it.
+    ps_value (*page_output_step)(rip_context*) = nullptr; // It returns an object to execute, or ok.
+    // When it returns null, the engine's own start file runs.
+    const char* (*start_file)(rip_context*) = nullptr;
+    // An object of type_user1 or type_user2 has lost its last reference. The function returns true when the host keeps
+    // it.
     bool (*release_user_object[2])(rip_context*, ps_object*) = {nullptr, nullptr};
     void (*activated)(rip_context*) = nullptr;
     void (*destroyed)(rip_context*) = nullptr;
-    uint64_t (*reserve_size)() = nullptr; // bytes of address space for the instance's memory
+    uint64_t (*reserve_size)() = nullptr; // It returns the bytes of address space for the instance's memory.
     uint64_t (*raster_memory)(rip_context*, uint64_t reserved) = nullptr;
     rip_status (*pdf_security_open)(rip_context*, void* record) = nullptr;
     rip_status (*pdf_security_decrypt)(rip_context*, void* request) = nullptr;
     void (*pdf_security_close)(rip_context*, void* record) = nullptr;
 
-    rip_config(); // the default functions
+    rip_config(); // It sets the default functions.
 };
 
 using configure_fn = void(rip_config&, void* user_data);
 
-// The engine's way to the host. Each does nothing when the function is missing; those with a result give invalidaccess.
+// The engine calls the host through these. Each does nothing when the host's function is missing, and those with a
+// result then return invalidaccess.
 void rip_host_message(rip_context* ctx, const char* text, size_t length);
 void rip_host_error_output(rip_context* ctx, const char* bytes, size_t length);
 void rip_host_long_poll(rip_context* ctx);
@@ -109,7 +112,7 @@ void rip_pdf_security_close(rip_context* ctx, void* record);
 bool user_object_release(rip_context* ctx, ps_object* object);
 
 [[noreturn]] void rip_fatal(rip_context* ctx, const char* text);
-// Up to 511 characters through the message function; their number, or -1.
+// Sends up to 511 characters to the message function, and returns their number or -1.
 [[gnu::format(printf, 2, 3)]] int rip_printf(rip_context* ctx, const char* format, ...);
 
 } // namespace rip

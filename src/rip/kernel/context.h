@@ -1,4 +1,5 @@
-// The interpreter context: everything that one engine instance owns, and its operand stack.
+// The interpreter context holds everything that one engine instance owns. Nearly every function of the engine gets it
+// as `ctx`. This file also has the operations on the operand stack.
 #pragma once
 
 #include "rip/kernel/config.h"
@@ -15,14 +16,14 @@
 
 namespace rip {
 
-// kernel
+// These records are the kernel's.
 struct vm_space;
 struct mem_state;
 struct ps_scanner;
 struct exec_segment;
 struct fs_device;
-struct file_globals; // devices, path prefixes, standard input queue
-// the folders above; each makes its own record when the context is created (see rip/tables.h)
+struct file_globals;
+// Each of the other folders makes its own record when the context is created; see rip/tables.h.
 struct gstate;
 struct graphics_globals;
 struct colour_globals;
@@ -34,10 +35,10 @@ struct shading_globals;
 struct pdf_globals;
 struct distiller_globals;
 struct translator_globals;
-struct dom_globals;     // the page adapter's
-struct capture_globals; // the DOM device's
+struct dom_globals;     // This one belongs to the page adapter.
+struct capture_globals; // This one belongs to the DOM device.
 
-// Passwords, names and cache sizes behind `currentsystemparams`.
+// These passwords, names and cache sizes stand behind `currentsystemparams`.
 struct system_params {
     std::string system_params_password, start_job_password, printer_name;
     std::string font_resource_dir, generic_resource_dir, resource_path_separator;
@@ -46,75 +47,77 @@ struct system_params {
     int32_t cur_font_cache = 0, cur_form_cache = 0, cur_pattern_cache = 0, cur_screen_storage = 0, cur_upath_cache = 0;
 };
 
-// Why the exec loop last came back to the host.
+// This tells why the exec loop last came back to the host.
 enum class run_result : uint8_t {
     running = 0,
-    not_started = 1, // or the start-up procedure has ended
-    expired = 2,     // `quit`, or an error that nothing handled
+    not_started = 1, // It is also the result after the start-up procedure has ended.
+    expired = 2,     // `quit` or an error that nothing handled has ended the instance.
     input_wait = 3,
     process_wait = 4,
 };
 
 struct rip_context : ps_object {
     // ----- what the exec loop and the operators touch all the time
-    ps_value* op;     // the top operand; ostack - 1 when there is none (a sentinel, ps_no_value, lies there)
-    ps_value* olimit; // the last slot that may be used
-    ps_value* ostack; // the first slot
+    ps_value* op;     // It points to the top operand, or to the sentinel beneath an empty stack.
+    ps_value* olimit; // This is the last slot that may be used.
+    ps_value* ostack; // This is the first slot.
     cont_frame* exec_top;
-    ps_value error_object;                     // `command` of the error being raised, or 0
-    std::atomic<rip_status> pending_interrupt; // ok for none; the host may set it from another thread
-    uint32_t vm_mode;                          // new objects go to local VM (0) or to global VM (8)
+    ps_value error_object; // This is the `command` of the error that is being raised, or 0.
+    // The host may set it from another thread. It is ok when none is pending.
+    std::atomic<rip_status> pending_interrupt;
+    uint32_t vm_mode; // New objects go to local VM (0) or to global VM (attr_global).
     name_table names;
     dict_stack dstack;
 
     // ----- exec stack
     uint32_t frame_count;
-    int32_t until_poll; // procedures to start before the host is asked again
-    char* exec_free;    // where the next frame goes
+    int32_t until_poll; // The host is polled after this many more procedures.
+    char* exec_free;    // The next frame goes here.
     exec_segment *exec_segments, *exec_spare;
-    ps_value pending_object; // executed first when the loop is entered again
+    ps_value pending_object; // It is executed first when the loop is entered again.
     rip_status last_error;
-    bool limit_lifted;     // while an execstackoverflow is handled
-    bool unwound;          // its handler needed too much too, so all frames went: the next error ends the job server
-    bool interrupt_framed; // an interrupt frame is on the stack
-    bool input_waits;      // input_wait may leave the exec loop
+    bool limit_lifted;     // The exec stack may grow further while an execstackoverflow is handled.
+    bool unwound;          // That handler overflowed too, so all frames went. The next error ends the job server.
+    bool interrupt_framed; // An interrupt frame is on the stack.
+    bool input_waits;      // The status input_wait may leave the exec loop.
     bool packing;
     bool in_pdf_job;
     bool overprint_simulated;
-    uint8_t object_format; // 0 to 4
+    uint8_t object_format; // This is the value of `setobjectformat`, from 0 to 4.
     run_result result;
     job_state job;
 
     // ----- dictionaries
     ps_dict* systemdict;
-    ps_dict *userdict, *errordict, *error_state /* $error */, *statusdict, *font_directory; // local VM
+    // These lie in local VM.
+    ps_dict *userdict, *errordict, *error_state /* $error */, *statusdict, *font_directory;
 
     // ----- files
     ps_value std_in, std_out, std_err;
-    const fs_device* host_devices; // given to rip_start
+    const fs_device* host_devices; // The host gave this table to rip_start.
     file_globals* files;
 
     // ----- settings
     rip_config* config;
     user_params params;
     system_params* system;
-    ps_value job_name; // a string, or 0
+    ps_value job_name; // It is a string, or 0.
 
     // ----- memory
     vm_space *lvm, *gvm;
     mem_state* mem;
-    uint64_t raster_memory; // the host's budget in bytes
+    uint64_t raster_memory; // This is the host's budget for rasters, in bytes.
 
     // ----- clock and random numbers
-    int64_t clock_base; // milliseconds
+    int64_t clock_base; // The clock counts milliseconds from here.
     uint32_t user_ms_start, user_ms_before;
     uint32_t rand_seed;
 
     ps_scanner* scanner;
-    uint32_t number; // `currentcontext`
+    uint32_t number; // `currentcontext` returns this.
 
-    // ----- other folders' own
-    gstate* gs; // the current graphics state
+    // ----- the records of the other folders
+    gstate* gs; // This is the current graphics state.
     graphics_globals* graphics;
     colour_globals* colour;
     font_globals* fonts;
@@ -134,13 +137,13 @@ struct rip_context : ps_object {
 inline int ps_operand_count(const rip_context* ctx) { return static_cast<int>(ctx->op - ctx->ostack) + 1; }
 inline bool ps_has_operands(const rip_context* ctx, int n) { return ctx->op - ctx->ostack + 1 >= n; }
 
-// Room for n more; stackoverflow or VMerror. Operands may move.
+// These two make room for n more operands, or fail with stackoverflow or VMerror. The operands may move in memory.
 rip_status ps_ostack_grow(rip_context* ctx, int n);
 inline rip_status ps_ostack_reserve(rip_context* ctx, int n) {
     return ctx->olimit - ctx->op >= n ? rip_status::ok : ps_ostack_grow(ctx, n);
 }
 
-// Takes over the caller's reference; on an error the caller keeps it.
+// Pushes the value and takes over the caller's reference. After an error the caller keeps it.
 inline rip_status ps_push(rip_context* ctx, ps_value value) {
     if (ctx->op == ctx->olimit)
         if (rip_status error = ps_ostack_grow(ctx, 1); error != rip_status::ok)
@@ -148,7 +151,7 @@ inline rip_status ps_push(rip_context* ctx, ps_value value) {
     *++ctx->op = value;
     return rip_status::ok;
 }
-// Adds a reference of its own.
+// Pushes the value with a new reference.
 inline rip_status ps_push_ref(rip_context* ctx, ps_value value) {
     if (ctx->op == ctx->olimit)
         if (rip_status error = ps_ostack_grow(ctx, 1); error != rip_status::ok)
@@ -166,31 +169,31 @@ inline void ps_pop(rip_context* ctx, int n = 1) {
 // ----- executing
 
 rip_status ps_exec(rip_context* ctx, ps_value value);
-// Runs until a control code ends it; answers that code.
+// Runs until a control code ends it, and returns that code.
 rip_status ps_exec_loop(rip_context* ctx);
 // Turns a pending interrupt into a frame that raises it.
 void ps_deliver_interrupt(rip_context* ctx);
-// $error's errorinfo: [key value].
+// These two set errorinfo in $error to [key value].
 void ps_set_errorinfo(rip_context* ctx, ps_value key, ps_value value);
 void ps_set_errorinfo(rip_context* ctx, ps_value key, const char* text);
 
 // ----- operators
 
 using operator_fn = rip_status(rip_context*, ps_object* self);
-// An operator object in `dict` (systemdict in the second form).
+// These two define an operator in `dict` and in systemdict.
 rip_status ps_def_op_in(rip_context* ctx, const char* name, operator_fn* run, int variant, ps_dict* dict);
 rip_status ps_def_internal_op(rip_context* ctx, const char* name, operator_fn* run, int variant);
 rip_status ps_register_operators(rip_context* ctx);
-// Cores that other folders call.
+// Other folders call these two operators directly.
 operator_fn psop_exec, psop_stop;
 
 // ----- the context's life
 
 // Makes everything but the memory and the configuration, and leaves the text for the first run to execute.
 rip_status rip_context_start(rip_context* ctx, const char* start_text);
-// Runs until the context waits or ends; see ctx->result.
+// Runs until the context waits or ends. ctx->result tells which.
 void rip_context_run(rip_context* ctx);
-void rip_context_end(rip_context* ctx); // undoes rip_context_start, also half of it
+void rip_context_end(rip_context* ctx); // It undoes rip_context_start, also after that has failed half-way.
 void rip_set_job_state(rip_context* ctx, job_state state);
 
 // ----- clock and parameters

@@ -1,4 +1,4 @@
-// MD5, and digests of objects' contents that serve as cache keys.
+// This file has MD5, and digests of the contents of objects, which serve as cache keys.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -10,7 +10,7 @@ namespace rip {
 
 struct md5_ctx {
     uint32_t state[4];
-    uint64_t length; // bytes so far
+    uint64_t length; // This many bytes have been added.
     uint8_t buffer[64];
 };
 
@@ -20,10 +20,10 @@ void md5_final(md5_ctx* md5, uint8_t digest[16]);
 
 // Adds a value with all it contains. Dictionaries of equal entries give equal digests, whatever their history.
 void md5_update_object(rip_context* ctx, md5_ctx* md5, ps_value value);
-// A new string of 16 bytes in global VM, or VMerror.
+// Both return the digest as a new string of 16 bytes in global VM, or VMerror.
 ps_value md5_final_to_string(rip_context* ctx, md5_ctx* md5);
 ps_value ps_object_digest(rip_context* ctx, ps_value value);
 
-bool ps_string_equal(ps_value a, ps_value b); // both are strings with the same bytes
+bool ps_string_equal(ps_value a, ps_value b); // It is true when both are strings with the same bytes.
 
 } // namespace rip

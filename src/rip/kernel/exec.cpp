@@ -28,7 +28,7 @@ static constexpr int procedures_per_poll = 64;
 
 static char* frame_end(cont_frame* frame) { return static_cast<char*>(frame->local()) + frame->local_size; }
 
-static bool segment_add(rip_context* ctx, size_t frame_size) {
+[[gnu::noinline]] static bool segment_add(rip_context* ctx, size_t frame_size) {
     size_t size = std::max(segment_size, frame_size + sizeof(exec_segment));
     exec_segment* segment = std::exchange(ctx->exec_spare, nullptr);
     if (segment && static_cast<size_t>(segment->end - reinterpret_cast<char*>(segment)) < size) {
@@ -47,7 +47,7 @@ static bool segment_add(rip_context* ctx, size_t frame_size) {
     return true;
 }
 
-static void segment_release(rip_context* ctx) {
+[[gnu::noinline]] static void segment_release(rip_context* ctx) {
     exec_segment* segment = ctx->exec_segments;
     ctx->exec_segments = segment->previous;
     if (ctx->exec_spare)
@@ -162,7 +162,7 @@ static bool procedure_cleanup(cont_frame* frame, cleanup_reason reason) {
 }
 
 // Asks the host now and then, and delivers what it or another thread wants to interrupt. True: a frame was pushed.
-static bool interrupted(rip_context* ctx) {
+[[gnu::noinline]] static bool interrupted(rip_context* ctx) {
     if (ctx->until_poll <= 0) {
         ctx->until_poll = procedures_per_poll;
         rip_host_poll(ctx);
@@ -205,7 +205,7 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
 }
 
 // A device may know what the dictionaries don't.
-static rip_status name_undefined(rip_context* ctx, ps_value name) {
+[[gnu::noinline]] static rip_status name_undefined(rip_context* ctx, ps_value name) {
     if (ctx->gs) {
         ps_value asked = name.literal();
         rip_status answer = dev_control(ctx, control::operator_override, &asked);
@@ -217,7 +217,7 @@ static rip_status name_undefined(rip_context* ctx, ps_value name) {
 }
 
 // Strings and files are read as programs; everything else is an operand.
-static rip_status object_execute(rip_context* ctx, ps_object* object) {
+[[gnu::noinline]] static rip_status object_execute(rip_context* ctx, ps_object* object) {
     if (object->type == type_array && !(object->attributes & attr_access))
         return rip_status::invalidaccess;
     if (object->attributes & attr_exec) {
@@ -295,7 +295,7 @@ static inline rip_status execute(rip_context* ctx, ps_value& offending) {
     return execute(ctx, v);
 }
 
-rip_status ps_exec(rip_context* ctx, ps_value value) {
+[[gnu::flatten]] rip_status ps_exec(rip_context* ctx, ps_value value) {
     ps_value offending = value;
     rip_status status = execute(ctx, offending);
     if (failed(status) && !ctx->error_object && offending != value)
@@ -398,7 +398,7 @@ static bool error_catch(rip_context* ctx, rip_status code) {
 }
 
 // Takes care of anything but ok and again. True: the exec loop goes on.
-static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
+[[gnu::noinline]] static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
     while (failed(status) && status < rip_status::input_wait) {
         if (error_catch(ctx, status))
             return true;
@@ -440,7 +440,7 @@ static inline bool value_step(rip_context* ctx, ps_value v, rip_status& status) 
     return status <= rip_status::again || failure_handle(ctx, status, v);
 }
 
-[[gnu::always_inline]] static inline bool frame_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
+static inline bool frame_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
     if (poll_due(ctx) && interrupted(ctx)) [[unlikely]] // A loop may never start a procedure.
         return true;
     ps_value result = frame->run(frame);
@@ -470,7 +470,7 @@ static inline bool value_step(rip_context* ctx, ps_value v, rip_status& status) 
 }
 
 // Most of a program's time passes in this loop.
-[[gnu::always_inline]] static inline bool procedure_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
+static inline bool procedure_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
     auto& running = frame->as<procedure_frame>();
     const ps_value* cursor = running.cursor;
     while (running.procedure) {
@@ -505,7 +505,8 @@ static inline bool value_step(rip_context* ctx, ps_value v, rip_status& status) 
     return true;
 }
 
-rip_status ps_exec_loop(rip_context* ctx) {
+// In a large translation unit the compiler stops inlining, so the loop asks for it and its rare paths refuse it.
+[[gnu::flatten]] rip_status ps_exec_loop(rip_context* ctx) {
     rip_status status = rip_status::ok;
     if (ctx->pending_object) {
         ps_holder pending(ctx, std::exchange(ctx->pending_object, rip_status::ok));
@@ -572,7 +573,7 @@ void ps_ostack_limit(rip_context* ctx) {
         ctx->olimit = std::min(ctx->olimit, ctx->ostack + limit - 1);
 }
 
-rip_status ps_ostack_grow(rip_context* ctx, int n) {
+[[gnu::noinline]] rip_status ps_ostack_grow(rip_context* ctx, int n) {
     int count = ps_operand_count(ctx);
     int64_t wanted = ctx->olimit - ctx->ostack + 1 + std::max({n, count / 2, 256});
     if (int64_t limit = ctx->params.max_op_stack)

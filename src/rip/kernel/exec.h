@@ -1,4 +1,4 @@
-// What the files of the interpreter share about running programs.
+// The kernel's files share these details of running programs.
 #pragma once
 
 #include "rip/kernel/context.h"
@@ -7,22 +7,23 @@
 
 namespace rip {
 
-// The local area of a procedure's frame (frame_procedure). These frames have no run function: the exec loop runs them.
+// This is the local area of a frame with frame_procedure. Such a frame has no run function, because the exec loop runs
+// it directly.
 struct procedure_frame {
-    ps_array* procedure;    // counted; null once the last element runs
-    const ps_value* cursor; // the next element
+    ps_array* procedure;    // It is counted, and null once the last element runs.
+    const ps_value* cursor; // It points to the next element.
     const ps_value* end;
 };
 
-// Frees the segments; all frames have been cleaned up.
+// Frees the segments of the exec stack. All frames must have been cleaned up.
 void exec_stack_free(rip_context* ctx);
 
-// The operand stack: a block with two words beneath the first slot, so that operators may look at two operands before
-// they know how many there are.
+// The operand stack has two words beneath its first slot, so that an operator may look at two operands before it knows
+// how many there are.
 inline constexpr int ostack_sentinels = 2;
 bool ps_ostack_init(rip_context* ctx, int slots);
 void ps_ostack_free(rip_context* ctx);
-// MaxOpStack has changed.
+// Applies a new value of MaxOpStack.
 void ps_ostack_limit(rip_context* ctx);
 
 rip_status user_params_init(rip_context* ctx);

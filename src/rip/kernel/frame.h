@@ -1,4 +1,6 @@
-// Continuation frames: how the interpreter comes back to what it has begun without recursing on the machine's stack.
+// The exec stack is made of frames. An operator that has to run a PostScript procedure, or to wait for data, never
+// calls the interpreter recursively. It pushes a frame with its state and returns `again`. The exec loop calls the
+// frame whenever it is on top, until the frame says that it has finished.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -13,54 +15,56 @@ namespace rip {
 struct rip_context;
 struct cont_frame;
 
-// One word of flags for frames of every folder.
+// The frames of all folders share this one word of flags.
 enum frame_flags : uint32_t {
-    frame_procedure = 0x1,        // runs a procedure; once finished it serves the next one (tail call)
-    frame_string = 0x2,           // executes a string
-    frame_tokens = 0x4,           // reads tokens from a file
-    frame_stop = 0x8,             // `stop` ends here
-    frame_exit_barrier = 0x10,    // `exit` may not pass
-    frame_loop = 0x20,            // `exit` ends here
-    frame_show = 0x80,            // a text-showing operator
-    frame_band_loop = 0x100,      // paints a page band after band
-    frame_segment = 0x800,        // opened a new exec-stack segment
-    frame_inherited = 0x1000,     // taken over from the frame beneath
-    frame_replay = 0x2000,        // another pass over a display list
-    frame_image_pump = 0x4000,    // feeds an image's rows
-    frame_beneath = 0x8000,       // was put beneath the top frame
-    frame_covers = 0x40000,       // the next frame was put beneath this one, so it lies above it in memory
-    frame_wants_object = 0x10000, // is given the object that made the interpreter wait
-    frame_closes_file = 0x20000,  // closes its file when it is discarded
+    frame_procedure = 0x1,        // The frame runs a procedure, and is used again for a tail call.
+    frame_string = 0x2,           // The frame executes a string.
+    frame_tokens = 0x4,           // The frame reads tokens from a file.
+    frame_stop = 0x8,             // `stop` unwinds as far as this frame.
+    frame_exit_barrier = 0x10,    // `exit` may not pass this frame.
+    frame_loop = 0x20,            // `exit` unwinds as far as this frame.
+    frame_show = 0x80,            // The frame belongs to an operator that shows text.
+    frame_band_loop = 0x100,      // The frame paints a page band after band.
+    frame_segment = 0x800,        // The frame is the first in a segment of the exec stack.
+    frame_inherited = 0x1000,     // Every frame above this one gets this flag too.
+    frame_replay = 0x2000,        // The frame makes another pass over a display list.
+    frame_image_pump = 0x4000,    // The frame feeds the rows of an image to the devices.
+    frame_beneath = 0x8000,       // The frame was inserted beneath the top frame.
+    frame_covers = 0x40000,       // The next frame was inserted beneath this one, but lies above it in memory.
+    frame_wants_object = 0x10000, // The frame is given the object that made the interpreter wait.
+    frame_closes_file = 0x20000,  // The frame closes its file when it is discarded.
     // An error of the frames above ends them and is taken here, with no handler run: the frame is called again with
     // this flag cleared and the error in ctx->last_error.
     frame_catches = 0x80000,
 };
 
 enum class cleanup_reason {
-    popped,       // release what the frame holds
-    context_gone, // the same, while the whole context goes
-    restore,      // release nothing: may the frame stay? false when something it refers to does not survive
+    popped,       // The frame has left the stack and must release what it holds.
+    context_gone, // The frame must do the same, because the whole context ends.
+    restore,      // The frame releases nothing. It returns false if it refers to something newer than the save.
 };
 
-// Called by the exec loop while the frame is on top. Answers ok (finished: pop me), again (call the top frame
-// again), an error or control code, or an object to execute before the frame is called again.
+// The exec loop calls this while the frame is on top. With `ok` the frame has finished and is popped. With `again` the
+// top frame is called once more. The frame may also return an error, a control code, or an object that is executed
+// before the next call.
 using frame_run = ps_value(cont_frame*);
 using frame_cleanup = bool(cont_frame*, cleanup_reason);
 
 struct cont_frame {
     frame_run* run;
-    frame_cleanup* cleanup; // may be null
+    frame_cleanup* cleanup; // It may be null.
     uint32_t flags;
     uint32_t local_size;
-    ps_value marker; // the name that `execstack` shows
+    ps_value marker; // `execstack` shows this name.
     rip_context* ctx;
-    cont_frame* next; // the next older one
+    cont_frame* next; // This is the next older frame.
 
     void* local() { return this + 1; }
     template<class Local> Local& as() { return *static_cast<Local*>(local()); }
 };
 
-// Both give null when the exec stack is full: return execstackoverflow then. The local area is zeroed.
+// Both functions return null when the exec stack is full, and the caller then returns execstackoverflow. The frame's
+// local area starts as zeros.
 cont_frame* ps_push_continuation(rip_context* ctx, frame_run* run, frame_cleanup* cleanup, uint32_t flags,
                                  ps_value marker, size_t local_size);
 // Puts the frame between the top frame and the one beneath it.
@@ -69,8 +73,7 @@ cont_frame* ps_insert_continuation(rip_context* ctx, frame_run* run, frame_clean
 // Calls the top frame's cleanup and removes it.
 void ps_pop_frame(rip_context* ctx);
 
-// Typed frames. Local is a plain record with `ps_value run(cont_frame &)` and `bool cleanup(cont_frame &,
-// cleanup_reason)`; it starts zeroed:
+// A typed frame keeps its state in a plain record, which starts as zeros and has the functions `run` and `cleanup`:
 //
 //     struct countdown {
 //         ps_value procedure;

@@ -1,4 +1,4 @@
-// What a page loses when the engine goes on without something damaged. The host tells the user.
+// When the engine goes on without something damaged, it reports a loss to the host, which tells the user.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,8 @@ namespace rip {
 
 struct rip_context;
 
-// What follows the count in a line, in words that a user understands. Without `many`, `one` is a whole sentence.
+// These words follow the count in the user's message, in the singular and in the plural. When `many` is null, `one` is
+// a whole sentence.
 struct rip_loss {
     const char* one;
     const char* many;

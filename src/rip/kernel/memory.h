@@ -1,4 +1,5 @@
-// An instance's memory: one range of addresses that is handed out in blocks, and given back as a whole in the end.
+// Each instance has one range of addresses for its memory. The range is handed out in blocks, and is given back as a
+// whole when the instance ends.
 //
 // Everything takes the context first and is called by the one thread that drives the instance. A null answer means
 // that the memory limit is reached, after caches have been asked to shrink; return VMerror then.
@@ -17,16 +18,16 @@ namespace rip {
 struct mem_state;
 
 [[nodiscard]] void* mem_alloc(rip_context* ctx, size_t size);
-void mem_free(rip_context* ctx, void* block); // null is fine
+void mem_free(rip_context* ctx, void* block); // The block may be null.
 // The old block stays valid when there is no memory.
 [[nodiscard]] void* mem_realloc(rip_context* ctx, void* block, size_t size);
 [[nodiscard]] void* mem_calloc(rip_context* ctx, size_t size);
 [[nodiscard]] void* mem_calloc_n(rip_context* ctx, size_t count, size_t element_size);
 [[nodiscard]] void* mem_dup(rip_context* ctx, const void* source, size_t size);
-// `alignment` is a power of two, else null. Freed with mem_free.
+// The alignment must be a power of two. mem_free frees the block.
 [[nodiscard]] void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size);
 
-// Records. Not for types with constructors that can throw.
+// These two make and destroy records. The constructor must not throw.
 template<class T, class... Args> [[nodiscard]] T* mem_new(rip_context* ctx, Args&&... args) {
     void* block = mem_calloc(ctx, sizeof(T));
     return block ? new (block) T(std::forward<Args>(args)...) : nullptr;
@@ -37,7 +38,8 @@ template<class T> void mem_delete(rip_context* ctx, T* record) {
         mem_free(ctx, record);
     }
 }
-template<class T> [[nodiscard]] T* mem_new_array(rip_context* ctx, size_t count) { // zeroed
+// The elements start as zeros.
+template<class T> [[nodiscard]] T* mem_new_array(rip_context* ctx, size_t count) {
     static_assert(std::is_trivially_destructible_v<T>);
     return static_cast<T*>(mem_calloc_n(ctx, count, sizeof(T)));
 }
@@ -49,7 +51,7 @@ template<class T> bool mem_resize(rip_context* ctx, T*& block, size_t count) {
     return moved != nullptr;
 }
 
-// Frees a block on every way out. release() gives it away.
+// A holder frees its block when its scope ends. release() hands the block on instead.
 template<class T> class mem_holder {
 public:
     mem_holder(rip_context* ctx, T* block) : context(ctx), held(block) {}
@@ -69,17 +71,18 @@ private:
 
 // ----- an instance's memory as a whole
 
-// Sets ctx->mem. `reserve` is the limit in bytes; 0: the usual one (2 GiB, or what the system gives).
+// Sets ctx->mem. `reserve` is the limit in bytes. With 0 the limit is 2 GiB, or what the system gives.
 rip_status mem_init(rip_context* ctx, uint64_t reserve);
 // Gives everything back to the operating system, whatever still lies there.
 void mem_shutdown(rip_context* ctx);
-uint64_t mem_reserved(const rip_context* ctx);     // the limit
-uint64_t mem_bytes_in_use(const rip_context* ctx); // in blocks that were not freed
-// For tests: the nth allocation from now on fails, and each one after it; 0: none fails.
+uint64_t mem_reserved(const rip_context* ctx);     // It returns the limit.
+uint64_t mem_bytes_in_use(const rip_context* ctx); // It counts the blocks that were not freed.
+// Tests use this to make the nth allocation from now fail, and each one after it. With 0 none fails.
 void mem_fail_after(rip_context* ctx, uint64_t nth);
 
-// Asked in turn when the memory limit is reached, to give back what they can; true: it is worth another try.
+// When the memory limit is reached, the relievers give back what they can, one after the other. Each returns true when
+// another try is worth it.
 using mem_reliever = bool(rip_context*, size_t wanted);
-extern mem_reliever* const mem_relievers[]; // rip/objecttypes.cpp; ended by null
+extern mem_reliever* const mem_relievers[]; // rip/objecttypes.cpp has the list, which ends with null.
 
 } // namespace rip

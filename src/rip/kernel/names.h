@@ -1,5 +1,6 @@
-// Names. System names are known when the program is built: "DeviceGray"_n is a constant, also in `case`. Others are
-// added while an instance runs. A name's value holds its number, so no characters are ever compared.
+// A name's value holds its number, so names are compared without their characters. System names are known when the
+// program is built: "DeviceGray"_n is a constant that may also stand in a `case`. Other names are added while an
+// instance runs.
 //
 // A missing system name is an error of the compiler: add it to your folder's file in names/ (one a line, in
 // alphabetical order; the same name may stand in several files).
@@ -12,7 +13,7 @@
 namespace rip {
 
 inline constexpr std::string_view system_names[] = {
-#include "rip/kernel/names/fixed.inc" // first: the places of its names have a meaning, see there
+#include "rip/kernel/names/fixed.inc" // It comes first, because the places of its names have a meaning.
 //
 #include "rip/kernel/names/colour.inc"
 #include "rip/kernel/names/common.inc"
@@ -27,10 +28,11 @@ inline constexpr std::string_view system_names[] = {
 };
 inline constexpr int system_name_count = std::size(system_names);
 
-// Places in fixed.inc.
-inline constexpr int first_glyph_name = 0;   // .notdef; 391 standard strings of CFF, in their order
-inline constexpr int glyph_name_count = 229; // the standard glyphs among them
-inline constexpr int first_error_name = 391; // `none`, then those of rip_status from `undefined`
+// These are places in fixed.inc.
+inline constexpr int first_glyph_name = 0;   // The 391 standard strings of CFF begin here, with .notdef.
+inline constexpr int glyph_name_count = 229; // This many of them are the names of standard glyphs.
+// `none` stands here, and then the errors in the order of rip_status.
+inline constexpr int first_error_name = 391;
 
 namespace names_detail {
 constexpr uint32_t hash(std::string_view text) {
@@ -41,7 +43,7 @@ constexpr uint32_t hash(std::string_view text) {
 }
 inline constexpr uint32_t slots = std::bit_ceil(static_cast<uint32_t>(system_name_count) * 2);
 constexpr auto make_index() {
-    std::array<uint16_t, slots> table{}; // number + 1
+    std::array<uint16_t, slots> table{}; // A slot holds a name's number plus one.
     for (int i = 0; i < system_name_count; ++i) {
         uint32_t at = hash(system_names[i]) % slots;
         while (table[at] && system_names[table[at] - 1] != system_names[i])
@@ -54,7 +56,7 @@ constexpr auto make_index() {
 inline constexpr auto index = make_index();
 } // namespace names_detail
 
-// The number of a system name, or -1.
+// Returns the number of a system name, or -1.
 constexpr int system_name_index(std::string_view text) {
     uint32_t at = names_detail::hash(text) % names_detail::slots;
     for (; names_detail::index[at]; at = (at + 1) % names_detail::slots)
@@ -74,37 +76,37 @@ consteval ps_value operator""_n(const char* text, size_t length) {
         throw "this name stands in no file of rip/kernel/names";
     return ps_name_of_index(index);
 }
-// The executable form.
+// This literal makes the executable form of the name.
 consteval ps_value operator""_xn(const char* text, size_t length) { return operator""_n(text, length).executable(); }
 
 constexpr ps_value ps_sysname(int index) { return ps_name_of_index(index); }
-// Negative when the value isn't a system name.
+// Returns -1 when the value isn't a system name.
 constexpr int ps_sysname_index(ps_value v) {
     return v.is_name() && ps_name_index(v) < static_cast<uint32_t>(system_name_count)
                ? static_cast<int>(ps_name_index(v))
                : -1;
 }
 
-// Where a name was last found, see dict.h.
+// A binding remembers where a name was last found; see dict.h.
 struct name_binding {
     ps_value* value;
     uint64_t epoch;
 };
 
 struct name_text {
-    const char* chars; // a zero byte follows
+    const char* chars; // A zero byte follows them.
     uint32_t length;
     uint32_t hash;
 };
 
-// One instance's names.
+// This table holds the names of one instance.
 struct name_table {
-    uint32_t* slots; // open addressing; number + 1
+    uint32_t* slots; // They form an open hash table of the names' numbers plus one.
     uint32_t slot_mask;
-    uint32_t count;         // system names included
-    uint32_t capacity;      // of the two arrays
-    name_text* texts;       // of the names that are no system names
-    name_binding* bindings; // of all names
+    uint32_t count;         // The system names are included.
+    uint32_t capacity;      // The two arrays below have room for this many names.
+    name_text* texts;       // System names have no entry here.
+    name_binding* bindings; // Every name has one.
     struct text_block* blocks;
 };
 
@@ -113,23 +115,23 @@ void ps_names_free(rip_context* ctx);
 // Forgets the names added since `count` was the number of names.
 void ps_names_restore(rip_context* ctx, uint32_t count);
 
-// The literal name of these characters; VMerror when there is no memory.
+// Returns the literal name with these characters, or VMerror.
 ps_value ps_name_intern(rip_context* ctx, std::string_view text);
-// The same, after decoding the #xx of names in PDF files.
+// Does the same after decoding the #xx escapes of PDF names.
 ps_value ps_name_intern_hex_escapes(rip_context* ctx, std::string_view text);
-// The name if it exists already, else ps_no_value.
+// Returns the name if it exists already, and ps_no_value otherwise.
 ps_value ps_name_find(const rip_context* ctx, std::string_view text);
 // A zero byte follows the characters.
 std::string_view ps_name_chars(const rip_context* ctx, ps_value name);
 
-// Names become literal, strings the name of their bytes, anything else stays: what every dictionary key goes through.
+// Converts a value to a dictionary key: a name becomes literal, a string becomes a name, and anything else stays.
 ps_value ps_to_name(rip_context* ctx, ps_value value);
 
 ps_value ps_error_name(rip_status code);
-rip_status ps_error_from_name(ps_value name); // `undefined` for a name that is no error's
-ps_value ps_type_name(uint8_t type);          // `dicttype` ...
-ps_value ps_type_of(ps_value value);          // what `type` answers, as a literal name
-// The names of binary tokens, 0 to 502; 0 when none has the number.
+rip_status ps_error_from_name(ps_value name); // A name that is no error's gives `undefined`.
+ps_value ps_type_name(uint8_t type);          // It gives names such as `dicttype`.
+ps_value ps_type_of(ps_value value);          // It gives what `type` does, as a literal name.
+// Returns the name that binary tokens mean by a number from 0 to 502, or 0 when the number has none.
 ps_value ps_binary_sysname(unsigned index);
 
 } // namespace rip

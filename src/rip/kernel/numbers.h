@@ -1,4 +1,4 @@
-// Reading numbers out of values, with the engine's tolerance and rounding, and small arithmetic.
+// These functions read numbers out of values, with the engine's tolerance and rounding, and do small arithmetic.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -10,28 +10,29 @@
 
 namespace rip {
 
-// False when the value is no number, or not one that fits. Reals round half away from zero.
+// Each returns false when the value is no number, or does not fit. Halves are rounded away from zero.
 bool ps_get_int(ps_value v, int32_t* out);
-bool ps_get_int_exact(ps_value v, int32_t* out); // a real only within 0.001 of an integer
+bool ps_get_int_exact(ps_value v, int32_t* out); // A real must lie within 0.001 of an integer.
 bool ps_get_int64_exact(ps_value v, int64_t* out);
-bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out); // 32 bits while the context's integers have 32
+// The value must fit 32 bits while PSLL3IntegerCompatibility is set.
+bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out);
 bool ps_get_float(ps_value v, float* out);
-bool ps_get_unit_float(ps_value v, float* out); // clamped to 0 .. 1
+bool ps_get_unit_float(ps_value v, float* out); // The number is clamped to 0 .. 1.
 
 // Integers too wide for a value are boxed; these two see through that.
 inline bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
 inline int64_t integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
 
-// The caller knows that it is a number.
+// The caller of these two has checked that the value is a number.
 int32_t ps_number_to_int(ps_value v);
 float ps_number_to_float(ps_value v);
 
-// n >= 0: an array of exactly n numbers; n < 0: of at most -n.
+// The array must hold exactly n numbers. With a negative n it may hold up to -n.
 bool ps_get_float_array(ps_value array, float* out, int n);
-// The n operands from `first` (the deepest) up; nothing is popped. stackunderflow, typecheck.
+// Reads n operands from `first`, the deepest, upwards. It pops nothing, and may fail with stackunderflow or typecheck.
 rip_status ps_pop_floats(rip_context* ctx, const ps_value* first, float* out, int n);
 
-// An index or count: an integer, or a real within 0.001 of one.
+// An index or a count is an integer, or a real within 0.001 of one.
 inline bool ps_get_index(ps_value v, int32_t* out) {
     if (!v.is_int())
         return ps_get_int_exact(v, out);
@@ -39,7 +40,7 @@ inline bool ps_get_index(ps_value v, int32_t* out) {
     return true;
 }
 
-// The value of a hexadecimal digit, or -1.
+// Returns the value of a hexadecimal digit, or -1.
 constexpr int hex_digit(int c) {
     if (c >= '0' && c <= '9')
         return c - '0';
@@ -47,20 +48,19 @@ constexpr int hex_digit(int c) {
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
-int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
-int64_t round_down_to_multiple(int64_t a, int64_t b); // b = 0: a
+// The result has 12 fraction bits, and halves are rounded away from zero. Huge values give INT64_MAX or its negative.
+int64_t float_to_fixed12(float x);
+int64_t round_down_to_multiple(int64_t a, int64_t b); // When b is 0, both return a.
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
 
-void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
+// Writes scaled / 10^digits in decimal, without trailing zeros, and returns the end. It writes at most 24 characters.
+char* format_scaled(char* out, int64_t scaled, int digits); // There may be 0 to 18 digits.
 
-// Writes scaled / 10^digits in decimal, without trailing zeros, and answers the end. It takes at most 24 characters.
-char* format_scaled(char* out, int64_t scaled, int digits); // digits: 0 to 18
-
-// printf in the "C" locale whatever the program's is. ok; rangecheck: cut; ioerror.
+// These two print in the "C" locale, whatever the program's is. They return rangecheck when the text was cut.
 [[gnu::format(printf, 3, 4)]] rip_status rip_snprintf(char* buffer, size_t size, const char* format, ...);
 rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list args);
-// To the process's standard output (1) or error (2); each line end becomes CR LF.
+// Writes to the process's standard output (1) or standard error (2). Each line end becomes CR LF.
 void rip_console_write(int stream, std::string_view text);
 
 } // namespace rip

@@ -1,4 +1,5 @@
-// The interpreter's user parameters: one record of named settings, read by every folder, set by `setuserparams`.
+// The user parameters are one record, which `setuserparams` sets and every folder reads. The tables in params.cpp give
+// each field its PostScript name. Some fields only let programs read back what they have set.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -11,9 +12,9 @@ struct rip_context;
 
 enum class black_overprint : uint8_t { no, yes, text_only };
 
-// A save keeps a copy of the whole record: plain data, and the objects at its end.
+// A save keeps a copy of the whole record. It is plain data, but for the objects at its end.
 struct user_params {
-    // Caches and limits. 0 in a Max... limit of a stack means none.
+    // These are the sizes of caches and other limits. A stack whose limit is 0 has none.
     int32_t max_font_item, min_font_compress, max_upath_item, max_form_item, max_pattern_item, max_screen_item;
     int32_t max_op_stack, max_dict_stack, max_exec_stack;
     int32_t max_local_vm, vm_reclaim, vm_threshold;
@@ -32,7 +33,7 @@ struct user_params {
     float interpolation_smoothness;
     float trans_limit_density_of_tile;
 
-    // AccurateScreensDetails
+    // These three come from the dictionary AccurateScreensDetails.
     int32_t oversample_screens;
     float offset45, multiply90;
 
@@ -56,19 +57,19 @@ struct user_params {
     bool sequential_blending, simulate_overprint;
 
     black_overprint overprint_black;
-    uint8_t default_blend_space; // number of components; 0 none
+    uint8_t default_blend_space; // This is the number of the space's components, or 0 for none.
 
-    // literal names
+    // These are literal names.
     ps_value color_image_downsample_type, gray_image_downsample_type, mono_image_downsample_type;
     ps_value pdf_page_size_box, pdf_clip_box;
     ps_value default_rendering_intent;
 
-    // counted references, or null
+    // These are counted, or null.
     ps_value comment_dict, lock_screens_details, spot_remapping, eds_params;
     ps_value disp_list_spill_file, image_merge_filename;
 };
 
-// Adds a reference to each object of the record, and takes it away again.
+// These two add a reference to each object of the record, and take it away again.
 void user_params_ref(const user_params& params);
 void user_params_unref(rip_context* ctx, user_params& params);
 

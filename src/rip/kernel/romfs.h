@@ -1,12 +1,12 @@
-// The program's own files: the start-up library, resources and fonts.
+// The start-up library, the resources and the font stubs are built into the program as read-only devices.
 #pragma once
 
 #include "rip/kernel/filesystem.h"
 
 namespace rip {
 
-// Rows for %lib%, %font%, %resource%, %ttfont% and %tounicode%, as the host puts them into its device table. %font%
-// also shows the installed base fonts: its parameter is their folder, null the usual one.
+// Returns the row for %lib%, %font%, %resource%, %ttfont% or %tounicode%, which the host puts into its device table.
+// %font% also shows the installed base fonts. Its parameter is their folder, or null for the usual one.
 const fs_device& rom_device(const char* name);
 
 } // namespace rip

@@ -1,5 +1,5 @@
-// The read-only file trees in the program, as tools/mkrom writes them: a header, the trees, their files, then names and
-// contents. Numbers are the machine's own. Positions count from the header.
+// tools/mkrom writes the program's read-only files in this layout: a header, the trees, their files, and then the names
+// and the contents. Numbers have the machine's byte order. Positions count from the header.
 #pragma once
 
 #include <cstdint>
@@ -10,20 +10,20 @@ inline constexpr uint32_t rom_magic = 0x314d4f52;
 
 struct rom_image {
     uint32_t magic;
-    uint32_t trees; // rom_tree follow
-    uint32_t files; // then rom_file
-    uint32_t size;  // of everything
+    uint32_t trees; // This many rom_tree records follow.
+    uint32_t files; // This many rom_file records follow those.
+    uint32_t size;  // This is the size of the whole image.
 };
 
 struct rom_tree {
-    char name[16]; // "%lib%"
+    char name[16]; // An example is "%lib%".
     uint32_t first, count;
 };
 
-// Sorted by name within a tree. Directories are what stands before a '/'.
+// The files of a tree are sorted by name. A directory is just the part of a name before a '/'.
 struct rom_file {
     uint32_t name, name_length;
-    uint32_t data, packed; // zlib, when packed < size
+    uint32_t data, packed; // The data is compressed with zlib when `packed` is less than `size`.
     uint32_t size;
 };
 

@@ -1,4 +1,8 @@
-// The interpreter's values: one 64-bit word each, and the counted objects that some of them point to.
+// A PostScript value is one 64-bit word. Numbers, names, booleans, null and marks lie in the word itself and are called
+// immediates. Every other value points to an object with a reference count.
+//
+// Two terms are used all over the engine. A "counted" field owns one reference and must give it back with ps_unref. A
+// "borrowed" value owns none, and is valid only while somebody else holds it.
 #pragma once
 
 #include <bit>
@@ -11,12 +15,13 @@ namespace rip {
 struct rip_context;
 struct ps_object;
 
-// What operators and helpers answer. The numbers are words of ps_value, so that one word can be a result or an error.
+// Operators and their helpers return a status. Each number is also a valid word of ps_value, so a function can return
+// either a result or an error in one word.
 enum class [[nodiscard]] rip_status : uint32_t{
     ok = 0,
-    again = 2,    // a frame was pushed, or the top frame wants to be called again
-    handled = 10, // device controls and host functions: done, skip your own way
-    // errors that reach errordict
+    again = 2,    // A frame was pushed, or the top frame wants to be called again.
+    handled = 10, // A device or the host has done the work, and the caller skips its own way of doing it.
+    // These are the errors of the language. Each has a handler in errordict.
     undefined = 18,
     configurationerror = 26,
     dictstackoverflow = 34,
@@ -47,7 +52,7 @@ enum class [[nodiscard]] rip_status : uint32_t{
     userdeferror1 = 234,
     userdeferror2 = 242,
     unregistered = 250,
-    // control codes for the exec loop
+    // These control codes steer the exec loop and never reach a program.
     input_wait = 258,
     output_wait = 266,
     process_wait = 274,
@@ -59,7 +64,7 @@ enum class [[nodiscard]] rip_status : uint32_t{
     finished = 322,
 };
 
-// True for errors and control codes: not for ok, again and handled.
+// Errors and control codes count as failures. The statuses ok, again and handled do not.
 constexpr bool failed(rip_status s) { return s >= rip_status::undefined; }
 
 #define RETURN_IF_FAILED(...)                                                                                          \
@@ -68,7 +73,7 @@ constexpr bool failed(rip_status s) { return s >= rip_status::undefined; }
             return status_;                                                                                            \
     } while (false)
 
-// Only for `switch`: a ps_value converts to it by itself.
+// A ps_value converts to this type by itself, so that it can stand in a `switch`.
 enum class ps_word : uint64_t {};
 
 // The two low bits tell the kind:
@@ -89,7 +94,7 @@ public:
         return v;
     }
 
-    // An integer that fits 62 bits; ps_make_int takes any.
+    // The integer must fit 62 bits. ps_make_int takes any.
     static constexpr ps_value of_int(int64_t i) { return from_bits(static_cast<uint64_t>(i) << 2 | 1); }
     static constexpr ps_value of_real(float f) {
         return from_bits(static_cast<uint64_t>(std::bit_cast<uint32_t>(f)) << 32 | 3);
@@ -98,28 +103,30 @@ public:
 
     constexpr bool is_int() const { return (bits & 3) == 1; }
     constexpr bool is_real() const { return (bits & 3) == 3; }
-    constexpr bool is_immediate() const { return (bits & 3) == 2; } // names, null, booleans, marks, statuses
+    // Immediates here are names, null, booleans, marks and statuses.
+    constexpr bool is_immediate() const { return (bits & 3) == 2; }
     constexpr bool is_name() const { return (bits & 3) == 2 && bits > 366; }
     constexpr bool is_exec_name() const { return (bits & 7) == 6 && bits > 366; }
     constexpr bool is_executable_immediate() const { return (bits & 7) == 6; }
     constexpr bool is_null() const { return (bits & ~uint64_t{4}) == 330; }
     constexpr bool is_bool() const { return is_true() || (bits & ~uint64_t{4}) == 346; }
     constexpr bool is_true() const { return (bits & ~uint64_t{4}) == 338; }
-    constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == 354 || bits == 358; } // of `<<` too
+    // The mark that `<<` leaves counts too.
+    constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == 354 || bits == 358; }
     constexpr bool is_object() const { return (bits & 3) == 0 && bits != 0; }
     bool is_object(uint8_t type) const;
-    bool is_number() const; // boxed integers too
-    // Of a word that may be a result or an error.
+    bool is_number() const; // Boxed integers count too.
+    // These two tell an error or status from a result, where a function returns either.
     constexpr bool is_error() const { return (bits & 3) == 2 && bits <= 322 && bits >= 18; }
     constexpr bool is_status() const { return bits <= 322 && (bits & 3) % 2 == 0 && (bits == 0 || (bits & 3) == 2); }
 
     constexpr int64_t integer() const { return static_cast<int64_t>(bits) >> 2; }
     constexpr float real() const { return std::bit_cast<float>(static_cast<uint32_t>(bits >> 32)); }
     ps_object* object() const { return reinterpret_cast<ps_object*>(static_cast<uintptr_t>(bits)); }
-    template<class T> T* as() const { return static_cast<T*>(object()); } // the caller knows the type
+    template<class T> T* as() const { return static_cast<T*>(object()); } // The caller has checked the type.
     constexpr rip_status status() const { return static_cast<rip_status>(bits); }
 
-    // Of immediates: the executable or literal form.
+    // These two give the executable and the literal form of an immediate.
     constexpr ps_value executable() const { return from_bits(bits | 4); }
     constexpr ps_value literal() const { return from_bits(bits & ~uint64_t{4}); }
 
@@ -132,25 +139,25 @@ inline constexpr ps_value ps_null = ps_value::from_bits(330);
 inline constexpr ps_value ps_true = ps_value::from_bits(338);
 inline constexpr ps_value ps_false = ps_value::from_bits(346);
 inline constexpr ps_value ps_mark = ps_value::from_bits(354);
-inline constexpr ps_value ps_dict_mark = ps_value::from_bits(358); // left by `<<`
-// Not a value: an empty dictionary slot, "not found", and the word beneath the operand stack.
+inline constexpr ps_value ps_dict_mark = ps_value::from_bits(358); // The operator `<<` leaves this mark.
+// This word is no value. It marks an empty dictionary slot, a failed search, and the place beneath the operand stack.
 inline constexpr ps_value ps_no_value = ps_value::from_bits(362);
 
-// Bits of ps_object::attributes.
+// These are the bits of ps_object::attributes.
 enum ps_attribute : uint32_t {
     attr_exec = 0x1,
     attr_write = 0x2,
     attr_read = 0x4,
     attr_access = 0x7,
-    attr_global = 0x8,     // lives in global VM
-    attr_restored = 0x20,  // a save object that has been used
-    attr_procedure = 0x40, // an executable array
-    attr_operator = 0x100, // calls its function when executed
-    attr_packed = 0x200,   // a packed array
-    attr_bottom = 0x400,   // a dictionary that never leaves the dictionary stack
+    attr_global = 0x8,     // The object lives in global VM.
+    attr_restored = 0x20,  // The save object has been restored.
+    attr_procedure = 0x40, // The object is an executable array.
+    attr_operator = 0x100, // Executing the object calls its function.
+    attr_packed = 0x200,   // The array is packed.
+    attr_bottom = 0x400,   // The dictionary never leaves the dictionary stack.
 };
 
-// Types of objects. The gaps are immediates.
+// These are the types of objects. The missing numbers belong to immediates.
 enum ps_type : uint8_t {
     type_operator = 0,
     type_dict = 2,
@@ -179,7 +186,7 @@ enum ps_type : uint8_t {
     type_pdf_stream = 29,
     type_pdf_font = 30,
     type_slot_table = 31,
-    type_user1 = 32, // the host's own
+    type_user1 = 32, // The host may give these two types to objects of its own.
     type_user2 = 33,
     type_string = 34,
     type_file = 35,
@@ -188,14 +195,14 @@ enum ps_type : uint8_t {
     type_count = 38,
 };
 
-// What every object begins with. An instance's objects are counted by its one thread, so the count is a plain number.
+// Every object begins with this header. One thread at a time drives an instance, so the count needn't be atomic.
 struct ps_object {
     uint32_t refs;
     uint32_t attributes;
     uint8_t type;
-    uint8_t sub_flags; // free for the type
+    uint8_t sub_flags; // Each type uses these bits as it likes.
     uint16_t reserved;
-    uint32_t birth; // the save in force when it was made, see vm.h
+    uint32_t birth; // This is the clock of `save` when the object was made; see vm.h.
 
     bool readable() const { return attributes & attr_read; }
     bool writable() const { return attributes & attr_write; }
@@ -203,45 +210,48 @@ struct ps_object {
     bool executable() const { return attributes & (attr_exec | attr_procedure); }
 };
 
-// A string. Its bytes follow it, or lie in the string that it is a part of; a zero byte follows the original's.
+// The bytes of a string follow its header, with a zero byte behind them. A substring points into its original.
 struct ps_string : ps_object {
     uint32_t length;
     uint8_t* bytes;
-    ps_string* owner; // the original of which this is a part (counted), or null
+    ps_string* owner; // A substring has its original here (counted). An original has null.
 
     std::string_view text() const { return {reinterpret_cast<const char*>(bytes), length}; }
 };
 
-// Arrays and dictionaries. Those of one VM form a list, so that `restore` finds the ones made since the save.
+// Arrays and dictionaries are containers. Those of one VM form a list, so that `restore` finds the ones that were made
+// since the save.
 struct ps_container : ps_object {
     ps_container *older, *newer;
 };
 
-// An array or procedure. Its items follow it, or lie in the array that it is a part of (see ps_array_original, vm.h).
+// The items of an array or procedure follow its header. A subarray points into its original; see ps_array_original in
+// vm.h.
 struct ps_array : ps_container {
     uint32_t length;
-    uint32_t saved; // of an original: the last save for which its items were set aside
+    uint32_t saved; // An original notes the last save for which its items were set aside.
     ps_value* items;
 
     ps_value* begin() const { return items; }
     ps_value* end() const { return items + length; }
 };
-inline constexpr uint8_t array_is_part = 1; // ps_object::sub_flags of arrays; `older` is the original (counted)
+// This bit of sub_flags marks a subarray, whose field `older` is then its original (counted).
+inline constexpr uint8_t array_is_part = 1;
 
-// An integer of more than 62 bits.
+// An integer of more than 62 bits is boxed in this object.
 struct ps_number : ps_object {
     int64_t value;
 };
 
-// Operators are made once; their name is what `cvs` and errors show.
+// An operator is made once and is never freed. `cvs` and error messages show its name.
 struct ps_operator : ps_object {
     rip_status (*run)(rip_context*, ps_object* self);
     ps_value name;
-    int64_t variant; // -1: none
-    ps_value data;   // counted, or 0
+    int64_t variant; // It tells apart operators that share a function. Otherwise it is -1.
+    ps_value data;   // An operator that was made from a procedure has it here (counted). Otherwise this is 0.
 };
 
-// Objects whose last reference goes are released by their type's routine (rip/kernel/vm.h).
+// ps_unref calls this when the last reference goes. Each type has its own release function; see vm.h.
 void ps_object_free(rip_context* ctx, ps_object* object);
 
 inline void ps_ref(ps_object* o) { ++o->refs; }
@@ -259,7 +269,7 @@ inline void ps_unref(rip_context* ctx, ps_value v) {
         ps_object_free(ctx, v.object());
 }
 
-// Releases a value on every way out. release() gives the reference away.
+// A holder owns one reference and gives it back when its scope ends. release() hands the reference on instead.
 class ps_holder {
 public:
     ps_holder(rip_context* ctx, ps_value v) : context(ctx), value(v) {}
@@ -285,12 +295,12 @@ inline bool ps_is_string(ps_value v) { return v.is_object(type_string); }
 inline bool ps_is_array(ps_value v) { return v.is_object(type_array); }
 inline bool ps_is_dict(ps_value v) { return v.is_object(type_dict); }
 inline bool ps_is_operator(ps_value v) { return v.is_object(type_operator); }
-// An operator or an executable array.
+// Operators and executable arrays count as procedures.
 inline bool ps_is_procedure(ps_value v) { return ps_is_operator(v) || (ps_is_array(v) && v.object()->executable()); }
 inline bool ps_is_executable(ps_value v) {
     return v.is_object() ? v.object()->type != type_number && v.object()->executable() : (v.bits & 7) == 6;
 }
-// May the value be stored into a global object?
+// Only a value for which this is true may be stored into a global object.
 inline bool ps_is_global(ps_value v) { return !v.is_object() || v.object()->global(); }
 
 } // namespace rip

@@ -6,11 +6,12 @@
 
 namespace rip {
 
-// The data of control::annotation_begin. A device that answers `handled` doesn't want the stream; otherwise
-// control::annotation_end follows its marks. Neither the stream's /Matrix nor its /BBox is applied.
+// This is the data of control::annotation_begin. A device that answers `handled` doesn't want the stream; otherwise
+// control::annotation_end follows its marks. The reader applies neither the stream's /Matrix nor its /BBox.
 struct appearance_request {
     const pdf_stream* stream;
-    rip_matrix placement; // the device's answer: from the stream's space to the page's
+    // The device sets this matrix, which maps the stream's space to the page's.
+    rip_matrix placement;
 };
 
 } // namespace rip

@@ -1,5 +1,5 @@
-// What reading and writing encrypted PDF files have in common. ISO 32000 describes the algorithms; the numbers in the
-// comments are their names there. An empty result means that the library has failed.
+// The ciphers and key derivations that the reader and the writer of encrypted PDF files share. The algorithms are
+// numbered as in ISO 32000. An empty result means that OpenSSL has failed.
 #pragma once
 
 #include <algorithm>
@@ -53,7 +53,7 @@ private:
 };
 
 bytes rc4_of(byte_view key, byte_view data, uint8_t key_mask = 0);
-// Whole blocks, without padding.
+// Encrypts or decrypts whole blocks; no padding is added or removed.
 bytes aes(const EVP_CIPHER* method, bool encrypts, byte_view key, const uint8_t* iv, byte_view data);
 
 // ----- keys up to revision 4
@@ -65,21 +65,21 @@ inline constexpr std::array<uint8_t, 4> all_ones = {255, 255, 255, 255};
 
 bytes padded(byte_view password);
 std::array<uint8_t, 4> low_byte_first(int32_t value);
-// 2: the file's key, from the user's password.
+// Algorithm 2 derives the file's key from the user password.
 bytes file_key_of(byte_view password, byte_view owner_entry, int32_t permissions, byte_view id, int32_t revision,
                   size_t key_length, bool metadata_encrypted);
-// 3: the key under which O hides the user's password.
+// Algorithm 3 derives the key with which the /O entry encrypts the user password.
 bytes owner_key(byte_view password, int32_t revision, size_t key_length);
-// 4 and 5: what U begins with.
+// Algorithms 4 and 5 give the bytes that the /U entry must begin with.
 bytes user_check(byte_view file_key, byte_view id, int32_t revision);
-// 1: the key of one object's strings and stream.
+// Algorithm 1 derives the key for the strings and the stream of one object.
 bytes object_key(byte_view file_key, int32_t number, int32_t generation, bool for_aes);
 
 // ----- keys of revisions 5 and 6
 
-// SASLprep of a password in UTF-8, cut to 127 bytes. False: it holds what no password may.
+// Normalises a UTF-8 password by SASLprep and cuts it to 127 bytes. Returns false if it has prohibited characters.
 bool prepare_password(byte_view password, bytes& result);
-// 2.B, from the first SHA-256 hash on.
+// Algorithm 2.B hardens a password's hash. The caller has computed the first SHA-256 hash.
 bytes harden(bytes hash, byte_view password, byte_view user_data);
 
 } // namespace rip::cipher_parts

@@ -25,113 +25,128 @@ struct ps_file;
 enum class xref_type : int8_t {
     unknown = -1,
     free = 0,
-    offset = 1,     // the object lies at `offset`
-    compressed = 2, // in the object stream numbered `offset`, at index `generation`
-    reserved = 3,   // of a later version: stands for null
+    offset = 1,     // The object lies at `offset`.
+    compressed = 2, // It lies in the object stream numbered `offset`, at index `generation`.
+    reserved = 3,   // A later version of PDF may define it; it stands for null.
 };
 
 struct xref_entry {
-    int64_t offset = -1;     // -1: not seen in any section; the newest section's entry stays
-    int32_t generation = -1; // -1 with a known offset: a classic entry's text lies there, not yet read
+    // The offset is -1 until a section lists the object. The entry of the newest section wins.
+    int64_t offset = -1;
+    // A generation of -1 with a known offset means that a classic entry's text lies there and hasn't been read yet.
+    int32_t generation = -1;
     xref_type type = xref_type::unknown;
 };
 
 struct pdf_security {
     pdf_document* document;
-    ps_value encrypt; // the trailer's /Encrypt; counted, or 0
-    ps_value id;      // the first string of /ID; counted
+    // The record holds a reference to the trailer's /Encrypt; it is 0 if the file isn't encrypted.
+    ps_value encrypt;
+    // The record holds a reference to the first string of /ID.
+    ps_value id;
     std::vector<uint8_t> password;
-    ps_value certificate; // for the public-key handler; counted
-    void* handler;        // the security handler's own
+    // The record holds a reference to the certificate that the public-key handler needs.
+    ps_value certificate;
+    // This is the private state of the security handler.
+    void* handler;
 };
 
-// Decoded object streams, most recently used first. They are plain memory: `restore` doesn't touch them.
+// The decoded object streams, most recently used first. They lie in plain memory, so `restore` doesn't touch them.
 struct pdf_stream_cache {
     struct entry {
         int32_t number;
         std::vector<uint8_t> data;
-        std::vector<int64_t> starts; // of the objects in `data`
+        std::vector<int64_t> starts; // The objects begin at these offsets in `data`.
         std::vector<int32_t> numbers;
     };
     std::list<entry> entries;
-    std::vector<int32_t> loading; // streams that are being read
+    std::vector<int32_t> loading; // These streams are being read; asking for one again is a loop.
     int64_t bytes = 0, limit = 0;
 };
 
 enum pdf_document_flags : uint32_t {
     pdf_by_pdfwriter = 0x1,
-    pdf_transparent = 0x2, // transparency is active for the current page
-    pdf_repaired = 0x4,    // the cross-references were rebuilt
-    pdf_xref_stream = 0x8, // the newest section is a stream
+    pdf_transparent = 0x2, // Transparency is active for the current page.
+    pdf_repaired = 0x4,    // The cross-references were rebuilt.
+    pdf_xref_stream = 0x8, // The newest section is a stream.
 };
 
 struct pdf_document : ps_object { // type_pdf_file
     float version;
     uint32_t flags;
-    ps_value file; // counted
+    ps_value file; // The document holds a reference to it.
     std::vector<xref_entry> xref;
-    int64_t xref_start; // of the newest section
+    int64_t xref_start; // The newest section begins at this offset.
     pdf_security security;
-    // Where the last page was found, so that a long list of kids isn't walked from its start for each page.
+    // This remembers where the last page was found, so that a long list of kids isn't walked from its start for each
+    // page.
     struct {
-        const ps_dict* node = nullptr; // held by the tree
+        const ps_dict* node = nullptr; // The page tree keeps it alive.
         int64_t node_first = 0, page = 0;
         uint32_t kid = 0;
     } last_found;
-    ps_value pages;                     // the catalog's /Pages; this and all below counted
-    std::array<ps_value, 1024> objects; // dictionaries by object number, bucketed by its low bits
-    ps_value page_resources;            // page number to inherited resources
+    // This is the catalog's /Pages. The document holds references to it and to all values below.
+    ps_value pages;
+    // The object cache is a table of dictionaries keyed by object number; the number's low bits choose one.
+    std::array<ps_value, 1024> objects;
+    // This dictionary maps page numbers to their inherited resources.
+    ps_value page_resources;
     ps_value spot_functions;
-    ps_value lab_parameters;                     // what every Lab space begins with
-    std::unordered_map<int32_t, ps_value> fonts; // of type_pdf_font, by object number
+    // Every Lab space begins as a copy of this dictionary.
+    ps_value lab_parameters;
+    // The loaded fonts (type_pdf_font) are kept by object number.
+    std::unordered_map<int32_t, ps_value> fonts;
     ps_value trailer;
-    ps_value optional_content; // /OCProperties, or ps_no_value
+    ps_value optional_content; // This is /OCProperties, or ps_no_value.
     ps_value oc_configuration;
     pdf_stream_cache streams;
-    bool may_be_transparent;                              // by its version and the user parameters
-    bool composited;                                      // the current page's marks go to "@page"
-    std::array<const dev_class*, 3> transparency_devices; // null: not needed
+    // True when the file's version and the user parameters allow transparency.
+    bool may_be_transparent;
+    // True when the engine's own compositor ("@page") gets the current page's marks.
+    bool composited;
+    // These are null unless the output keeps transparency itself, as the DOM device and the PDF writer do.
+    std::array<const dev_class*, 3> transparency_devices;
 
     bool encrypted() const { return security.encrypt.is_object(); }
     bool transparent() const { return flags & pdf_transparent; }
 };
 
-// Empty, in ctx->vm_mode, with one reference; null: no memory.
+// Makes an empty document with one reference in the VM that ctx->vm_mode names. Returns null when there is no memory.
 pdf_document* pdf_document_new(rip_context* ctx);
 bool pdf_document_release(rip_context* ctx, ps_object* document);
 
 // ----- objects
 
-// What a reference leads to; anything else as it is. Without a document references lead nowhere.
+// Follows an indirect reference, and returns any other value as it is. Without a document references lead nowhere.
 ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool use_cache = true);
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key);
 // Puts the object in place of a reference to it. The answer is borrowed from the dictionary.
 ps_value pdf_dict_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
-// The same for an array's item.
+// Does the same for an array's item.
 ps_value pdf_array_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_array* array, uint32_t index);
-// Both: when the entry is an array, its items are resolved, too. For dictionaries that PostScript operators read.
+// Resolves the entry in place and, if it is an array, its items too. PostScript operators can read the result.
 ps_value pdf_dict_resolve_items(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
-// An array of exactly that many numbers. The array and each of them may be a reference.
+// Reads an array of exactly that many numbers. The array and each of its items may be an indirect reference.
 bool pdf_get_numbers(rip_context* ctx, pdf_document* doc, ps_value array, std::span<float> numbers);
-// Reads it from the file, whatever the cache holds.
+// Reads the object from the file, whatever the cache holds.
 ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation);
-// The numbers of the objects in an object stream, which is in the cache then; null when it can't be read.
+// Loads an object stream into the cache and returns the numbers of its objects, or null if it can't be read.
 const std::vector<int32_t>* pdf_object_stream_numbers(rip_context* ctx, pdf_document* doc, int32_t number);
-// A stream's dictionary, a dictionary, or null.
+// Returns the value if it is a dictionary, its dictionary if it is a stream, and null otherwise.
 ps_dict* pdf_dict_of(ps_value value);
 
-// The cache of objects that were fetched or prepared. Local objects don't enter a global cache.
+// Caches an object that was fetched or prepared. A local object doesn't enter a cache in global VM.
 rip_status pdf_cache_store(rip_context* ctx, pdf_document* doc, int32_t number, ps_value object);
-// Borrowed; ps_no_value when it isn't there.
+// Returns the cached object without a new reference, or ps_no_value.
 ps_value pdf_cache_find(const pdf_document* doc, int32_t number);
-// How many objects and fonts the document keeps.
+// Counts the objects and fonts that the document keeps in memory.
 size_t pdf_count_loaded(const pdf_document* doc);
 inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_reference>()->number; }
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }
 
-bool pdf_get_int(ps_value v, int64_t* out); // integers only
-// Switches allocation between global and local VM; the answer puts it back.
+bool pdf_get_int(ps_value v, int64_t* out); // It accepts no reals.
+// Switches allocation between global and local VM, and returns the mode that was in force.
 uint32_t pdf_vm_mode_set(rip_context* ctx, uint32_t mode);
 
 class vm_mode_guard {
@@ -146,19 +161,21 @@ private:
     uint32_t before;
 };
 
-// Notices when a walk from one object to the next has come back to where it was. Keys: object numbers or addresses.
+// Notices when a walk from one object to the next has come back to where it was, by Brent's cycle detection: it keeps
+// the key of every step whose number is a power of two. Sooner or later the kept key lies in the loop, and the loop is
+// shorter than the way to the next one. Keys are object numbers or addresses.
 class loop_guard {
 public:
     bool came_back(uint64_t key) {
         if (steps && key == kept)
             return true;
-        if (++steps == next) { // keep a later and later one: it will lie in the loop, and the loop fits before the next
+        if (++steps == next) {
             kept = key;
             next *= 2;
         }
         return false;
     }
-    // Of a value on the way: a reference counts as the object's number.
+    // An indirect reference counts as its object number, and any other value as its bits.
     bool came_back(ps_value v) {
         return came_back(pdf_is_ref(v) ? uint64_t{static_cast<uint32_t>(pdf_ref_number(v))} << 1 | 1 : v.bits);
     }
@@ -169,9 +186,9 @@ private:
 
 // ----- pages
 
-// Numbers count from 1. The page's dictionary is the caller's reference.
+// Returns a new reference to the page's dictionary. Pages are numbered from 1.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
-// From the page or, while it has none, its ancestors.
+// Returns the entry of the page or, if it has none, that of its nearest ancestor.
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);
 float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page);
@@ -181,19 +198,19 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
-// The streams of a page's /Contents array as the one stream that they are, with a line end between each two.
+// Opens the streams of a page's /Contents array as one file, with a line end between each two.
 ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
 // Stops before the first filter of this name, so that its data is still encoded.
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value filter);
-// JPXDecode is given the image's dictionary.
+// Opens an image's decoded data. A JPXDecode filter gets the image's dictionary as its parameters.
 ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_dict* image);
 // Takes over the reference to the file, unless it fails.
 ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, ps_value filter, ps_value params);
-// The decoded data as a string. `expected`: bytes, 0 when not known.
+// Reads all the decoded data into a string. `expected` is its size in bytes, or 0 if that isn't known.
 ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* stream, int64_t expected,
                              uint32_t global);
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global);
-// Full names for those of inline images, also within an array.
+// These replace the abbreviated names of inline images by the full ones, also within an array.
 ps_value pdf_filter_name_expand(rip_context* ctx, ps_value value);
 ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value);
 
@@ -201,13 +218,14 @@ ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value);
 
 struct pdf_xref_result {
     std::vector<xref_entry> table;
-    ps_value trailer{rip_status::ok}; // the caller's reference
-    int64_t start = 0;                // of the newest section
+    ps_value trailer{rip_status::ok}; // The caller owns this reference.
+    int64_t start = 0;                // The newest section begins at this offset.
     bool from_stream = false, repaired = false;
 };
-// From the file's position on. With `ends`, collects where the older revisions end, oldest first.
+// Reads the cross-references from the file's position on. If `ends` is given, it collects the offsets where the older
+// revisions end, oldest first.
 rip_status pdf_xref_read(rip_context* ctx, ps_file* file, pdf_xref_result& result, std::vector<int64_t>* ends);
-// An array of integers.
+// Returns an array of the offsets at which the file's older revisions end.
 ps_value pdf_incremental_offsets(rip_context* ctx, ps_file* file, int64_t start);
 // Builds the table from the objects found in the file. The password is a name, the certificate the name of a file or a
 // string with its data; or 0.
@@ -216,7 +234,7 @@ rip_status pdf_xref_rebuild(rip_context* ctx, ps_file* file, pdf_xref_result& re
 // Reads the text of classic entries around `number`.
 rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t number);
 
-// Fills a record for the security handler; ok with no handler when `encrypt` is null or missing.
+// Fills the record and calls the security handler. If `encrypt` is null or missing, it succeeds without a handler.
 rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value encrypt, ps_value id,
                               ps_value password, ps_value certificate);
 void pdf_security_end(rip_context* ctx, pdf_security& security);

@@ -19,43 +19,46 @@ struct rip_path;
 
 enum class content_kind : uint8_t {
     page = 1,
-    group = 2,      // run by PDFexec with a group dictionary
-    stream = 4,     // ... without one
-    annotation = 8, // the pass over a page's annotations
+    group = 2,      // PDFexec runs it with a group dictionary.
+    stream = 4,     // PDFexec runs it without one.
+    annotation = 8, // This is the pass over a page's annotations.
 };
 
 enum exec_flags : uint32_t {
     exec_in_text = 0x1,
-    exec_device_takes_icc = 0x2, // answers to control::colour_capability and control::icc_for_cie
+    // These two are the answers to control::colour_capability and control::icc_for_cie.
+    exec_device_takes_icc = 0x2,
     exec_device_takes_cie = 0x4,
-    exec_page_dictionary = 0x10, // PDFpage was given a dictionary
-    exec_takes_matrix = 0x20,    // the next PDFexec takes its /Matrix and /BBox
-    exec_softmask_setup = 0x40,  // also: colorants are judged by the document, not the page
-    exec_jpx_mask = 0x80,        // the device composites the soft mask itself
+    exec_page_dictionary = 0x10, // PDFpage was given a dictionary.
+    exec_takes_matrix = 0x20,    // The next PDFexec applies its /Matrix and /BBox.
+    exec_softmask_setup = 0x40,  // The stream draws a soft mask.
+    exec_jpx_mask = 0x80,        // The device composites the image's soft mask itself.
     exec_inline_image = 0x400,
     exec_skip_content = 0x2000,
     exec_all_annotations = 0x4000,
     exec_appearance_list = 0x8000,
-    exec_strict_text = 0x10000,    // graphics operators inside a text object are errors
-    exec_captures_glyph = 0x20000, // a glyph without colours of its own: operators that set any do nothing
+    exec_strict_text = 0x10000,    // Graphics operators inside a text object are errors.
+    exec_captures_glyph = 0x20000, // The stream is a d1 glyph, so colour operators do nothing.
     exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_captures_glyph,
 };
 
-// What q and Q keep beside the engine's own graphics state.
+// The text state parameters, which q and Q keep beside the engine's own graphics state.
 struct pdf_text_state {
     float character_spacing = 0, word_spacing = 0;
-    float scale = 100; // percent
-    float leading = 0; // negated
+    float scale = 100; // The horizontal scaling is in percent.
+    float leading = 0; // The leading is kept negated.
     float size = 0, rise = 0;
     int32_t render_mode = 0;
-    ps_value font{rip_status::ok}; // counted
+    ps_value font{rip_status::ok}; // The state holds a reference to it.
 };
 
 // Where the next glyph goes. It is kept apart from the CTM and the path, which graphics between two strings may use.
 struct pdf_text_object {
     rip_matrix line_matrix;
-    device_point position;    // from the start of the line, in text space
-    rip_path* clip = nullptr; // counted: the outlines of the glyphs that ET clips to
+    // The position is measured from the start of the line, in text space.
+    device_point position;
+    // This path collects the outlines of the glyphs that ET will clip to. The object holds a reference to it.
+    rip_path* clip = nullptr;
 };
 
 struct pdf_colour {
@@ -66,74 +69,82 @@ struct pdf_colour {
 struct pdf_gstate {
     pdf_colour fill, stroke;
     bool overprint_mode = false;
-    tr_params transparency;       // mark_flags: transparent_bits
-    int32_t group_components = 0; // of the innermost group's blending space
+    tr_params transparency;       // Its mark_flags are transparent_bits.
+    int32_t group_components = 0; // This counts the components of the innermost blending space.
     pdf_text_state text;
-    ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // names
+    ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // Both are names.
     double lost_x = 0, lost_y = 0; // Rounding in `cm` has left the origin short by this much, in device space.
-    pdf_gstate* saved = nullptr;   // by q: the next older one
+    // This is the state that the last q has saved, or null.
+    pdf_gstate* saved = nullptr;
 
     pdf_colour& paint(int stroked) { return stroked ? stroke : fill; }
 };
 
-// Copies all but `saved`, with references of its own.
+// Copies everything but `saved`; the target gets references of its own.
 rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstate& target);
 void pdf_gstate_release(rip_context* ctx, pdf_gstate& gs);
-// Black on nothing special, as at the start of a page.
+// Resets the state to that at the start of a page, but keeps the intent and the black point compensation.
 rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
 enum class content_stage : uint8_t;
 
-// The answer to control::content_reports: what the chain wants to be told.
+// The chain answers control::content_reports with this record, to say what it wants to be told.
 struct content_reports {
     bool marked_content = false; // control::content_marked
     bool text_objects = false;   // control::content_operator for BT and ET
     bool xobjects = false;       // control::content_operator for Do
 };
 
-// What control::content_operator tells.
+// This is the data of control::content_operator.
 struct content_operator {
     ps_value name;
-    ps_value operand; // of Do: the stream
+    ps_value operand; // For Do this is the XObject's stream.
 };
 
-// Places in pdf_exec_state::initial_rendering, behind the four transfer functions.
+// These are the places in pdf_exec_state::initial_rendering behind the four transfer functions.
 enum initial_rendering_place { initial_black_generation = 4, initial_undercolour_removal, initial_halftone };
 
-// The local area of an "@PDFfileexec" frame. The innermost one is in the PDF globals.
+// The state of one running content stream. It is the local area of an "@PDFfileexec" frame, and pdf_globals points to
+// the innermost one.
 struct pdf_exec_state {
     pdf_exec_state* parent = nullptr;
-    content_stage stage{}; // where the content runner goes on
+    content_stage stage{}; // The content runner goes on at this stage.
     content_kind kind = content_kind::stream;
-    bool started = false; // must be undone at the end
+    bool started = false; // The page has done a `save`, which its end must restore.
     fill_rule pending_clip_rule = fill_rule::nonzero;
-    bool pending_clip = false;         // by W and W*
-    uint32_t vm_mode = 0;              // put back at the end
+    bool pending_clip = false;         // W or W* waits for the end of the path.
+    uint32_t vm_mode = 0;              // This VM mode is put back at the end.
     uint32_t flags = 0;                // exec_flags
-    uint8_t compat_depth = 0;          // BX inside BX
-    int32_t compat_operand_depth = -1; // -1: none
+    uint8_t compat_depth = 0;          // It counts the BX operators that are open.
+    int32_t compat_operand_depth = -1; // It is the operand count at the outermost BX, or -1.
 
-    pdf_gstate* gs = nullptr; // owned; copied from the parent
-    tr_params sent;           // as the device knows it
+    pdf_gstate* gs = nullptr; // The state owns it; it begins as a copy of the parent's.
+    tr_params sent;           // This is the transparency that the device was last told of.
     bool sent_any = false;
     pdf_text_object text_object;
 
-    // As they were when the stream began, and when the operator did whose frames are running.
+    // The depths of the operand and graphics state stacks when the stream began, and when the running operator did.
+    // After an error both stacks are cut back to them.
     struct stack_marks {
         int operands = 0;
         uint32_t save_counts = 0;
     } at_start, at_operator;
-    ps_value running_operator{rip_status::ok}; // its name; 0 while no such frames are running
-    rip_matrix pattern_ctm;                    // the stream's own space, in which its patterns lie
-    ps_value patterns{rip_status::ok};         // counted: those that it has used so far, by name
+    // This is the name of the operator whose frames are running, or 0.
+    ps_value running_operator{rip_status::ok};
+    // This is the stream's own coordinate system, to which its patterns are relative.
+    rip_matrix pattern_ctm;
+    // This dictionary holds the patterns that the stream has used so far, by name. The state holds a reference to it.
+    ps_value patterns{rip_status::ok};
 
-    pdf_document* document = nullptr; // this and below counted
+    // The state holds references to the document and to all objects below.
+    pdf_document* document = nullptr;
     pdf_resources* resources = nullptr;
-    std::array<ps_value, 3> default_spaces{}; // gray, RGB, CMYK
+    std::array<ps_value, 3> default_spaces{}; // They stand for gray, RGB and CMYK.
     ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
     ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
         replacement_text{};
-    // As the page found them, for /Default in ExtGState.
+    // The transfer functions, black generation, undercolour removal and halftone as the page found them. /Default in an
+    // ExtGState goes back to these.
     std::array<ps_value, 7> initial_rendering{};
 
     int32_t page_number = 0;
@@ -152,21 +163,22 @@ struct pdf_exec_state {
 
 struct pdf_operator_index;
 
-// What control::content_marked tells: an operator, or the same for a form that belongs to a layer.
+// This is the data of control::content_marked. A form that belongs to a layer is reported as if it stood between BDC
+// and EMC.
 struct marked_content {
-    ps_value name; // BMC, BDC, MP, DP or EMC; Do when the content of a form has ended
+    ps_value name; // It is BMC, BDC, MP, DP or EMC, or Do when a form's content has ended.
     ps_value tag, properties;
 };
 
-// ctx->pdf
+// The reader's state in an engine instance, found at ctx->pdf.
 struct pdf_globals {
-    pdf_exec_state* current = nullptr; // the innermost content stream, or null
-    int32_t soft_masks = 0;            // drawn so far: their numbers
-    int32_t cycles = 0;                // how often content of this page has tried to run itself
+    pdf_exec_state* current = nullptr; // This is the innermost content stream, or null.
+    int32_t soft_masks = 0;            // Soft masks are numbered by this count.
+    int32_t cycles = 0;                // It counts the attempts of content to run itself.
     pdf_operator_index* operators = nullptr;
 };
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }
-// Of the content that runs, or null.
+// Returns the document whose content is running, or null.
 inline pdf_document* pdf_current_document(const rip_context* ctx) {
     const pdf_exec_state* state = pdf_current_exec(ctx);
     return state ? state->document : nullptr;

@@ -17,27 +17,32 @@ namespace rip {
 
 struct pdf_exec_state;
 
-// Lengths are in text space: a font's size is 1.
+// The glyph that a character code selects. Lengths are in text space for a font size of 1.
 struct pdf_glyph {
-    uint32_t glyph; // of the program; of Type 3 fonts: the code
+    // This is the glyph's index in the font program, or the character code in a Type 3 font.
+    uint32_t glyph;
     float advance;
-    float stretch;              // of a substitute, to the width that the document expects
-    bool from_fallback = false; // the glyph is one of pdf_font_data::fallback
-    bool missing = false;       // a substitute has nothing for a character that isn't blank
+    // A substitute's glyph is scaled horizontally by this factor to the width that the document expects.
+    float stretch;
+    // True when the glyph belongs to pdf_font_data::fallback.
+    bool from_fallback = false;
+    // True when the substitute has no glyph for a character that isn't blank.
+    bool missing = false;
 };
 
 struct pdf_cid_widths {
     struct range {
         uint32_t first, last;
-        float values[3]; // horizontal: the advance; vertical: advance, position x and y
+        // Horizontal writing uses only the advance; vertical writing has the position vector's x and y behind it.
+        float values[3];
     };
-    std::vector<range> ranges; // by `first`
+    std::vector<range> ranges; // They are sorted by `first`.
 
     const range* find(uint32_t cid) const;
     void finish();
 };
 
-// By a CIDToGIDMap; an empty one is the identity.
+// Looks a CID up in a CIDToGIDMap. An empty map is the identity.
 uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid);
 
 class pdf_font_data {
@@ -47,53 +52,60 @@ public:
     pdf_font_data(const pdf_font_data&) = delete;
     pdf_font_data& operator=(const pdf_font_data&) = delete;
 
-    // The next character of a string that isn't empty: its code, glyph and advance; the bytes that it took.
+    // One character of a string, as `next` decodes it from the start of a string that isn't empty.
     struct character {
-        uint32_t code, cid; // they are equal in a simple font
+        uint32_t code, cid; // They are equal in a simple font.
         pdf_glyph glyph;
-        device_point advance, origin; // origin: of vertical writing, from that of horizontal writing
+        // `origin` leads from the glyph's origin for horizontal writing to that for vertical writing.
+        device_point advance, origin;
         uint8_t nbytes;
     };
     character next(std::span<const uint8_t> text) const;
-    // The embedded program has the glyph, but its outline can't be read.
+    // True when the embedded program has the glyph, but its outline can't be read.
     bool is_damaged(uint32_t glyph) const;
 
     rip_context* context;
-    font_record* record;             // counted; draws nothing for Type 3 fonts
-    ps_value source{rip_status::ok}; // the font's dictionary, or a reference to it; counted
-    std::string name;                // BaseFont
+    // The font holds a reference to this record. That of a Type 3 font draws nothing.
+    font_record* record;
+    // This is the font's dictionary or an indirect reference to it; the font holds a reference.
+    ps_value source{rip_status::ok};
+    std::string name; // This is the /BaseFont entry.
     bool embedded = false;
-    bool damaged = false; // the program in the file is of no use, so a substitute is shown
-    bool guessed = false; // nothing tells which characters the codes of this substitute stand for
+    // True when the embedded program is unusable, so that a substitute is shown.
+    bool damaged = false;
+    // True when nothing in the file tells the substitute which characters the codes stand for.
+    bool guessed = false;
     std::array<pdf_glyph, 256> simple{};
 
-    // Type 0
-    std::shared_ptr<const code_map> codes; // null: a simple font
+    // ----- composite (Type 0) fonts
+    std::shared_ptr<const code_map> codes; // The CMap is null for a simple font.
     std::string cmap_name;                 // empty if the CMap has none
     std::string registry, ordering;        // of the character collection; empty if the font names none
     int32_t supplement = 0;
-    std::vector<uint8_t> cid_to_gid; // 2 bytes for each CID; empty: they are equal
+    std::vector<uint8_t> cid_to_gid; // Each CID has 2 bytes; an empty map is the identity.
     pdf_cid_widths widths, vertical;
     float default_width = 1, default_vertical[2] = {0.88F, -1};
 
-    // Type 0 without a program in the file
+    // ----- composite fonts without an embedded program
     enum class text_source : uint8_t {
-        collection,  // `unicode` maps the CIDs
-        to_unicode,  // `unicode` maps the codes
-        codes,       // the codes are Unicode
-        glyph_order, // the CIDs lead to the glyph numbers of a TrueType font
-        own_glyphs,  // likewise, and that font is installed
+        collection,  // `unicode` maps the CIDs.
+        to_unicode,  // `unicode` maps the codes.
+        codes,       // The codes are Unicode themselves.
+        glyph_order, // The CIDs lead to the glyph numbers of a TrueType font.
+        own_glyphs,  // They do, and that very font is installed.
     } characters = text_source::glyph_order;
     std::shared_ptr<const code_map> unicode;
-    face_program* character_glyphs = nullptr; // knows the characters of the substitute's glyphs; borrowed
-    // For the characters that the substitute lacks; counted. It is opened when the first of them is met.
+    // This borrowed program knows which characters the substitute's glyphs show.
+    face_program* character_glyphs = nullptr;
+    // The fallback shows the characters that the substitute lacks. It is opened when the first of them is met, and the
+    // font holds a reference to it.
     mutable font_record* fallback = nullptr;
 
-    mutable std::optional<std::shared_ptr<const code_map>> to_unicode; // see pdf_text_to_unicode
+    mutable std::optional<std::shared_ptr<const code_map>> to_unicode; // pdf_text_to_unicode fills it in.
 
-    // Type 3
+    // ----- Type 3 fonts
     rip_matrix matrix;
-    ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // counted
+    ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // The font holds references to both.
     std::array<ps_value, 256> names{};
     bool type3 = false;
 
@@ -102,44 +114,48 @@ private:
     uint32_t character_of(const mapped_code& code) const;
     pdf_glyph substitute(const mapped_code& code, float advance) const;
 
-    mutable std::vector<bool> sound_glyphs;                      // as far as they have been looked at
-    mutable std::unordered_map<uint64_t, pdf_glyph> substitutes; // found so far, by code and its length
+    mutable std::vector<bool> sound_glyphs;                      // It grows as glyphs are looked at.
+    mutable std::unordered_map<uint64_t, pdf_glyph> substitutes; // The key is the code and its length.
 };
 
 struct pdf_font : ps_object { // type_pdf_font
-    pdf_font_data* data;      // owned
+    pdf_font_data* data;      // The object owns it.
 };
 bool pdf_font_release(rip_context* ctx, ps_object* object);
 
-// A string on its way to the page, as devices with `text` are told of it: text_frame::argument is its address.
-// `handled`: the device has shown it.
+// A string that is being shown, as devices with a `text` method see it: text_frame::argument is its address. A device
+// answers `handled` when it has shown the string itself.
 struct pdf_text_run {
     const pdf_font_data* font;
     std::span<const uint8_t> text;
-    rip_matrix matrix;                     // from em space to device space, at the first glyph's origin
-    float character_spacing, word_spacing; // in ems; word_spacing for code 32 of one byte
+    // This matrix maps em space to device space, with its origin at the first glyph's.
+    rip_matrix matrix;
+    // Both are in ems. Word spacing applies only to the one-byte code 32.
+    float character_spacing, word_spacing;
     bool invisible;
-    ps_value font_dict;                  // the font's dictionary, as the document has it now
-    std::span<const shown_glyph> glyphs; // at their places; empty for Type 3 fonts and outlines
-    // Not null: the string isn't shown now. Its outlines are a part of this path, which is stroked next or, with
-    // `clips`, becomes the clip when the text object ends.
+    // This is the font's dictionary as the document has it now.
+    ps_value font_dict;
+    // The glyphs are positioned already. There are none for Type 3 fonts and for outlines.
+    std::span<const shown_glyph> glyphs;
+    // When this is set, the string isn't filled now. Its outlines are a part of this path, which is stroked next or,
+    // with `clips`, becomes the clip when the text object ends.
     rip_path* outlines = nullptr;
     bool clips = false;
     pdf_document* document = nullptr;
 };
-// The ToUnicode map of the run's font, which is read when it is first asked for; null: there is none.
+// Returns the ToUnicode map of the run's font, or null if it has none. The map is read at the first call.
 const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run);
 
 // A glyph of a Type 3 font, as devices that keep glyphs are told of it.
 struct pdf_drawn_glyph {
     const pdf_font_data* font;
     uint32_t code;
-    ps_value font_dict; // the font's dictionary
+    ps_value font_dict;
 };
 
-// The font of a dictionary, or of a reference to it; the caller's reference, or an error.
+// Loads the font of a font dictionary, or of an indirect reference to one. Returns a new reference or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
-// The font of this name, for text whose font is not defined. The same holds for the answer.
+// Loads a stand-in of this name for text whose font is not defined. Returns a new reference or an error.
 ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name);
 
 } // namespace rip

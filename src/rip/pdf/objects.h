@@ -11,15 +11,15 @@ struct pdf_reference : ps_object { // type_pdf_reference
 };
 
 struct pdf_stream : ps_object { // type_pdf_stream
-    ps_dict* dictionary;        // counted
-    int64_t offset;             // of the data in the document's file
-    int64_t length;             // -1: its dictionary doesn't tell directly
-    int32_t number, generation; // of the object it is, -1 when it is none
+    ps_dict* dictionary;        // The stream holds a reference to it.
+    int64_t offset;             // The data begins here in the document's file.
+    int64_t length;             // It is -1 unless /Length is a direct number.
+    int32_t number, generation; // Both are -1 if the stream is no indirect object.
 };
 
-// In global VM; null when there is no memory. Both arguments are integers.
+// Makes an indirect reference in global VM from two integers. Returns null when there is no memory.
 pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation);
-// In ctx->vm_mode. Adds a reference to the dictionary.
+// Makes a stream in the VM that ctx->vm_mode names, and adds a reference to the dictionary.
 pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int64_t length, int32_t number,
                            int32_t generation);
 bool pdf_stream_release(rip_context* ctx, ps_object* stream);

@@ -13,25 +13,29 @@ struct ps_dict;
 enum class resource_category : uint8_t { font, color_space, xobject, pattern, ext_gstate, shading, properties, count };
 
 struct pdf_resources {
-    pdf_resources* next; // the enclosing content's; not counted: it lives longer
+    // These are the resources of the enclosing content. They live longer, so no reference is held.
+    pdf_resources* next;
     int32_t refs;
-    ps_value dictionary; // that the categories come from; counted
-    std::array<ps_value, static_cast<size_t>(resource_category::count)> categories; // dictionaries, or ps_no_value
+    // The record holds a reference to the /Resources dictionary that the categories come from.
+    ps_value dictionary;
+    // Each category is a dictionary, or ps_no_value if the resources lack it.
+    std::array<ps_value, static_cast<size_t>(resource_category::count)> categories;
 
     ps_dict* category(resource_category c) const;
 };
 
-// Null with an error in `status`.
+// Returns null on failure, and the error in `status`.
 pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value dictionary, rip_status& status);
-// With /Resources inherited through the page tree.
+// Does the same for a page, which may inherit its /Resources through the page tree.
 pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* page, int32_t number,
                                   rip_status& status);
-void pdf_resources_release(rip_context* ctx, pdf_resources* resources); // null is fine
+void pdf_resources_release(rip_context* ctx, pdf_resources* resources); // It accepts null.
 
-// As it is stored, without a reference; or ps_no_value.
+// Returns the resource as it is stored, without a new reference, or ps_no_value if no enclosing content has it.
 ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name);
 
-// The form field of the list that has the same chain of partial names; borrowed, 0 when there is none, or an error.
+// Finds the form field in the list that has the same chain of partial names. Returns it without a new reference, 0 if
+// there is none, or an error.
 ps_value pdf_field_find(rip_context* ctx, pdf_document* doc, ps_value field, ps_value list);
 
 } // namespace rip

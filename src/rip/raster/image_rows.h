@@ -94,6 +94,11 @@ struct sample_walk {
     }
 };
 
+// In an image that lies along the axes: the pixel at which a sample of a row begins.
+inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
+    return static_cast<int32_t>(std::ceil(std::clamp(origin + step * sample, -2e9, 2e9) - 0.5));
+}
+
 // Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).
 template<class Run>
 void walk_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation, int32_t count,
@@ -104,12 +109,11 @@ void walk_image_row(const region& clip, int32_t row, const rip_matrix& m, image_
         const bool rows = orientation == image_orientation::rows;
         const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
         const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
-        int32_t low = float_to_int_sat(static_cast<float>(row) * across + across_origin + 0.4995F);
-        int32_t high = float_to_int_sat(static_cast<float>(row + 1) * across + across_origin + 0.4995F);
+        int32_t low = image_row_edge(row, across, across_origin), high = image_row_edge(row + 1, across, across_origin);
         if (low > high)
             std::swap(low, high);
-        const auto edge = [&](double v) { return static_cast<int32_t>(std::ceil(std::clamp(v, -2e9, 2e9) - 0.5)); };
-        const auto [from, to] = std::minmax({edge(origin), edge(origin + step * count)});
+        const auto [from, to] =
+            std::minmax({image_sample_edge(0, step, origin), image_sample_edge(count, step, origin)});
         if (low >= high || from >= to)
             return;
         const sample_walk walk((0.5 - origin) / step, 1 / step, count);

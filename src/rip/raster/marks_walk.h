@@ -16,6 +16,11 @@ inline int32_t float_to_int_sat(float x) {
                                 : -2147483647;
 }
 
+// In an image or mask that lies along the axes: the pixel at which a row begins.
+inline int32_t image_row_edge(int32_t row, float step, float origin) {
+    return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
+}
+
 template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint) {
     if (clip.empty())
         return;
@@ -103,8 +108,8 @@ template<class Paint> void walk_mask_row(const region& clip, const mask_row& mas
         const double v = double{origin} + double{step} * sample;
         return static_cast<int32_t>(round_half_away(std::clamp(v, -2e9, 2e9)));
     };
-    int32_t low = float_to_int_sat(static_cast<float>(mask.row) * across + across_origin + 0.4995F);
-    int32_t high = float_to_int_sat(static_cast<float>(mask.row + 1) * across + across_origin + 0.4995F);
+    int32_t low = image_row_edge(mask.row, across, across_origin);
+    int32_t high = image_row_edge(mask.row + 1, across, across_origin);
     if (low > high)
         std::swap(low, high);
     int32_t start = 0, end = 0;

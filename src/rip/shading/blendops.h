@@ -1,5 +1,5 @@
-// ##_drunblend_##: a run of colours along a shape, drawn as one mark. The PostScript translator writes blends as calls
-// of this operator.
+// The operator ##_drunblend_## draws a run of colours along a shape as one mark. The PostScript translator writes
+// blends as calls of it.
 #pragma once
 
 namespace rip {

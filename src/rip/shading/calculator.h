@@ -1,20 +1,22 @@
-// Functions written in a small part of PostScript.
+// Calculator functions (FunctionType 4) are written in a small part of PostScript. They are compiled into instructions
+// for a stack machine of their own, which needs no interpreter.
 #pragma once
 
 #include "rip/shading/function.h"
 
 namespace rip {
 
-// Unknown names and the like are errors of evaluation, as the branch that holds them may never run.
+// An unknown name is an error only when it is evaluated, because the branch that holds it may never run.
 rip_status calculator_compile(const struct ps_array& program, std::vector<float_range> domain,
                               std::vector<float_range> range, std::shared_ptr<const function>& result);
 
-// The name is that of an operator of this language.
+// Returns true for the names of the calculator's operators.
 bool calculator_knows(ps_value name);
 
-// A procedure of a program as a function: names mean what they mean now, and arrays may be read. `operands`: arrays of
-// numbers that lie beneath the inputs. `lasting`: it used no names that may come to mean something else. Null: it does
-// more than compute.
+// Compiles a program's procedure, such as a tint transform, into a function. Names keep the meaning that they have now,
+// and arrays may be read. `operands` are arrays of numbers that lie beneath the inputs. `lasting` is set when the
+// procedure uses no name that may come to mean something else. The result is null when the procedure does more than
+// compute.
 std::shared_ptr<const function> procedure_compile(struct rip_context* ctx, const ps_array& program,
                                                   std::vector<float_range> domain, int32_t outputs,
                                                   std::span<const ps_value> operands, bool& lasting);

@@ -1,4 +1,4 @@
-// Functions from m to n numbers: PostScript's and PDF's function dictionaries, compiled.
+// The function dictionaries of PostScript and PDF are compiled into functions from m numbers to n numbers.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -18,10 +18,10 @@ struct float_range {
     float lo, hi;
 
     bool operator==(const float_range&) const = default;
-    // Where a value lies: 0 at the lower end, 1 at the upper one, and never beyond them.
+    // Tells where a value lies in the range, from 0 at the lower end to 1 at the upper one.
     float share_of(float value) const {
         const float share = (value - lo) / (hi - lo);
-        return share > 0 ? std::min(share, 1.0F) : 0; // NaN: 0
+        return share > 0 ? std::min(share, 1.0F) : 0; // A NaN gives 0.
     }
 };
 struct float_scale {
@@ -29,11 +29,11 @@ struct float_scale {
     float operator()(float x) const { return offset + scale * x; }
 };
 
-// Never changes: any thread may evaluate it, and it may be kept beyond the engine that made it.
+// A function never changes. Any thread may evaluate it, and it may outlive the engine that made it.
 class function {
 public:
-    std::vector<float_range> domain; // one for each input
-    std::vector<float_range> range;  // one for each output; empty: outputs are not clipped
+    std::vector<float_range> domain; // There is one range for each input.
+    std::vector<float_range> range;  // There is one for each output, or none when the outputs are not clipped.
     int32_t outputs = 0;
 
     function() = default;
@@ -42,28 +42,30 @@ public:
     virtual ~function() = default;
 
     int32_t inputs() const { return static_cast<int32_t>(domain.size()); }
-    // Clips inputs and outputs. What the outputs are is not defined after an error.
+    // Evaluates the function, and clips its inputs and outputs. The outputs are undefined after an error.
     rip_status operator()(const float* in, float* out) const;
-    // What digests take besides the dictionary: the program of a calculator, which may have come from a file.
+    // A digest takes these bytes besides the dictionary. They are a calculator's program, which may have come from a
+    // file.
     virtual std::span<const std::byte> program() const { return {}; }
 
 protected:
-    virtual rip_status evaluate(const float* in, float* out) const = 0; // inputs lie in the domain
+    virtual rip_status evaluate(const float* in, float* out) const = 0; // The inputs lie in the domain.
 };
 
-// The object that stands behind a function's dictionary (ps_dict::represents).
-struct function_record : ps_object { // type_function
+// This object of type_function stands behind a function's dictionary; see ps_dict::represents.
+struct function_record : ps_object {
     std::shared_ptr<const function> body;
 };
-function_record* function_record_new(rip_context* ctx, std::shared_ptr<const function> body); // null: no memory
+// Returns null when there is no memory.
+function_record* function_record_new(rip_context* ctx, std::shared_ptr<const function> body);
 bool function_release(rip_context* ctx, ps_object* object);
 
-// The function of a dictionary or PDF stream. The dictionary keeps it. Programs may change a dictionary between two
-// uses, so it is compiled anew each time, except in PDF and DOM jobs.
+// Compiles the function of a dictionary or PDF stream, and leaves it with the dictionary. Programs may change a
+// dictionary between two uses, so it is compiled anew each time, except in PDF and DOM jobs.
 rip_status function_create(rip_context* ctx, ps_value dictionary, std::shared_ptr<const function>& result);
-// Of a procedure that only evaluates one: { dictionary execfunction }. Null for others.
+// Returns the function of a procedure of the form { dictionary execfunction }, and null for every other procedure.
 std::shared_ptr<const function> function_of_procedure(rip_context* ctx, ps_value procedure);
 
-extern const operator_row function_operators[]; // execfunction
+extern const operator_row function_operators[]; // The table has `execfunction`.
 
 } // namespace rip

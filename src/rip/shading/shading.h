@@ -1,4 +1,4 @@
-// What the seven kinds of shadings read from their dictionaries. The part that all share is shading_record.
+// The seven types of shadings read this data from their dictionaries. The part that they share is shading_record.
 #pragma once
 
 #include "rip/displaylist/pattern.h"
@@ -9,34 +9,35 @@
 namespace rip {
 
 struct shading_data {
-    // 1: x0, width, y0, height of the domain. 2 and 3: t0, t1 - t0.
+    // Type 1 has x0, the width, y0 and the height of its domain here. Types 2 and 3 have t0 and t1 - t0.
     float domain[4] = {0, 1, 0, 1};
-    rip_matrix matrix; // 1
+    rip_matrix matrix; // Only type 1 has it.
     bool extend[2] = {false, false};
-    float coords[6] = {}; // x0 y0 x1 y1, or x0 y0 r0 x1 y1 r1
+    float coords[6] = {}; // Type 2 has x0 y0 x1 y1, and type 3 has x0 y0 r0 x1 y1 r1.
 
-    // 4 to 7: numbers as they stand, or bytes with vertices in bits. Both empty: the shading paints nothing.
+    // Types 4 to 7 have either plain numbers or bytes with packed vertices. When both are empty, the shading paints
+    // nothing.
     std::vector<float> numbers;
     std::vector<uint8_t> bytes;
     int32_t bits_per_coordinate = 0, bits_per_component = 0, bits_per_flag = 0;
-    int32_t vertices_per_row = 0;    // 5
-    int32_t values = 0;              // that each vertex has beside its point
-    std::vector<float_scale> decode; // minimum and width: of x, y, then of the values; empty for numbers
+    int32_t vertices_per_row = 0; // Only type 5 has it.
+    int32_t values = 0;           // Each vertex has this many values beside its point.
+    // Packed vertices have a minimum and a width for x, for y and for each value.
+    std::vector<float_scale> decode;
 };
 
-// The record of a /Shading dictionary, its space's colour included. `again`: frames were pushed; the pattern is ready
-// when they have ended. On failure $error tells the key.
+// Reads a /Shading dictionary and its colour space into the pattern. After `again` it has pushed frames, and the
+// pattern is ready when they have ended. After a failure, $error names the key.
 rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* shading, const rip_matrix& to_device);
 void shading_free(rip_context* ctx, shading_record* shading);
 
 // Paints a shading of one type into the `visible` pixels through `node`, in samples of 8 or 16 bits.
-using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible,
-                                   dev_node* node, int bits);
+using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible, dev_node* node, int bits);
 extern shading_painter* const shading_painters[8]; // The index is the ShadingType, 1 to 7.
 
-// Paints the cells of a tiling pattern that meet the current clip. `again`: frames were pushed.
+// Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_node* node);
 
-extern const dev_class pattern_device; // "@pattern"
+extern const dev_class pattern_device; // Its name is "@pattern".
 
 } // namespace rip

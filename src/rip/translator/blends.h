@@ -10,11 +10,11 @@ namespace rip {
 
 class xlat_canvas;
 
-// `handled`: the prolog has no way to draw this one.
+// Writes the blend as a call of the prolog. Answers `handled` if the prolog has no way to draw it: the engine has to.
 rip_status xlat_blend(xlat_canvas& canvas, const blend_params& blend, bool shaped);
 
-// Run-length codes samples of `size` bytes each. A header up to 127 is followed by one sample more than that; any other
-// by one sample, which stands 257 minus the header times.
+// Run-length encodes samples of `size` bytes each. A header byte n up to 127 is followed by n + 1 samples; any other is
+// followed by one sample, which is repeated 257 - n times.
 std::string xlat_pack_runs(std::string_view samples, size_t size);
 
 } // namespace rip

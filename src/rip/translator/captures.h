@@ -8,11 +8,12 @@ namespace rip {
 struct xlat_job;
 struct xlat_resource;
 
-// They stand in for the engine's recorders, "@formdisplaylist" and "@patterndisplaylist".
+// These devices stand in for the engine's recorders, "@formdisplaylist" and "@patterndisplaylist".
 dev_class xlat_form_device();
 dev_class xlat_pattern_device();
 
-// undefinedresource: the pattern was made for another device or job.
+// Finds the resource that a tiling pattern's cell has become. Fails with undefinedresource if the cell was recorded for
+// another device or job; setcolor renews such patterns, so only a graphics state that was kept can bring one.
 rip_status xlat_cell_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource);
 
 } // namespace rip

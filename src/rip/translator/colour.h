@@ -8,13 +8,13 @@ namespace rip {
 class xlat_canvas;
 struct pattern_record;
 
-// A colour as it is written.
+// A colour in the form in which it is written.
 struct xlat_colour {
     enum class notation : uint8_t { none, device, registration, spot, space };
 
-    notation form = notation::none;          // none: a coloured pattern, or the caller's colour
-    const xlat_resource* resource = nullptr; // of a spot or a space
-    size_t count = 0;
+    notation form = notation::none;          // It is `none` for a coloured pattern and for the caller's colour.
+    const xlat_resource* resource = nullptr; // This defines the spot colour or the colour space.
+    size_t count = 0;                        // So many of `values` are in use.
     xlat_components values{};
     const xlat_resource* pattern = nullptr;
     rip_matrix pattern_matrix;
@@ -25,32 +25,34 @@ struct xlat_colour {
 
 struct xlat_overprint {
     bool on = false;
-    bool spares_zeros = false; // overprint mode 1
+    bool spares_zeros = false; // In overprint mode 1 a CMYK component of 0 leaves its plate alone.
 };
 
-// The current colour, for all writers of a canvas.
+// The current colour, as all writers of a canvas need it.
 struct xlat_paint {
-    bool paints = true;
+    bool paints = true; // It is false for the colorant None and for a null pattern.
     xlat_colour colour;
-    std::shared_ptr<const xlat_space> given; // keeps `space` alive
-    const xlat_space* space = nullptr;       // of the colour's values
+    std::shared_ptr<const xlat_space> given; // This is the job's space, which keeps `space` alive.
+    const xlat_space* space = nullptr;       // The colour's values are in this space.
     xlat_overprint overprint;
-    pattern_record* drawn_shading = nullptr; // The output can't hold it.
+    pattern_record* drawn_shading = nullptr; // The output can't hold this shading, so the engine paints it.
     bool only_fills = false;                 // Strokes, text and masks have to become areas first.
 };
 
 rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint);
 
-// `plate`: null for composite output. Nothing: the mark leaves the plate as it is.
+// Returns the colour to write on a plate; `plate` is null for composite output. Returns nothing if the mark leaves the
+// plate as it is.
 std::optional<xlat_colour> xlat_colour_on(const xlat_paint& paint, const xlat_plate* plate);
 
-// Whether colours of the space can put ink on the plate, and how much this one does.
+// True if colours of the space can put ink on the plate.
 bool xlat_space_has_plate(const xlat_space& space, const xlat_plate& plate);
+// Returns how much ink the colour puts on the plate, from 0 to 1.
 float xlat_ink_on(const xlat_plate& plate, const xlat_space& space, const xlat_components& values);
-// Whether a mark in the space that has no ink for the plate leaves it alone instead of clearing it.
+// True if a mark in this space leaves the plate alone, instead of knocking it out, when it has no ink for it.
 bool xlat_spares_plate(const xlat_space& space, const xlat_plate& plate, bool overprint);
 
-// The operators that lead from one colour to the other. `from`: null when it is not known.
+// Writes the operators that lead from one colour to the other. `from` is null when the colour in force is not known.
 void xlat_put_colour(const xlat_job& job, const xlat_colour* from, const xlat_colour& to, const xlat_plate* plate,
                      xlat_text& out, xlat_uses& uses);
 

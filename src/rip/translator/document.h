@@ -18,20 +18,21 @@ struct xlat_box {
     void include(const xlat_box& other);
 };
 
-// A page that has ended; of separations, one of its plates.
+// A page that has ended. In a job of separations each plate is such a page.
 struct xlat_page {
     int32_t width = 0, height = 0, orientation = 0;
     int32_t label = 1, copies = 1;
     const xlat_plate* plate = nullptr;
     bool overprint_mode = false;
     xlat_box marked;
-    std::optional<xlat_box> declared; // by the input's own comment
+    std::optional<xlat_box> declared; // The input's own %%PageBoundingBox comment gave this box.
     xlat_text body;
 
     const xlat_box& box() const { return declared ? *declared : marked; }
     std::array<int32_t, 3> medium() const { return {width, height, orientation}; }
 };
 
+// After `open`, a document is written either by one call of `write_whole` or by the three streaming functions.
 class xlat_document {
 public:
     xlat_document(xlat_job& owner, bool encapsulated);
@@ -41,10 +42,10 @@ public:
 
     rip_status open(const std::string& name);
 
-    // Either this, which also closes the file. `is_whole_job`: it isn't one of several files ...
+    // Writes all pages and closes the file. `is_whole_job` is false if the file is one of several that the job makes.
     rip_status write_whole(std::span<const xlat_page> pages, const xlat_uses& uses, bool is_whole_job);
 
-    // ... or these three.
+    // The header comes first, then each page as it ends; the trailer closes the file.
     rip_status write_streamed_header();
     rip_status write_streamed_page(const xlat_page& page, const xlat_uses& uses);
     rip_status write_streamed_trailer();
@@ -75,10 +76,11 @@ private:
     xlat_job& job;
     const bool eps;
     ps_file* file = nullptr;
-    xlat_text out; // waits for `send`
+    xlat_text out; // The text waits here until `send` writes it to the file.
 
-    // What the file holds so far
-    std::vector<bool> written[xlat_kind_count]; // by the resources' numbers; empty: there is no such dictionary yet
+    // The members from here on tell what the file holds so far. `written` is indexed by kind and by a resource's
+    // number; it is empty for a kind whose dictionary has not been made yet.
+    std::vector<bool> written[xlat_kind_count];
     xlat_written_fonts fonts;
     size_t screens = 0;
     int32_t pages = 0, copies = 1;

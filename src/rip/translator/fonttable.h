@@ -20,66 +20,67 @@ struct ps_dict;
 struct xlat_job;
 struct xlat_options;
 
+// A font that has a character collection is the CID-keyed form of its kind.
 enum class xlat_font_kind : uint8_t {
-    resident, // The printer has it.
-    type1,    // or CIDFontType 0
-    type42,   // or CIDFontType 2
-    type3,    // or CIDFontType 1
-    type0,    // joins a CMap of the job to one of the CID-keyed fonts
+    resident, // The printer has the font.
+    type1,    // This is Type 1 or CIDFontType 0.
+    type42,   // This is Type 42 or CIDFontType 2.
+    type3,    // This is Type 3 or CIDFontType 1.
+    type0,    // This joins a CMap of the job to one of the CID-keyed fonts.
 };
 
 struct xlat_glyph {
     xlat_font* font = nullptr;
-    uint16_t code = 0;    // or CID
-    std::string name;     // in fonts that are not CID-keyed
-    std::string bytes;    // that select it in a Type 0 font
-    uint32_t number = 0;  // in the program
-    device_point advance; // in ems; of a Type 3 glyph, in its own space
-    std::string unicode;  // UTF-16; empty: it is not known, or not wanted
+    uint16_t code = 0;    // This is the character code, or the CID in a CID-keyed font.
+    std::string name;     // Only the glyphs of base fonts have names.
+    std::string bytes;    // These bytes select the glyph in a Type 0 font.
+    uint32_t number = 0;  // This is the glyph's index in the engine's font program.
+    device_point advance; // It is in ems, but for a Type 3 glyph in glyph space.
+    std::string unicode;  // The text is UTF-16. It is empty if it is not known or not wanted.
 
-    byte_buffer charstring; // Type 1, encrypted
-    uint8_t dict = 0;       // which of the font's dictionaries draws it
-    xlat_text procedure;    // Type 3
-    glyph_box box;          // Type 3
+    byte_buffer charstring; // A Type 1 glyph has this charstring, which is encrypted.
+    uint8_t dict = 0;       // This index in FDArray tells which font dictionary draws it.
+    xlat_text procedure;    // A Type 3 glyph has this procedure,
+    glyph_box box;          // whose marks lie within this box.
 };
 
-// What a CID-keyed font's CIDs stand for.
+// The character collection that a CID-keyed font's CIDs belong to.
 struct xlat_collection {
     std::string registry = "Adobe", ordering = "Identity";
     int32_t supplement = 0;
-    bool renumbered = true; // Its CIDs mean nothing outside the font, so they are given anew, from 1.
+    bool renumbered = true; // The CIDs mean nothing outside the font, so they are given anew, from 1.
 
-    // The map from CIDs to glyphs is one string.
+    // The number of CIDs is limited because the CIDMap has to fit into one string.
     int32_t most_cids() const { return renumbered ? 4096 : 32767; }
 };
 
 struct xlat_cmap {
-    std::string name; // only of regular characters
+    std::string name; // It has only regular characters.
     const xlat_cmap* parent;
-    size_t fonts;      // that its ranges tell apart
-    xlat_text entries; // all but the name
+    size_t fonts;      // The ranges tell so many descendant fonts apart.
+    xlat_text entries; // This is the resource's whole text but for its name.
 };
 
 struct xlat_font {
-    size_t number = 0; // in its key
+    size_t number = 0; // The font's key in Transfonts is F and this number.
     xlat_font_kind kind = xlat_font_kind::type1;
-    std::string name;                          // only of regular characters
-    std::optional<xlat_collection> collection; // of a CID-keyed font
-    bool has_serifs = true;                    // of a resident one: its substitute should have them too
-    int32_t embedding_rights = 0;              // FSType
-    bool vertical = false;                     // A CID-keyed font may be shown in writing mode 1, and then only so.
+    std::string name;                          // It has only regular characters.
+    std::optional<xlat_collection> collection; // Only a CID-keyed font has one.
+    bool has_serifs = true;                    // This chooses the substitute for a resident font.
+    int32_t embedding_rights = 0;              // This is the font's FSType.
+    bool vertical = false;                     // A CID-keyed font is shown in one writing mode only.
 
-    // Type 0
+    // Only a Type 0 font has these three.
     const xlat_font* descendant = nullptr;
     const xlat_cmap* cmap = nullptr;
     std::map<std::string, const xlat_glyph*> by_code;
 
-    cff_build description; // without glyphs; every dictionary has its matrix
-    tt_build outlines;     // Type 42
-    float unit = 1;        // Type 3: the scale of its FontMatrix
-    xlat_uses uses;        // by a Type 3 font's procedures
+    cff_build description; // It holds no glyphs, and each of its dictionaries has a matrix.
+    tt_build outlines;     // A Type 42 font keeps its tables and glyph data here.
+    float unit = 1;        // This is the scale of a Type 3 font's FontMatrix.
+    xlat_uses uses;        // This is what a Type 3 font's procedures need.
 
-    std::deque<xlat_glyph> glyphs; // in the order of their first use
+    std::deque<xlat_glyph> glyphs; // They stand in the order of their first use.
     std::set<uint16_t> codes;
     std::set<std::string, std::less<>> names;
 
@@ -91,50 +92,51 @@ struct xlat_font {
 struct xlat_glyph_source {
     font_record* record = nullptr;
     uint32_t number = 0;
-    const ps_dict* font = nullptr;           // The dictionary of a PostScript font.
-    const pdf_font_data* pdf_font = nullptr; // What a PDF's font has in its place.
-    ps_value selector = ps_null;             // a name or a CID
+    const ps_dict* font = nullptr;           // A PostScript font has this dictionary,
+    const pdf_font_data* pdf_font = nullptr; // and a PDF's font has this record in its place.
+    ps_value selector = ps_null;             // This is the glyph's name or CID.
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    uint32_t unicode = 0;                         // of a PDF's glyph: one or two units of UTF-16
-    bool keeps_cid = false;                       // A CMap of the job leads to it.
-    std::optional<device_point> vertical_advance; // It is set in writing mode 1, in ems.
+    uint32_t unicode = 0;                         // A PDF's glyph brings one or two units of UTF-16.
+    bool keeps_cid = false;                       // A CMap of the job leads to the glyph.
+    std::optional<device_point> vertical_advance; // It is set in writing mode 1, and is in ems.
 
     // Tells apart the ways of showing one glyph that need different fonts in the output.
     uint64_t variant() const { return (keeps_cid ? 1 : 0) + (vertical_advance ? 2 : 0); }
 };
 
-// A part of the job.
+// All fonts and CMaps of a job.
 struct xlat_fonts {
-    // The serial of the engine's font, and what tells its glyphs, or its output fonts, apart.
+    // A key begins with the serial number of the engine's font. The rest tells its glyphs, or its output fonts, apart.
     using key = std::array<uint64_t, 4>;
 
     std::deque<xlat_font> all;
-    std::map<key, const xlat_glyph*> glyphs; // null: it can't be written in a font
-    std::map<key, xlat_font*> open;          // the fonts that take new glyphs
-    std::map<std::pair<std::shared_ptr<const code_map>, size_t>, xlat_font*> type0; // with the descendant's number
+    std::map<key, const xlat_glyph*> glyphs; // A null entry marks a glyph that no font can hold.
+    std::map<key, xlat_font*> open;          // These fonts take new glyphs.
+    // The Type 0 fonts are found by their CMap and the number of their descendant.
+    std::map<std::pair<std::shared_ptr<const code_map>, size_t>, xlat_font*> type0;
     std::map<xlat_digest, xlat_cmap> cmaps;
-    std::set<std::string> names; // of fonts and CMaps
+    std::set<std::string> names; // Fonts and CMaps have taken these names.
     int32_t anonymous = 0;
 
-    // The Type 3 glyph whose procedure is running
+    // This is the Type 3 glyph whose procedure is running, if there is one.
     struct glyph_capture;
     std::shared_ptr<glyph_capture> capture;
 };
 
-// With only regular characters, and short enough for every interpreter.
+// Returns the name with only regular characters, and short enough for every interpreter.
 std::string xlat_plain_font_name(std::string_view given);
-// Null: it has to be drawn as a path.
+// Finds the glyph in the output's fonts, or copies it there. Returns null if it has to be drawn as a path.
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source);
-// A place for a glyph that a procedure draws.
+// Makes a place for a glyph that a procedure draws. The caller fills in its procedure and metrics.
 xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit);
 
-// What a document has got of the fonts so far.
+// Tells how much of the fonts a document has received so far.
 struct xlat_written_fonts {
     struct font {
-        size_t glyphs = 0;
-        std::set<uint32_t> outlines; // Type 42
+        size_t glyphs = 0;           // The font's first so many glyphs have been written.
+        std::set<uint32_t> outlines; // These glyphs of a Type 42 font, components included, have been written.
     };
     bool has_dictionary = false;
     std::map<size_t, font> fonts;

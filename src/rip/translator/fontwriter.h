@@ -15,11 +15,12 @@ struct xlat_font_writer {
     xlat_written_fonts::font& written;
     xlat_text& out;
 
+    // True if the document has the font already, so that only its new glyphs are written.
     bool is_addition() const { return written.glyphs > 0; }
-    // Later pages may add glyphs.
+    // True if later pages may add glyphs.
     bool may_grow() const { return options.mode == xlat_mode::streamed; }
     auto new_glyphs() const { return font.glyphs | std::views::drop(written.glyphs); }
-    // The size of a dictionary with an entry for each glyph.
+    // Returns the size for a dictionary that has an entry for each glyph.
     size_t capacity() const { return (may_grow() && !font.collection ? 256 : font.glyphs.size()) + 4; }
 
     // ----- fontwriter.cpp

@@ -8,21 +8,24 @@ namespace rip {
 
 struct xlat_job;
 
+// A function of numbers that can be sampled.
 struct xlat_mapping {
     std::vector<float_range> domain;
-    std::vector<float_range> range; // an empty one for an output: it is found from the samples
+    std::vector<float_range> range; // Where an output's range is empty, it is found from the samples.
     std::function<rip_status(const float* in, float* out)> evaluate;
 };
 
-// Writes a procedure that only computes, and needs nothing that it doesn't hold. False, with nothing written: it is
-// not of that kind.
+// Writes a procedure that only computes, and needs nothing that it doesn't hold. Returns false, and writes nothing, for
+// any other.
 bool xlat_put_plain_procedure(xlat_job& job, ps_value procedure, xlat_text& out);
 
-// An expression that leaves a procedure on the stack. `meaning` is what the engine has made of the job's own.
+// These write an expression that leaves a procedure on the stack. `meaning` is the function that the engine has made of
+// the job's procedure.
 void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meaning, xlat_text& out, xlat_uses& uses);
 void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses);
 
-// The resource of a shading's function. `dictionary` is the job's own, or anything else when there is none.
+// Defines a shading's function as a resource. `dictionary` is the job's function dictionary; if it is anything else,
+// `meaning` is sampled.
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
                                   const xlat_resource*& resource);
 

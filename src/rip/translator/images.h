@@ -12,9 +12,9 @@ class xlat_canvas;
 
 // What the engine and the page model's adapter have said about the next image.
 struct xlat_image_notices {
-    bool rendered = false; // It stands for marks that were flattened.
-    bool comes_again = false;
-    int32_t last_kept = -1; // the number of the last image, if it can be painted again
+    bool rendered = false;    // The image stands for marks that were flattened.
+    bool comes_again = false; // The image will be painted again, so its data are worth keeping.
+    int32_t last_kept = -1;   // This is the number of the last image, if that can be painted again.
 };
 
 // An image whose data lie in Transimages.
@@ -24,15 +24,16 @@ struct xlat_kept_image {
     bool is_cie;
 };
 
+// An image whose rows are arriving.
 class xlat_image {
 public:
     virtual ~xlat_image() = default;
     virtual rip_status add_rows(const image_record& rows) = 0;
-    // May answer `again`, as a fill does.
+    // Writes the image. It may answer `again`, as a fill does.
     virtual rip_status finish() = 0;
 };
 
-// Sets canvas.image. `handled`: there is nothing to write.
+// Sets `canvas.image`. Answers `handled` if there is nothing to write.
 rip_status xlat_begin_image(xlat_canvas& canvas, const image_record& image);
 // Paints one of the job's kept images in the place of this one.
 rip_status xlat_repeat_image(xlat_canvas& canvas, int32_t number, const image_record& image);

@@ -10,16 +10,17 @@ class xlat_writer;
 
 struct xlat_image_call {
     xlat_samples* samples = nullptr;
-    xlat_samples* mask = nullptr; // when it has another size than the image, and so data of its own
+    xlat_samples* mask = nullptr; // Only a mask of another size than the image has data of its own.
     bool is_stencil = false, interpolate = false, mask_interpolate = false;
-    std::vector<float> decode; // empty: from 0 to 1
+    std::vector<float> decode; // If it is empty, every component runs from 0 to 1.
     std::string spot;          // The samples are tints of this spot colour, which the procedure selects.
 };
 
-// The colour or the colour space is in force, and the unit square is the image's.
+// Writes the call and its data. The colour or the colour space must be in force, and the matrix must map the unit
+// square onto the image.
 void xlat_put_image(xlat_writer& writer, const xlat_image_call& call);
 
-// Puts the data into Transimages. `operands` gets what draws them.
+// Puts the data into Transimages, and appends the operands that draw them to `operands`.
 const xlat_resource& xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands);
 
 } // namespace rip

@@ -17,13 +17,13 @@ struct xlat_kept_image;
 // One ink of a job that is written as separations.
 struct xlat_plate {
     std::string name;
-    int32_t number;                // from 1; keys of resources end with it
-    std::optional<size_t> process; // its place in xlat_inks
+    int32_t number;                // Plates count from 1. The keys of their resources end with this number.
+    std::optional<size_t> process; // A process colorant has this index in xlat_inks.
 };
 
-// What the input's own comments say.
+// What the input's own structuring comments say.
 struct xlat_docinfo {
-    int32_t depth = 0; // of embedded documents, whose comments don't count
+    int32_t depth = 0; // So many embedded documents are open. Their comments don't count.
     std::optional<std::string> title, author;
     std::optional<xlat_box> box, hires_box, page_box;
 };
@@ -36,35 +36,37 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     rip_context* const ctx;
     const xlat_options options;
     xlat_injection injection;
-    xlat_spool spool; // goes after all texts
+    xlat_spool spool; // It is declared before all texts, because it has to outlive them.
 
     xlat_resources resources{spool};
     xlat_spaces spaces;
     xlat_rendering rendering;
     xlat_fonts fonts;
     std::deque<xlat_plate> plates;
-    std::map<uint32_t, const xlat_resource*> shadings;          // of recent patterns, by their identity
-    std::vector<std::shared_ptr<const xlat_kept_image>> images; // those that may be painted again, numbered from 1
+    // The resources of recent shading patterns are found by the pattern's id.
+    std::map<uint32_t, const xlat_resource*> shadings;
+    // These images may be painted again. They are numbered from 1.
+    std::vector<std::shared_ptr<const xlat_kept_image>> images;
     int64_t image_bytes = 0;
 
     xlat_docinfo docinfo;
     bool from_pdf = false, encrypted_source = false;
-    bool page_is_transparent = false; // of a PDF page that is run on the device
-    bool abandoned = false;
+    bool page_is_transparent = false; // The PDF page that is being run on the device has transparency.
+    bool abandoned = false;           // Nothing more is written.
 
-    std::unique_ptr<xlat_canvas> page;          // null until the first mark
-    std::unique_ptr<xlat_canvas> included_file; // takes the page's marks while an EPS file is captured
+    std::unique_ptr<xlat_canvas> page;          // It is null until the first mark.
+    std::unique_ptr<xlat_canvas> included_file; // It takes the page's marks while an EPS file is captured.
     std::string included_name;
     int32_t pages_ended = 0;
 
-    std::unique_ptr<xlat_document> document; // null until it is begun
-    std::vector<xlat_page> waiting_pages;    // of an assembled document
+    std::unique_ptr<xlat_document> document; // It is null until the first bytes are written.
+    std::vector<xlat_page> waiting_pages;    // An assembled document keeps its pages until the job ends.
     xlat_uses waiting_uses;
 };
 
-// Where marks on the page go.
+// Returns the canvas that marks on the page go to.
 xlat_canvas& xlat_page_canvas(xlat_job& job);
-// The plates of the current page device, in their order; empty for composite output.
+// Returns the plates of the current page device in their order. Composite output has none.
 std::vector<const xlat_plate*> xlat_current_plates(xlat_job& job);
 
 rip_status xlat_showpage(xlat_job& job, int32_t copies);
@@ -72,7 +74,7 @@ void xlat_discard_page(xlat_job& job);
 // Completes the document. A page that is still open is left out; a job without pages leaves no file.
 rip_status xlat_finish(xlat_job& job);
 
-// The marks between these two become a file of their own in the EPS directory, which the page runs.
+// The marks between these two calls become a file of their own in the EPS directory, which the page runs.
 rip_status xlat_begin_eps_file(xlat_job& job, std::string_view path);
 rip_status xlat_end_eps_file(xlat_job& job);
 

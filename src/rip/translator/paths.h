@@ -10,8 +10,8 @@ class xlat_text;
 struct rip_path;
 struct xlat_uses;
 
-// `space`: the matrix in force, relative to the canvas. `dashed`: it matters where subpaths begin. Each line of the
-// text is complete in itself.
+// `space` is the matrix in force, relative to the canvas. For a `dashed` path each subpath keeps its starting point.
+// Each line of the text is complete in itself, so a long procedure may be split between any two.
 void xlat_put_path(xlat_canvas& canvas, const rip_path* path, const rip_matrix& space, bool dashed, xlat_text& out,
                    xlat_uses& uses);
 

@@ -12,7 +12,7 @@ struct xlat_options;
 struct xlat_uses;
 class xlat_text;
 
-// What marks ask of the prolog beside Translator_basic.
+// The parts of the prolog that marks may need beside Translator_basic.
 enum class xlat_part : uint8_t {
     text,
     images,
@@ -29,11 +29,11 @@ enum class xlat_part : uint8_t {
 };
 inline constexpr size_t xlat_part_count = 12;
 
-// `uses`: of the whole document; null when that is not known yet, so that everything is written.
+// `uses` is what the whole document needs. It is null when that is not known yet; then every procedure set is written.
 void xlat_write_procsets(rip_context* ctx, const xlat_options& options, const xlat_uses* uses, xlat_text& out);
 void xlat_write_procset(rip_context* ctx, const xlat_options& options, std::string_view name, xlat_text& out);
 
-// Whether procedures hold JPEG data, which a distiller must be told not to pass through.
+// True if procedures hold JPEG data, which a distiller must be told not to pass through.
 bool xlat_guards_jpeg(const xlat_options& options, const xlat_uses* uses);
 
 } // namespace rip

@@ -7,12 +7,13 @@ namespace rip {
 
 struct xlat_job;
 
+// The ways in which a row stands in the data. Offsets and lengths have 16 bits each.
 enum class xlat_row_layout : uint8_t {
     plain,
-    delta,      // level 1: an offset and a length of 16 bits each, then the bytes that differ from the row before
-    mask_bits,  // the mask's row, then the image's
-    mask_bytes, // the same with a byte for each pixel of the mask
-    runs,       // for each run of the mask its start and length of 16 bits each and its pixels; zeros end the row
+    delta,      // At level 1 an offset and a length precede the bytes that differ from the row before.
+    mask_bits,  // The mask's row precedes the image's.
+    mask_bytes, // The mask's row precedes the image's, with a byte for each pixel.
+    runs,       // Each run of the mask has its start, its length and its pixels. Zeros end the row.
 };
 
 struct xlat_sample_format {
@@ -23,10 +24,10 @@ struct xlat_sample_format {
     int64_t bytes() const { return static_cast<int64_t>(row_bytes()) * height; }
 };
 
-// How the data are compressed. Without a name they are not.
+// The filter that compresses the data. If it has no name, they are not compressed.
 struct xlat_filter {
-    std::string name;           // "Flate"
-    std::string encode, decode; // the entries of the two filters' dictionaries
+    std::string name;           // The name lacks "Encode" and "Decode", as in "Flate".
+    std::string encode, decode; // These are the entries of the two filters' dictionaries.
 };
 
 // `wanted` gives way to another filter where it doesn't suit the data or the language level.
@@ -39,7 +40,7 @@ public:
 
     // The row has a byte for each sample; `mask` has a bit for each pixel, or is null where the layout has no mask.
     void add_row(const uint8_t* row, const uint8_t* mask);
-    // For a row that has the format already.
+    // Adds a row that is packed in the output's format already.
     void add_packed_row(std::string_view row, const uint8_t* mask);
     rip_status finish();
 

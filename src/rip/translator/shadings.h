@@ -9,10 +9,10 @@ struct pattern_record;
 struct xlat_job;
 struct xlat_resource;
 
-// `resource` stays null when the output can't hold the shading.
+// Defines a shading pattern as a resource. `resource` stays null if the output can't hold the shading.
 rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource);
 
-// Has the engine fill the path. `again`: it does so when the frame that was pushed runs.
+// Has the engine fill the path with the shading. After the answer `again` it does so when the pushed frame runs.
 rip_status xlat_draw_shading(rip_context* ctx, pattern_record* pattern, rip_path* path, fill_rule rule);
 
 } // namespace rip

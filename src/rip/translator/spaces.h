@@ -19,24 +19,24 @@ using xlat_components = std::array<float, xlat_most_components>;
 
 enum class xlat_family : uint8_t { device, cie, separation, devicen, indexed };
 
-// It is used only while the job's array is in use, and so may refer to it.
+// A colour space of the job. The record is used only while the job's array is in use, and so may refer to it.
 struct xlat_space {
     xlat_family family = xlat_family::device;
-    std::vector<float_range> ranges;        // one for each component
-    std::shared_ptr<ps_holder> array;       // null for device spaces, and those of profiles
-    int code = 0;                           // the engine's
-    std::shared_ptr<const xlat_space> base; // of an Indexed space, or the alternate one
+    std::vector<float_range> ranges;        // There is one for each component.
+    std::shared_ptr<ps_holder> array;       // It is null for device spaces and for those of profiles.
+    int code = 0;                           // This is the engine's classification of the space.
+    std::shared_ptr<const xlat_space> base; // This is the base of an Indexed space, or the alternate space.
 
     std::vector<std::string> colorants;
     std::shared_ptr<const function> tint;
     bool is_duotone = false; // The job's tint transform needs an operand that the output would not give it.
-    std::optional<xlat_inks> linear_inks; // of a Separation whose tint transform only scales these
-    std::vector<float> lookup;            // Indexed: the base's components for each entry
-    int32_t profile = 0;                  // the number of the one that the space was made from
+    std::optional<xlat_inks> linear_inks; // A Separation's tint transform may only scale these inks.
+    std::vector<float> lookup;            // An Indexed space has the base's components for each entry.
+    int32_t profile = 0;                  // The space was made from the profile of this number.
 
-    // The same space over the profile that it was last used with, in the place of its device space
+    // This caches the same space with the profile that it was last used with in the place of its device space.
     mutable std::pair<int32_t, std::shared_ptr<const xlat_space>> over_profile;
-    mutable const xlat_resource *resource = nullptr, *spot = nullptr; // made when they are first needed
+    mutable const xlat_resource *resource = nullptr, *spot = nullptr; // They are made when they are first needed.
 
     size_t components() const { return ranges.size(); }
     bool is_named() const { return !colorants.empty(); }
@@ -49,37 +49,39 @@ struct xlat_space {
 
 struct xlat_profile {
     std::string bytes;
-    std::optional<std::string> program{}; // that makes its space; empty: the output can't have that
+    std::optional<std::string> program{}; // This code makes the space. It is empty if the output can't have it.
     std::shared_ptr<const xlat_space> space{};
 };
 
-// A part of the job.
+// All colour spaces, spot colours and profiles of a job.
 struct xlat_spaces {
-    std::unordered_map<uint64_t, std::shared_ptr<const xlat_space>> recent; // by the address of the array
+    std::unordered_map<uint64_t, std::shared_ptr<const xlat_space>> recent; // The key is the array's address.
     kept_procedures procedures;
-    std::shared_ptr<ps_holder> duotone_tint;                     // the procedure that was last made to sample one
-    std::map<std::string, xlat_inks, std::less<>> declared_inks; // by the job's comments
+    std::shared_ptr<ps_holder> duotone_tint;                     // This procedure was last made to sample a duotone.
+    std::map<std::string, xlat_inks, std::less<>> declared_inks; // The job's comments gave these equivalents.
     std::map<std::string, std::pair<xlat_inks, const xlat_resource*>, std::less<>> spots;
     std::map<xlat_digest, int32_t> profile_numbers;
-    std::vector<xlat_profile> profiles; // by their numbers, which count from 1
+    std::vector<xlat_profile> profiles; // Profiles are numbered from 1.
 };
 
 const xlat_space& xlat_device_space(size_t components);
 
-// The job has set this space. Its procedures are run now if they have to, since marks can't wait: may answer `again`.
+// Called when the job has set a space. Marks can't wait for the interpreter, so the space's procedures are sampled now
+// if they need it; then the answer is `again`.
 rip_status xlat_prepare_space(xlat_job& job, ps_value space);
-// The space of a colour; of a pattern, the space beneath it.
+// Finds the space of a colour. For a pattern that is the underlying space.
 rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space);
-// The number that stands for a profile in the dictionaries of CIE-based spaces.
+// Returns the number that stands for the profile in the dictionaries of CIE-based spaces.
 int32_t xlat_register_profile(xlat_job& job, std::string_view bytes);
 
-// Leads colours of a space to the first one beneath it that the output can have.
+// Converts the colours of a space to the first of its base or alternate spaces that the output can have.
 class xlat_conversion {
 public:
-    // `plates`: those of a job that is written as separations; all their colorants are kept, and no other space.
+    // `plates` are those of a job that is written as separations. Their colorants are kept, and all others are
+    // converted.
     rip_status prepare(xlat_job& job, const xlat_space& given, std::span<const xlat_plate* const> plates);
 
-    // Leads on from a Separation or DeviceN space to its alternate one.
+    // Extends the conversion from a Separation or DeviceN space to its alternate space.
     rip_status go_beyond_colorants(xlat_job& job);
 
     bool changes() const { return from != to; }
@@ -96,21 +98,23 @@ private:
 
 // ----- writing; only spaces that conversions lead to, and Indexed ones over those
 
-// Null: it is no spot colour.
+// Defines the spot colour of a Separation space. Returns null if the space is not written as a spot colour.
 const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space);
-// Of a space that is neither a device's nor Indexed.
+// Defines a space that is neither a device space nor Indexed.
 rip_status xlat_space_resource(xlat_job& job, const xlat_space& space, const xlat_resource*& resource);
 
-// An expression that leaves the space on the stack.
+// Writes an expression that leaves the space on the stack.
 void xlat_put_space(xlat_job& job, const xlat_space& space, xlat_text& out, xlat_uses& uses);
 // Makes the resource's space the current one.
 void xlat_select_space(const xlat_job& job, const xlat_resource& space, xlat_text& out);
 
+// Notes the process inks that a device space of so many components may use.
 void xlat_note_process_colours(size_t components, xlat_uses& uses);
 // Adds the colorants that are not in the lists yet.
 void xlat_list_colours(const xlat_uses& uses, std::vector<xlat_custom_colour>& custom, std::bitset<4>& process);
 
-// The least black that stands in for the other three.
+// Converts a gray, RGB or CMYK colour to inks. What cyan, magenta and yellow of an RGB colour have in common becomes
+// black.
 xlat_inks xlat_inks_of_device_colour(std::span<const float> values);
 
 } // namespace rip

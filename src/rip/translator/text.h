@@ -14,26 +14,27 @@ struct text_code;
 struct xlat_run {
     struct glyph {
         const xlat_glyph* shown;
-        double x, y;   // its origin
-        double dx, dy; // the advance that the output's font gives it
+        double x, y;   // The glyph is shown at this point.
+        double dx, dy; // The output's font gives it this advance.
     };
     std::vector<glyph> glyphs;
-    bool is_level = true; // All have one baseline.
+    bool is_level = true; // All glyphs stand on one baseline.
 
-    // For the matrix that was met last: the space in which it leads along the x axis, and the font's matrix there.
+    // The last glyph had the matrix `em_to_device`. `space` is the rotation in which its baseline runs along the x
+    // axis, and `font_matrix` is what remains of the matrix there.
     rip_matrix em_to_device{0, 0, 0, 0, 0, 0};
     rip_matrix space, font_matrix, device_to_space;
 };
 
-// The device's `text` operation. `ok`: the engine has to draw the glyphs.
+// This is the device's `text` operation. After the answer `ok` the engine has to draw the glyphs.
 rip_status xlat_show(xlat_canvas& canvas, const text_frame& text);
-// Writes the run, which is not empty.
+// Writes the writer's run, which must not be empty.
 void xlat_flush_text(xlat_writer& writer);
 
-// Writes a path that consists of whole glyphs with charpath. False, with nothing written: it is not of that kind.
+// Writes a path that consists of whole glyphs by charpath. Returns false, and writes nothing, for any other path.
 bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& out, xlat_uses& uses);
 
-// Whether a glyph that a procedure draws can be shown here as one of a Type 3 font.
+// True if a glyph that a procedure draws can be shown on this canvas as a glyph of a font.
 bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown);
 xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown);
 

@@ -35,55 +35,56 @@ public:
     void release(extent place);
 
     rip_context* const ctx;
-    const size_t memory_limit; // of one text
+    const size_t memory_limit; // One text keeps at most about so many bytes in memory.
 
 private:
     std::string prefix;
     ps_file* file = nullptr;
     int64_t end = 0, in_use = 0;
-    std::multimap<int64_t, int64_t> holes; // their places, by length
+    std::multimap<int64_t, int64_t> holes; // Released extents are found here by their length.
 };
 
 // ----- what `<<` writes beside plain text and integers
 
-// A number with at most so many decimals, and two more when it is below 0.1. A blank follows it.
+// Writes a number with at most so many decimals, and with two more if it is below 0.1.
 struct xlat_number {
     double value;
     int decimals = 3;
-    bool blank = true;
+    bool blank = true; // A blank follows the number.
 };
-// Six significant digits, without a blank.
+// Writes a number with six significant digits, and no blank behind it.
 struct xlat_real {
     double value;
 };
-// An array of those.
+// Writes an array of such numbers.
 struct xlat_reals {
     std::span<const float> values;
 };
-// The literals take any bytes: nothing in them can end the token.
+// These three write literals. They take any bytes: nothing in them can end the token.
 struct xlat_name {
     std::string_view text;
 };
 struct xlat_string {
     std::string_view bytes;
-    bool raw = false; // bytes outside ASCII stay as they are
+    bool raw = false; // Bytes outside ASCII are not escaped.
 };
 struct xlat_hex {
     std::string_view bytes;
 };
-// Text within a comment, which has to stay on its line.
+// Writes text within a comment, where it has to stay on its line.
 struct xlat_comment {
     std::string_view text;
 };
 
-// The number that a reader finds when the value is written as an element of a matrix.
+// Returns the number that an interpreter reads when the value is written as an element of a matrix.
 double xlat_matrix_element(double value);
 int xlat_matrix_decimals(double value);
 
-// Writing reports no error: the first one is kept.
+// A text that grows at its end, and moves to the spool when it gets long. Writing reports no errors: the first one is
+// kept for `status`.
 class xlat_text {
 public:
-    xlat_text() = default; // It stays in memory.
+    xlat_text() = default; // Such a text stays in memory.
     explicit xlat_text(xlat_spool& overflow) : spool(&overflow) {}
     xlat_text(xlat_text&& other) noexcept { *this = std::move(other); }
     xlat_text& operator=(xlat_text&& other) noexcept;
@@ -111,7 +112,7 @@ public:
     xlat_text& operator<<(xlat_hex hex);
     xlat_text& operator<<(xlat_comment comment);
     xlat_text& operator<<(const xlat_text& other);
-    xlat_text& scaled(int64_t value, int digits); // value / 10^digits
+    xlat_text& scaled(int64_t value, int digits); // This writes value / 10^digits.
     [[gnu::format(printf, 2, 3)]] xlat_text& format(const char* pattern, ...);
     // Appends the other text, which is left empty. What it has in the spool is not copied.
     void splice(xlat_text& other);
@@ -123,7 +124,7 @@ public:
             *this << '\n';
     }
     int64_t size() const { return parked + std::ssize(tail); }
-    std::string_view view() const { return tail; } // of a text that stays in memory
+    std::string_view view() const { return tail; } // Only a text that stays in memory has it all here.
     void clear();
     // Moves what is in memory to the spool.
     void park();
@@ -139,7 +140,7 @@ private:
     xlat_spool* spool = nullptr;
     std::vector<xlat_spool::extent> extents;
     int64_t parked = 0;
-    std::string tail; // follows the extents
+    std::string tail; // These bytes follow the extents.
     rip_status error = rip_status::ok;
 };
 

@@ -20,14 +20,16 @@ enum class xlat_point : uint8_t {
     document_end,
 };
 
-// Appends to `text` what is to stand there. Pages count from 0. False: the output fails with an ioerror.
+// Appends to `text` what is to stand at that point. Pages count from 0. If it returns false, the output fails with an
+// ioerror.
 using xlat_injection = std::function<bool(xlat_point point, int32_t page, std::string& text)>;
 
-// These concern the translator of the current graphics state, and answer false when there is none.
+// Sets the callback of the current graphics state's translator. Returns false if there is no translator.
 bool xlat_set_injection(rip_context* ctx, xlat_injection injection);
-// Nothing more is written, not even the trailer.
+// Makes the translator write nothing more, not even the trailer. Returns false if there is no translator.
 bool xlat_abandon(rip_context* ctx);
-// When the images that may be painted again have more bytes than this, their numbers are forgotten; false otherwise.
+// Forgets the numbers of the images that may be painted again, if they have more bytes than this. Returns true if it
+// did.
 bool xlat_trim_images(rip_context* ctx, int64_t most_bytes);
 
 extern const output_type translator_output_types[];

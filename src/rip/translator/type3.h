@@ -12,7 +12,7 @@ struct xlat_job;
 // Returns the glyph if it has been captured, and null otherwise. `root` is the current font of the text operator.
 const xlat_glyph* xlat_type3_glyph(xlat_job& job, const ps_dict* root, const text_code& shown);
 
-// The answers to control::glyph_begin and glyph_end.
+// These answer control::glyph_begin and control::glyph_end.
 rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket);
 rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket);
 

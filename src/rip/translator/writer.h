@@ -12,9 +12,10 @@
 
 namespace rip {
 
-// What has no value is not known, and is written before it is relied on.
+// The graphics state that an interpreter has at the end of the text so far. A parameter without a value is not known,
+// and is written before a mark relies on it.
 struct xlat_mirror {
-    rip_matrix matrix; // relative to the canvas
+    rip_matrix matrix; // It is relative to the canvas.
     std::optional<xlat_colour> colour;
     std::optional<bool> overprint, overprint_mode;
     std::string intent = "RelativeColorimetric";
@@ -23,7 +24,8 @@ struct xlat_mirror {
     std::optional<int> cap, join;
     std::optional<float> width, miter_limit;
     float flatness = 0;
-    std::optional<std::pair<int32_t, float>> dash; // its serial, and the scale that it was written at
+    std::optional<std::pair<int32_t, float>>
+        dash; // The pair is the dash's serial and the scale that it was written at.
 
     const xlat_font* font = nullptr;
     rip_matrix font_matrix;
@@ -38,12 +40,13 @@ public:
 
     // ----- for the other kinds of marks
 
-    // Brings the clip, the halftone and the transfer functions up to date. What waits is written only if they change.
+    // Brings the clip, the halftone and the transfer functions up to date. A waiting path or run is written only if
+    // they change.
     rip_status follow_state();
-    // The same, and then nothing waits any more.
+    // Does the same, and writes the waiting path or run in any case.
     rip_status begin_mark();
     void flush();
-    // These write what waits first, if they write anything.
+    // If these change anything, they write the waiting path or run first.
     void set_matrix(const rip_matrix& m);
     void set_colour(const xlat_colour& colour);
     void set_overprint();
@@ -53,10 +56,10 @@ public:
     void close_level() override;
     // Narrows the clip until the innermost level is closed.
     void clip(const rip_path* shape, fill_rule rule) override;
-    // The marks between these two leave no trace in the state, so that others may replace them.
+    // The marks between these two calls leave no trace in the state, so that an OPI server may replace them.
     void open_enclosure();
     void close_enclosure(std::string_view last_line);
-    // Ends the body's marks. More may follow all the same.
+    // Closes all levels, as the end of a body needs. More marks may follow all the same.
     void close_levels();
     // Appends the body to a procedure that is being written.
     void move_into(xlat_text& procedure);
@@ -66,7 +69,7 @@ public:
     xlat_text out;
     xlat_uses uses;
     xlat_mirror mirror;
-    xlat_run run; // text that waits
+    xlat_run run; // This text has not been written yet.
 
 private:
     struct waiting_path {
@@ -87,10 +90,10 @@ private:
     void allow_break();
 
     waiting_path waiting;
-    xlat_text formatted; // the path of the mark at hand
+    xlat_text formatted; // This holds the path of the mark at hand.
     std::vector<xlat_mirror> saved;
-    std::deque<clip_follower> clips; // one for the body, and one for each enclosure
-    int64_t last_break = 0;          // where the last part of a long procedure begins
+    std::deque<clip_follower> clips; // The body has one, and so has each open enclosure.
+    int64_t last_break = 0;          // The last part of a long procedure begins at this offset.
 };
 
 } // namespace rip

@@ -46,6 +46,12 @@ void fill_levels(uint16_t* levels, int32_t count, uint16_t level) {
         std::fill_n(levels, count, level);
 }
 
+bool has_byte_planes(const page_output& page) {
+    const int bits = page.writers.front()->bpp;
+    return bits <= 8 || bits == 24 || bits == 32;
+}
+constexpr auto high_byte_twice = [](uint16_t level) { return static_cast<uint16_t>((level >> 8) * 257); };
+
 bool all_clear(const uint16_t* alphas, int32_t count) {
     return std::accumulate(alphas, alphas + count, uint16_t{0}, std::bit_or<uint16_t>()) == 0;
 }
@@ -598,8 +604,7 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
-    const int bits = page.writers.front()->bpp;
-    const bool bytes = bits <= 8 || bits == 24 || bits == 32;
+    const bool bytes = has_byte_planes(page);
     painted = 0;
     for (size_t c = 0; c < space.all.size(); ++c) {
         const uint16_t level = colorant_value(ctx, space.all[c].index, space.all[c].name);
@@ -607,7 +612,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
             continue;
         painted |= 1U << c;
         // An opaque mark looks the same on pages with and without transparency.
-        colour[c] = static_cast<uint16_t>(bytes ? (level >> 8) * 257 : level + (level >= 32768));
+        colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
     opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
 }
@@ -788,8 +793,14 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
         const layer_pixels at = l.make_opaque(x, y, n);
-        for (int c = 0; c < count; ++c)
-            std::copy_n(samples(c), n, at.colour(c));
+        // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
+        const bool narrows = has_byte_planes(page) && l.space == spaces.front().get() && !l.is_mask;
+        for (int c = 0; c < count; ++c) {
+            if (narrows)
+                std::transform(samples(c), samples(c) + n, at.colour(c), high_byte_twice);
+            else
+                std::copy_n(samples(c), n, at.colour(c));
+        }
         return;
     }
     blend_source source{};

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// What has only the colorant "None" goes.
+// Marks that are painted only with the colorant "None" are removed.
 class IComplexColorSimplifierTransform : public ITransform {
 public:
     static shared_ptr<IComplexColorSimplifierTransform> create(const shared_ptr<IDrunVexa>& root,

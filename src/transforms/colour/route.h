@@ -11,7 +11,7 @@
 
 namespace DrunVexa {
 
-// As IColorConverterTransform tells them.
+// The setters of IColorConverterTransform explain these fields.
 struct CColorConversionSettings {
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     std::optional<int32_t> renderingIntent;
@@ -36,8 +36,8 @@ struct CColorConversionSettings {
     bool handlesSpots() const { return changesSpots() || !retainSpotNames.empty(); }
 };
 
-// A space that colours go through, with the settings for the way out of it. The steps of nested groups form a chain
-// that ends with the target.
+// A step is a space that colours go through, with the settings for the conversion out of it. The steps of nested groups
+// form a chain that ends with the target.
 struct CConversionStep {
     CConversionStep(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t intent, int32_t compensation,
                     const CConversionStep* next);
@@ -48,13 +48,14 @@ struct CConversionStep {
     uint64_t hash;               // of this step and those that follow
 };
 
-// The spot inks of a page, with their colours in the target.
+// Holds the spot inks of a page, with their colours in the target space.
 struct CPageColorants {
     IColorConverterTransform::Colorants list;
     uint64_t hash = 0;
 };
 
-// What the walk knows about the node whose colours are converted. All it points to lives further up the walk.
+// Holds what the walk knows about the node whose colours are converted. All that it points to lives further up the
+// walk.
 struct CConversionContext {
     enum eKind : int32_t { eOther, eText, eGraphics };
 
@@ -69,11 +70,11 @@ struct CConversionContext {
 class CColorRouter {
 public:
     using Space = shared_ptr<DIZ::IDOMColorSpace>;
-    // A conversion into a space.
+    // A hop is one conversion into a colour space.
     struct CHop : DIZ::IDOMImageSpotMergerFilter::CProcessConversion {
         bool isFirstStep = false;
     };
-    // What the spot handling makes of a DeviceN space.
+    // Describes what the spot handling makes of a DeviceN space.
     struct CSpotRoute {
         DIZ::IDOMImageSpotMergerFilter::Data settings;
         DIZ::CComplexColorConverter converter;
@@ -84,24 +85,25 @@ public:
 
     DIZ::IEDLClassFactory* getFactory() const { return m_factory; }
     const CColorConversionSettings& getSettings() const { return m_settings; }
-    // The states that follow must have one.
+    // Every state that is passed to the router must carry a context as its `extra`.
     static CConversionContext& getContext(const CTransformState& state) {
         return *static_cast<CConversionContext*>(state.extra);
     }
 
     bool needsConversion(const Space& space) const;
-    // Empty when the colours stay as they are. A DeviceN space among them only relabels.
+    // Returns no hops when the colours stay as they are. A hop into a DeviceN space only relabels the colours.
     std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
-    // Whether relabelling gives the same colours.
+    // Tells whether relabelling gives the same colours as converting.
     bool isEquivalent(const Space& source, const CHop& hop) const;
     bool paintsNothing(const Space& space) const {
         return !m_settings.preserveDeviceN && DIZ::isAllNoneColorSpace(space);
     }
 
-    // Null unless the space is DeviceN, or Indexed over it, and its inks are known well enough to be handled.
+    // Returns null unless the space is DeviceN, or Indexed over DeviceN, and its inks are known well enough to be
+    // handled.
     std::unique_ptr<CSpotRoute> findSpotRoute(const Space& space, const CTransformState& state,
                                               bool preserveBlack = false) const;
-    // Whether what has lost all its inks is to be white; else it paints nothing.
+    // Tells whether a mark that has lost all its inks is painted white. Otherwise it paints nothing.
     bool knocksOut(const CTransformState& state) const;
     CPageColorants findPageColorants(const shared_ptr<DIZ::IDOMNode>& node) const;
 
@@ -113,17 +115,17 @@ private:
 
     DIZ::IEDLClassFactory* const m_factory;
     const CColorConversionSettings& m_settings;
-    // To find these out takes a grid of samples.
+    // Equivalences are cached because finding one means converting a grid of samples.
     mutable DIZ::CEDLCache<bool> m_equivalences{0, 1000};
 };
 
-// An Indexed space's base; any other space itself.
+// Returns the base of an Indexed space, and any other space itself.
 shared_ptr<DIZ::IDOMColorSpace> getBaseOf(const shared_ptr<DIZ::IDOMColorSpace>& space);
 inline bool isDeviceN(const shared_ptr<DIZ::IDOMColorSpace>& space) {
     return space->getColorSpaceType() == DIZ::eColorSpaceDeviceN;
 }
 
-// Each gives its argument when nothing has to change, and null when nothing is to be painted.
+// Each of these returns its argument when nothing has to change, and null when nothing is to be painted.
 shared_ptr<DIZ::IDOMColor> convertColor(const CColorRouter& router, const shared_ptr<DIZ::IDOMColor>& color,
                                         const CTransformState& state);
 shared_ptr<DIZ::IDOMImage> convertImage(const CColorRouter& router, DIZ::ISession& session,

@@ -9,18 +9,19 @@
 
 namespace DrunVexa {
 
-// What both processors have. A change of a setting makes them forget the fonts that they have met.
+// Both font processors have these settings. Changing one makes a processor forget the fonts that it has met.
 class IFontProcessorSettings {
 public:
     virtual ~IFontProcessorSettings() = default;
 
-    // Both are on at first.
+    // Subsetting and merging are both on by default.
     virtual void setSubsetFonts(bool subset) = 0;
     virtual bool getSubsetFonts() const = 0;
     virtual void setMergeFonts(bool merge) = 0;
     virtual bool getMergeFonts() const = 0;
 
-    // Fonts to leave alone: those that weren't embedded, those whose licence forbids it, and some by PostScript name.
+    // These choose fonts to leave alone: those that weren't embedded, those whose licence forbids embedding, and those
+    // with the given PostScript names.
     virtual void setIgnoreNonEmbeddableFonts(bool ignore) = 0;
     virtual void setIgnoreRestrictedFonts(bool ignore) = 0;
     virtual void setIgnoredFonts(const std::vector<DIZ::CEDLString>& names) = 0;
@@ -33,11 +34,12 @@ public:
     static shared_ptr<IFontProcessorDeferredTransform> create(const shared_ptr<IDrunVexa>& root,
                                                               const shared_ptr<IAbort>& abort = nullptr);
 
-    // Text that comes later shares these fonts where they have its glyphs, and else gets new ones.
+    // Gives the fonts their data. Text that comes later shares these fonts where they have its glyphs, and otherwise
+    // gets new ones.
     virtual void finaliseFonts() = 0;
 };
 
-// For ordinary chains: every call leaves finished fonts behind.
+// This processor suits ordinary chains, because every call leaves finished fonts behind.
 class IFontProcessorTransform : public ITransform, public IFontProcessorSettings {
 public:
     static shared_ptr<IFontProcessorTransform> create(const shared_ptr<IDrunVexa>& root,

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// The name is the font's own behind six random capitals and a plus sign, as subsets have them.
+// The new name is six random capitals, a plus sign and the font's own name, as is usual for subsets.
 class IFontRenamerTransform : public ITransform {
 public:
     static shared_ptr<IFontRenamerTransform> create(const shared_ptr<IDrunVexa>& root,

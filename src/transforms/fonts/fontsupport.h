@@ -1,4 +1,4 @@
-// What the transforms of fonts share.
+// The helpers that the font transforms share.
 #pragma once
 
 #include "transforms/framework/transformcommon.h"
@@ -15,26 +15,29 @@
 
 namespace DrunVexa {
 
-// A font, and which of its faces.
+// Names one face of a font file.
 struct CFontFace {
     shared_ptr<DIZ::IDOMFontOpenType> font; // null for Type 3 text
     uint32_t index = 0;
 
     static CFontFace of(const DIZ::IDOMGlyphs& run);
-    // Equal for equal fonts. Nothing for a font that has no data yet.
+    // Equal fonts have equal keys. A font that has no data yet has no key.
     std::optional<uint64_t> getKey() const;
-    // The font was a bare program in a PDF document. Its runs give every glyph by its number.
+    // Tells whether the font was a bare font program in a PDF document. The runs of such a font give every glyph by its
+    // index.
     bool isOfDocument() const;
     shared_ptr<DIZ::COTFFont> load(const shared_ptr<IDrunVexa>& root) const;
-    // The glyph that an entry of a cluster shows: its own, or the font's for the character.
+    // Returns the glyph that an entry of a cluster shows: the entry's own index, or else the font's glyph for the
+    // character.
     uint16_t findGlyph(DIZ::IFontLibrary& library, const DIZ::CGlyphsCluster& cluster,
                        const DIZ::CIndicesGlyph& entry) const;
 };
 
-// What a transform has made of each font that it has met. Callable from any thread; fonts are worked on one at a time.
+// Remembers what a transform has made of each font that it has met. Any thread may call it; fonts are worked on one at
+// a time.
 template<class T> class CFontMemo {
 public:
-    // Null when make gives null, or fails on the font.
+    // Returns null when `make` returns null or fails on the font.
     template<class Make> std::shared_ptr<T> get(const CFontFace& face, Make&& make) {
         const std::optional<uint64_t> key = face.getKey();
         if (!key)
@@ -51,7 +54,7 @@ private:
     std::map<uint64_t, std::shared_ptr<T>> m_entries;
 };
 
-// The clusters of a run, with an entry for each glyph that is shown.
+// Returns the clusters of a run, with an entry for each glyph that is shown.
 shared_ptr<DIZ::IGlyphsClusters> getClustersWithEntries(const DIZ::IDOMGlyphs& run);
 
 void setRunFont(DIZ::IDOMGlyphs& run, const shared_ptr<DIZ::IDOMFont>& font);
@@ -62,7 +65,7 @@ shared_ptr<DIZ::IDOMNode> splitByFonts(DIZ::IDOMGlyphs& run, const std::vector<s
 // A char path group holds nothing but runs: this puts the pieces of split runs in the place of their groups.
 void dissolveSplitRuns(DIZ::IDOMCharPathGroup& group);
 
-// The walk of a transform that may put several runs in the place of one.
+// This is the base of the transforms that may replace one glyph run by several.
 template<class Interface> class CRunSplitter : public CTransform<Interface> {
 public:
     using CTransform<Interface>::CTransform;

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// Fonts that have names already, symbol and CJK fonts and very large ones stay as they are.
+// Fonts that already have glyph names, symbol fonts, CJK fonts and very large fonts stay as they are.
 class ITrueTypeGlyphNamerTransform : public ITransform {
 public:
     static shared_ptr<ITrueTypeGlyphNamerTransform> create(const shared_ptr<IDrunVexa>& root,

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// A run that shows it gets a font with a copy of that glyph, and shows the copy.
+// A run that shows glyph 0 gets a font with a copy of that glyph at another index, and shows the copy.
 class CNotdefProcessor : public ITransform {
 public:
     static shared_ptr<CNotdefProcessor> create(const shared_ptr<IDrunVexa>& root,

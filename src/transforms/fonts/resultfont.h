@@ -7,8 +7,8 @@
 
 namespace DrunVexa {
 
-// Runs get a subset's font object while it is still empty. finalise fills it and freezes the subset; a glyph that no
-// frozen subset has opens the next. Used by one thread at a time.
+// Runs get a subset's font object while it is still empty. `finalise` fills it and freezes the subset; a glyph that no
+// frozen subset has opens the next subset. Only one thread may use the object at a time.
 class CResultFontInfo {
 public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
@@ -16,7 +16,8 @@ public:
     DIZ::COTFFont& getModel() const { return *m_model; }
     bool isSubsetting() const { return m_subsetting; }
 
-    // The font that is to show the glyphs of one cluster. With a character, it has to find the glyph by that.
+    // Returns the font that is to show the glyphs of one cluster. If a character is given, the font must map it to the
+    // glyph.
     shared_ptr<DIZ::IDOMFontOpenType> getSubsetFont(std::span<const uint16_t> glyphs,
                                                     std::optional<char32_t> character);
     void finalise();

@@ -84,12 +84,12 @@ public:
         virtual Brush transformNullBrush(IImplementation* generic, Ref<DIZ::IDOMNullBrush> brush, const State& state);
     };
 
-    // The caller keeps the implementation alive. It is shown every kind of object; of the state it sees what is
-    // tracked.
+    // The caller must keep the implementation alive. The implementation is shown every kind of object, and sees those
+    // parts of the state that are tracked.
     static shared_ptr<ICustomTransform> create(const shared_ptr<IDrunVexa>& root, IImplementation* implementation,
                                                const shared_ptr<IAbort>& abort = nullptr,
                                                const CTransformTracking& tracking = {});
-    // The same for an implementation that nobody else needs to keep.
+    // This overload keeps the implementation alive itself.
     static shared_ptr<ICustomTransform> create(const shared_ptr<IDrunVexa>& root,
                                                const std::shared_ptr<IImplementation>& implementation,
                                                const shared_ptr<IAbort>& abort = nullptr,

@@ -1,4 +1,4 @@
-// Pieces of work on the process's thread pool.
+// Spreads pieces of work over the process's thread pool.
 #pragma once
 
 #include <cstddef>

@@ -9,7 +9,8 @@ namespace DrunVexa {
 
 class IDrunVexa;
 
-// Lends a job for the time of the call. Waits while all are lent, so the function must not ask for another.
+// Lends the function a render job for the time of the call. It waits while all jobs are lent, so the function must not
+// ask for another.
 void withRenderJob(IDrunVexa& root, const std::function<void(DIZ::CRenderJob&)>& function, bool trueTypeNotDef = true);
 
 } // namespace DrunVexa

@@ -13,9 +13,9 @@ class CPageEdit;
 class IDrunVexa;
 class IPage;
 
-// Every operation gives what stands in the place of its argument: the argument itself when nothing has to change, null
-// when nothing is to be painted. Null arguments are errBadArguments; an abort is errAborted.
-// Change the settings of a transform only while it isn't running.
+// Every operation returns what stands in the place of its argument: the argument itself when nothing has to change, and
+// null when nothing is to be painted. A null argument throws errBadArguments, and an abort throws errAborted. Change
+// the settings of a transform only while it isn't running.
 class ITransform : public DIZ::IRCObject {
 public:
     // The nodes of the tree are edited in place. What they refer to (forms, brushes, geometries, fonts) may be shared
@@ -35,11 +35,11 @@ public:
 
     // The page counts as edited afterwards only if something has changed.
     void transformPage(const shared_ptr<IPage>& page, bool content = true, bool annotations = true);
-    // The work of transformPage. The transforms of a chain share the edit, and with it one copy of the content.
+    // Does the work of transformPage. The transforms of a chain share the edit, and with it one copy of the content.
     virtual void applyToPage(CPageEdit& edit, bool content, bool annotations) = 0;
 
     virtual void flushCache() = 0;
-    // Null: nobody watches, and nobody aborts.
+    // With a null monitor no progress is reported, and the transform can't be aborted.
     virtual void setProgressMonitor(const shared_ptr<IProgressMonitor>& monitor) = 0;
 };
 

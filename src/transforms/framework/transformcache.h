@@ -9,8 +9,8 @@
 
 namespace DrunVexa {
 
-// Callable from any thread. Besides its limit in bytes it forgets what the last pages haven't used, so that a long
-// document takes the memory of a short one.
+// Any thread may call the cache. Besides keeping to its limit in bytes, it forgets what the last pages haven't used, so
+// that a long document takes the memory of a short one.
 class CTransformCache {
 public:
     struct CResult {
@@ -19,7 +19,8 @@ public:
         uint32_t faceIndex = 0;                 // of a font
     };
     struct CKeeping {
-        // An object whose address is part of the key: while the entry lives, no other may get that address.
+        // This is an object whose address is part of the key. The entry keeps it alive so that no other object gets
+        // that address.
         DIZ::shared_ptr<DIZ::IRCObject> source;
         uint64_t bytes = 0;   // that the entry keeps alive
         bool forGood = false; // however long it isn't used

@@ -20,12 +20,12 @@ public:
     virtual void prepend(const shared_ptr<ITransform>& transform) = 0;
     virtual void removeTransform(uint32_t index) = 0;
     virtual Transforms getTransforms() const = 0;
-    // Another list of the same transforms.
+    // Returns a new chain that shares the transforms of this one.
     virtual shared_ptr<ITransformChain> clone() const = 0;
 
     // The content is loaded and copied once at most.
     virtual void transformPage(const shared_ptr<IPage>& page, bool content = true, bool annotations = true) = 0;
-    // As ITransform::transform: the tree is edited in place.
+    // The tree is edited in place, as by ITransform::transform.
     virtual shared_ptr<DIZ::IDOMNode> transform(const shared_ptr<DIZ::IDOMNode>& node, bool& changed,
                                                 const CTransformState& state = {}) = 0;
     virtual void flushCaches() = 0;

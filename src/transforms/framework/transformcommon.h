@@ -24,7 +24,8 @@ class IAnnotation;
 class IAnnotationAppearance;
 
 struct CTransformOptions {
-    // What reaches its hook. Nodes, and masked, visual, soft-mask, tiling and null brushes always do.
+    // These flags say which objects reach their hooks. Nodes always do, and so do masked, visual, soft-mask, tiling and
+    // null brushes.
     bool colors = false; // solid brushes and gradients, all colours and colour spaces; implies images and shadings
     bool images = false;
     bool shadings = false;
@@ -32,16 +33,16 @@ struct CTransformOptions {
     bool type3Fonts = false;
 
     CTransformTracking tracking = {};
-    // Results for forms, brush contents, gradients, shadings, images and fonts are kept: each is walked once.
+    // Keeps the results for forms, brush contents, gradients, shadings, images and fonts, so that each is walked once.
     bool caching = true;
-    // The results depend on the tracked state, and on what hashState adds.
+    // Set this if the results depend on the tracked state, or on what hashState adds.
     bool stateInCacheKey = false;
-    // The hooks change nothing, so that they can be shown pages and shared content instead of copies.
+    // Set this if the hooks change nothing. They are then shown pages and shared content instead of copies.
     bool readOnly = false;
 };
 
-// Node hooks get the state inside their node, edit the node in place and set changed (which is false on entry) when
-// anything has changed. All other hooks must leave their argument alone and answer a copy; they get the state for the
+// Node hooks get the state inside their node, edit the node in place, and set `changed` (which is false on entry) when
+// anything has changed. All other hooks must leave their argument alone and return a copy; they get the state for the
 // brush's content.
 class CTransformCommon {
 public:
@@ -68,7 +69,7 @@ public:
 
     // ----- Hooks
 
-    // A look ahead that can spare the copy of a page.
+    // Looks ahead at a page. Returning false spares the copy of the page and the walk.
     virtual bool hasWork(DIZ::IDOMNode& /*content*/) { return true; }
     // Edits the annotation: the result for each of its appearances takes that one's place.
     virtual void transformAnnotation(Ref<IAnnotation> annotation);
@@ -89,7 +90,7 @@ public:
     virtual Node transformVisualRoot(Ref<DIZ::IDOMVisualRoot> root, bool& changed, bool descend, const State& state);
     virtual Node transformAnnotationAppearance(Ref<DIZ::IDOMAnnotationAppearance> appearance, bool& changed,
                                                const State& state);
-    // Of a form that is reached through an instance it is given a copy.
+    // A form that is reached through an instance arrives here as a copy.
     virtual Node transformForm(Ref<DIZ::IDOMForm> form, bool& changed, bool descend, const State& state);
     virtual Node transformFormInstance(Ref<DIZ::IDOMFormInstance> instance, bool& changed, const State& state);
 
@@ -99,14 +100,14 @@ public:
     virtual Font transformOpenTypeFont(Ref<DIZ::IDOMFontOpenType> font, uint32_t& faceIndex, const State& state);
 
     virtual Brush transformSolidColorBrush(Ref<DIZ::IDOMSolidColorBrush> brush, const State& state);
-    // Both kinds of gradient hand their brush to this.
+    // The hooks for linear and radial gradients both hand their brush to this one.
     virtual Brush transformGradientBrush(Ref<DIZ::IDOMGradientBrush> brush, const State& state);
     virtual shared_ptr<DIZ::IDOMGradientStop> transformGradientStop(Ref<DIZ::IDOMGradientStop> stop,
                                                                     const State& state);
     virtual Brush transformLinearGradientBrush(Ref<DIZ::IDOMLinearGradientBrush> brush, const State& state);
     virtual Brush transformRadialGradientBrush(Ref<DIZ::IDOMRadialGradientBrush> brush, const State& state);
     virtual Brush transformVisualBrush(Ref<DIZ::IDOMVisualBrush> brush, const State& state);
-    // With its alternates. Masked brushes come here, too, for their mask.
+    // Transforms the image and its alternates. Masked brushes come here, too, for their mask.
     virtual Brush transformImageBrush(Ref<DIZ::IDOMImageBrush> brush, const State& state);
     virtual Brush transformTilingPatternBrush(Ref<DIZ::IDOMTilingPatternBrush> brush, const State& state);
     virtual Brush transformShadingPatternBrush(Ref<DIZ::IDOMShadingPatternBrush> brush, const State& state);
@@ -114,10 +115,10 @@ public:
     virtual Brush transformMaskedBrush(Ref<DIZ::IDOMMaskedBrush> brush, const State& state);
     virtual Brush transformNullBrush(Ref<DIZ::IDOMNullBrush> brush, const State& state);
 
-    // With stateInCacheKey: folds in what results depend on.
+    // Folds what the results depend on into a cache key. It is called only with the option stateInCacheKey.
     virtual void hashState(uint64_t& key, const State& state);
 
-    // Transforms with the same settings may share one. Null is errUndefined.
+    // Transforms with the same settings may share one cache. A null cache throws errUndefined.
     void setCache(const std::shared_ptr<CTransformCache>& cache);
 
 protected:
@@ -129,26 +130,28 @@ protected:
     void settingsChanged() { CTransformCommon::flushCache(); }
 
     void checkAbort() const;
-    // Tells the progress tick of a page or another node.
+    // Reports to the progress monitor that a page or another node is done.
     void tick(DIZ::eDOMNodeType type) const;
 
-    // Null for an image that can't be read. Transforms pass it on: whoever draws or writes it tells what is wrong.
+    // Returns null for an image that can't be read. Transforms pass such an image on: whoever draws or writes it
+    // reports what is wrong.
     shared_ptr<DIZ::IDOMColorSpace> findColorSpace(DIZ::IDOMImage& image) const;
 
-    // Runs the node entry on each child, and puts the result in its place. Only ever sets changed.
+    // Transforms each child, and puts the result in its place. It may set `changed`, but never clears it.
     void transformChildren(DIZ::IDOMNode& parent, bool& changed, const State& state);
-    // For a tree that others may hold: the tree itself, or a changed copy, or null.
+    // Transforms a tree that others may hold. It returns the tree itself, a changed copy, or null.
     Node transformShared(Ref<DIZ::IDOMNode> content, const State& state);
-    // The same for a form, whose state is that of its instance. One that places itself is errNode.
+    // Does the same for a form, given the state of its instance. A form that contains itself throws errNode.
     shared_ptr<DIZ::IDOMForm> transformSharedForm(Ref<DIZ::IDOMForm> form, const State& state);
-    // The two halves of transformCharPathGroup besides the children. False: the group paints nothing any more.
+    // These are the two parts of transformCharPathGroup besides the children. They return false if the group paints
+    // nothing any more.
     bool transformStrokePath(DIZ::IDOMCharPathGroup& group, bool& changed, const State& state);
     bool transformClippedContent(DIZ::IDOMCharPathGroup& group, bool& changed, const State& state);
-    // The sub-brush half of transformMaskedBrush.
+    // This is the part of transformMaskedBrush that transforms the sub-brush.
     Brush transformSubBrush(Ref<DIZ::IDOMMaskedBrush> brush, const State& state);
 
 private:
-    // What a cached result is found by, and what its entry has to keep alive.
+    // Holds the key of a cached result, and what its entry has to keep alive.
     struct CCacheKey;
 
     Node transformByType(Ref<DIZ::IDOMNode> node, bool& changed, bool descend, const State& state);

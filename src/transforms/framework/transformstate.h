@@ -7,7 +7,7 @@ namespace DrunVexa {
 
 enum eBrushUse : int32_t { eBrushUseNone = 0, eBrushUseFill = 2, eBrushUseStroke = 3, eBrushUseOpacityMask = 4 };
 
-// The parts of the state that a walk keeps up to date, and that its cached results depend on.
+// Chooses the parts of the state that a walk keeps up to date, and that its cached results depend on.
 struct CTransformTracking {
     bool linearPart = false; // of the matrix
     bool translation = false;
@@ -22,16 +22,16 @@ struct CTransformTracking {
     static constexpr CTransformTracking all() { return {true, true, true, true, true, true, true, true}; }
 };
 
-// A plain record that counts nothing: what it points to lives further up the walk. The default is what surrounds a
-// page.
+// The state holds no counted references: what it points to lives further up the walk. The default state is that outside
+// a page.
 struct CTransformState {
-    // One of the forms and Type 3 fonts whose content the walk is in, the innermost first.
+    // This is a list of the forms and Type 3 fonts whose content the walk is in, the innermost first.
     struct CEnclosing {
         const void* object;
         const CEnclosing* next;
     };
 
-    // Transforms recurse, and the page model nests without limit.
+    // The depth needs a limit because transforms recurse, and the page model nests without one.
     static constexpr uint32_t deepestNesting = 1000;
 
     DIZ::Matrix matrix; // to the page
@@ -48,19 +48,20 @@ struct CTransformState {
     const CEnclosing* enclosing = nullptr;
     void* extra = nullptr; // a record of the transform's own
 
-    // Inside a node that nothing surrounds.
+    // Returns the state inside a node that has no parent.
     static CTransformState initRoot(const DIZ::IDOMNode& node);
-    // Inside a node: under its transform and within its clip. A page clips to its rectangle. A form instance has its
-    // own transform only; the matrix and the box follow with its form. Throws errNode below the deepest nesting.
+    // Returns the state inside a node: under its transform and within its clip. A page clips to its rectangle. A form
+    // instance adds only its own transform; the form's matrix and box follow with the form. Throws errNode for content
+    // that is nested too deeply.
     CTransformState forNode(const DIZ::IDOMNode& node,
                             const CTransformTracking& tracking = CTransformTracking::all()) const;
-    // For the content of a brush. A masked brush keeps the matrix, since its sub-brush lies in the node's space.
-    // Content that is repeated in tiles has no bounds.
+    // Returns the state for the content of a brush. A masked brush keeps the matrix, since its sub-brush lies in the
+    // node's space. Content that is repeated in tiles has no bounds.
     CTransformState forBrush(const DIZ::IDOMBrush& brush, eBrushUse use) const;
 
-    // To an area in the space that the matrix maps from.
+    // Intersects the bounds with an area, which is given in the space that the matrix maps from.
     void limitBounds(DIZ::Rect area);
-    // The nearest node's, else the one that colours of the space come with.
+    // Returns the intent of the nearest node that has one, or else that of the colour space.
     int32_t getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
     bool isWithin(const void* formOrFont) const;
     // Folds the tracked parts into a cache key.
@@ -69,7 +70,7 @@ struct CTransformState {
 
 // Maps the viewbox of a visual or image brush onto its viewport. A side without length isn't scaled.
 DIZ::Matrix mapViewboxToViewport(const DIZ::Rect& viewbox, const DIZ::Rect& viewport);
-// The same from the pixels of an image brush's image.
+// Maps the pixels of an image brush's image onto the brush's viewport.
 DIZ::Matrix mapPixelsToViewport(const DIZ::IDOMImageBrush& brush, DIZ::IImageFrame& frame);
 
 } // namespace DrunVexa

@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// Gives what work gives, or an empty value of that type when what it reads is damaged.
+// Returns what `work` returns, or an empty value of that type when the data that it reads is damaged.
 template<class F> auto unlessDamaged(F&& work) -> decltype(work()) {
     try {
         return work();

@@ -7,33 +7,35 @@
 
 namespace DrunVexa {
 
-// Each direction is judged by itself. The pixels are reduced when the new image is read.
+// The horizontal and the vertical resolution are judged separately. The pixels are reduced only when the new image is
+// read.
 class IImageDownsamplerTransform : public ITransform {
 public:
     using eMethod = DIZ::IDOMImageDownsamplerFilter::eMethod;
     enum eImageKind : uint32_t { eColor = 0, eGray, eMono };
 
-    // It changes nothing until a resolution is set.
+    // The new transform changes nothing until a resolution is set.
     static shared_ptr<IImageDownsamplerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                          const shared_ptr<IAbort>& abort = nullptr);
 
-    // See IDOMImageDownsamplerFilter::eMethod: bicubic at first, but one-bit images are subsampled. Indexed images and
-    // those in uncoloured patterns always are.
+    // The default method is bicubic, but subsampling for one-bit images. Indexed images and those in uncoloured
+    // patterns are always subsampled.
     virtual void setDownsamplingMethod(eImageKind kind, eMethod method) = 0;
     virtual eMethod getDownsamplingMethod(eImageKind kind) const = 0;
-    // In pixels per inch of the page; 0 leaves the kind alone. Sets the threshold, too.
+    // The resolution is in pixels per inch of the page; 0 leaves images of this kind alone. This sets the threshold,
+    // too.
     virtual void setDownsamplingResolution(eImageKind kind, float resolution) = 0;
     virtual float getDownsamplingResolution(eImageKind kind) const = 0;
     // Images up to this resolution stay as they are.
     virtual void setDownsamplingThreshold(eImageKind kind, float threshold) = 0;
     virtual float getDownsamplingThreshold(eImageKind kind) const = 0;
 
-    // Both concern an image that is painted through a mask. On at first.
+    // Says whether an image that is painted through a mask is downsampled. This is on by default.
     virtual void setDownsampleMaskedImages(bool downsample) = 0;
-    // The image takes the resolution and the threshold of its mask's kind. Off at first.
+    // Gives such an image the resolution and the threshold of its mask's kind. This is off by default.
     virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
 
-    // The same by the name of the kind, and for all kinds.
+    // These are shorthands for each kind of image, and for all kinds together.
     void setColorImageDownsamplingMethod(eMethod method) { setDownsamplingMethod(eColor, method); }
     eMethod getColorImageDownsamplingMethod() const { return getDownsamplingMethod(eColor); }
     void setColorImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eColor, resolution); }

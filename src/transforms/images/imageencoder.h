@@ -13,32 +13,33 @@ class IImageEncoderTransform : public ITransform {
 public:
     using eCompression = DIZ::IDOMTIFFImage::eCompression;
     enum eImageKind : uint32_t { eColor = 0, eGray, eMono };
-    // Automatic: lossy only for what came in a lossy format.
+    // With eAutomatic, a lossy format is used only for images that came in one.
     enum eFormat : int32_t { eAutomatic = 0, eJPEG, ePNG, eTIFF };
 
     static shared_ptr<IImageEncoderTransform> create(const shared_ptr<IDrunVexa>& root,
                                                      const shared_ptr<IAbort>& abort = nullptr);
 
-    // Also images that are files of the three formats already. Off at first.
+    // Also encodes images that already are files of the three formats. This is off by default.
     virtual void setAlwaysEncode(bool always) = 0;
-    // On at first. Switching it off makes the choice automatic where it was TIFF.
+    // TIFF is allowed by default. Forbidding it makes the choice automatic wherever TIFF was chosen.
     virtual void setAllowTIFF(bool allow) = 0;
-    // For outputs that can only refer to the first page of a TIFF file. On at first.
+    // Encodes later pages of a TIFF file anew, for outputs that can only refer to the first. This is on by default.
     virtual void setReencodeTIFFPages(bool reencode) = 0;
 
-    // Here and below, unknown values are errEncoderRange, and those that don't suit the kind errEncoderParameter.
+    // Here and below, an unknown value throws errEncoderRange, and one that doesn't suit the kind of image throws
+    // errEncoderParameter.
     virtual void setImageFormat(eImageKind kind, eFormat format) = 0;
     virtual eFormat getImageFormat(eImageKind kind) const = 0;
-    // See IDOMTIFFImage::eCompression. LZW at first, and Group 4 for one bit.
+    // The default is LZW, but Group 4 for one-bit images.
     virtual void setTIFFCompression(eImageKind kind, eCompression compression) = 0;
-    // For all kinds; those that the value doesn't suit get their default.
+    // These two set all kinds of image. A kind that the value doesn't suit gets its default.
     virtual void setImageFormat(eFormat format) = 0;
     virtual void setTIFFCompression(eCompression compression) = 0;
-    // 1 to 5; 3 at first.
+    // The quality ranges from 1 to 5, and is 3 by default.
     virtual void setJPEGQuality(uint8_t quality) = 0;
     virtual uint8_t getJPEGQuality() const = 0;
 
-    // The same by the name of the kind.
+    // These are shorthands for each kind of image.
     void setColorImageFormat(eFormat format) { setImageFormat(eColor, format); }
     eFormat getColorImageFormat() const { return getImageFormat(eColor); }
     void setColorTIFFCompression(eCompression compression) { setTIFFCompression(eColor, compression); }

@@ -12,8 +12,8 @@ public:
     static shared_ptr<IImageMergerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                     const shared_ptr<IAbort>& abort = nullptr);
 
-    // The result may have a mask channel, so that stencils, masked images and pieces with gaps between them join, too.
-    // On at first.
+    // Allows the result to have a mask channel, so that stencils, masked images and pieces with gaps between them join,
+    // too. This is on by default.
     virtual void setMaskedMerge(bool masked) = 0;
 };
 

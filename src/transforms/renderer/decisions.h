@@ -1,4 +1,4 @@
-// Which nodes have to be rendered.
+// Decides which nodes have to be rendered.
 #pragma once
 
 #include "transforms/renderer/settings.h"
@@ -10,16 +10,16 @@ namespace DrunVexa {
 
 class IAbort;
 
-// For one call of the transform: it remembers its verdicts on shared content. Within a knockout group an opacity of 0
-// counts as transparency.
+// An object serves one call of the transform, and remembers its verdicts on shared content. Within a knockout group an
+// opacity of 0 counts as transparency.
 class CRenderDecisions {
 public:
     CRenderDecisions(DIZ::IEDLClassFactory* factory, const CRenderSettings& settings, IAbort* abort)
         : m_factory(factory), m_settings(settings), m_abort(abort) {}
 
-    // By the node's own attributes and paint.
+    // Judges a node by its own attributes and paint.
     bool shouldRenderNode(DIZ::IDOMNode& node, bool knockout);
-    // By its children, its form, and what a char path group strokes or clips.
+    // Judges a node by its children, its form, and what a char path group strokes or clips.
     bool shouldRenderContentOf(DIZ::IDOMNode& node, bool knockout);
     bool shouldRenderTree(DIZ::IDOMNode& node, bool knockout) {
         return shouldRenderNode(node, knockout) || shouldRenderContentOf(node, knockout);
@@ -43,9 +43,10 @@ private:
     std::map<std::pair<shared_ptr<DIZ::IRCObject>, uint32_t>, bool> m_verdicts;
 };
 
-// Whether the node's content is drawn as if the node were a plain group: a picture can then take its place among it.
+// Tells whether the node's content is drawn as if the node were a plain group. A picture can then be placed among that
+// content.
 bool isPlainContainer(DIZ::IDOMNode& node);
-// Whether what is within a page or a group knocks out.
+// Tells whether the content of a page or a group knocks out, given whether the content around it does.
 bool isKnockoutWithin(const DIZ::IDOMNode& node, bool outside);
 
 } // namespace DrunVexa

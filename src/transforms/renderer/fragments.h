@@ -5,9 +5,9 @@
 
 namespace DrunVexa {
 
-// Cuts what the chosen nodes cover into regions with the same marks over them. Where all of these have plain colours,
-// the region is filled with the colour that they blend to; the rest is a picture within its outline. With more regions
-// than the settings allow, it is renderWorkItemAsImage.
+// Cuts what the chosen nodes cover into regions that have the same marks over them. Where all of these marks have plain
+// colours, the region is filled with the colour that they blend to; any other region gets a picture within its outline.
+// With more regions than the settings allow, it falls back on renderWorkItemAsImage.
 std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsFragments(const CRenderContext& context,
                                                                      const shared_ptr<DIZ::IDOMFixedPage>& content,
                                                                      const DIZ::CDOMIntRect& area);

@@ -5,8 +5,8 @@
 
 namespace DrunVexa {
 
-// For content that needs no compositing. Transparency groups and canvases become plain groups, but for canvases with a
-// link. What has an opacity of 0 goes, but for invisible text.
+// The cleaner is for content that needs no compositing. Transparency groups and canvases become plain groups, except
+// canvases with a link. Marks with an opacity of 0 are removed, except invisible text.
 shared_ptr<ITransform> createOpaqueCleaner(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort);
 bool needsOpaqueCleaning(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& content);
 

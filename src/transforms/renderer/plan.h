@@ -1,4 +1,4 @@
-// Which nodes are replaced, and by pictures of which rectangles.
+// Plans which nodes are replaced, and by pictures of which rectangles.
 #pragma once
 
 #include "transforms/renderer/decisions.h"
@@ -7,7 +7,7 @@
 
 namespace DrunVexa {
 
-// A node that the plan doesn't look into. Above it there are only plain groups.
+// A unit is a node that the plan doesn't look into. Above it there are only plain groups.
 struct CRenderUnit {
     shared_ptr<DIZ::IDOMNode> node;
     DIZ::CDOMIntRect area; // the pixels that it can touch; empty when it isn't seen
@@ -22,7 +22,7 @@ struct CRenderWorkItem {
 struct CRenderPlan {
     shared_ptr<DIZ::IDOMNode> root;
     DIZ::Matrix rootMatrix; // from within the root to the page
-    // Where nodes are chosen and pictures go: the root, or a group within it.
+    // The stage is the node in which units are chosen and pictures are placed: the root, or a group within it.
     shared_ptr<DIZ::IDOMNode> stage;
     DIZ::Matrix stageMatrix;
     std::vector<CRenderUnit> units;     // in painting order

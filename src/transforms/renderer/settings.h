@@ -14,7 +14,7 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 using RenderNodeCallback = bool (*)(void* context, const shared_ptr<DIZ::IDOMNode>& node);
-// The bit of a node's flags by which callers ask for it to be rendered.
+// Callers set this bit in a node's flags to ask for the node to be rendered.
 constexpr uint32_t nodeFlagRender = 8;
 
 // Each field is explained at its setter.
@@ -52,8 +52,8 @@ struct CRenderSettings {
     uint64_t fingerprint = 0; // another after every change
 };
 
-// Callable from any thread, also while the transform runs: each of its calls works on a copy. A refused argument is
-// errBadArguments and changes nothing.
+// Any thread may call the setters, even while the transform runs: each call of the transform works on a copy of the
+// settings. A refused argument throws errBadArguments and changes nothing.
 class CRendererConfiguration {
 public:
     using Names = std::vector<DIZ::CEDLString>;
@@ -61,49 +61,52 @@ public:
     CRenderSettings getSettings() const;
     uint32_t getResolution() const { return getSettings().resolution; }
 
-    // ----- What is rendered: at first nothing.
+    // ----- What is rendered. By default nothing is.
 
     void setRenderFlaggedNodes(bool on) { set(&CRenderSettings::renderFlaggedNodes, on); }
     // Afterwards the content has no opacity, blend mode, mask or transparency group.
     void setFlattenTransparency(bool on) { set(&CRenderSettings::flattenTransparency, on); }
-    // The same, but only for pages that blend in another space than the target.
+    // Flattens transparency only on pages that blend in another colour space than the target.
     void setFlattenOnBlendSpaceMismatch(bool on) { set(&CRenderSettings::flattenOnBlendSpaceMismatch, on); }
     void setFlattenBlendModes(bool on) { set(&CRenderSettings::flattenBlendModes, on); }
-    // Groups that knock out, are isolated and transparent, or blend in another space than sRGB.
+    // Renders groups that knock out, that are isolated and transparent, or that blend in another space than sRGB.
     void setFlattenTransparencyGroups(bool on) { set(&CRenderSettings::flattenTransparencyGroups, on); }
     void setFlattenOpacityMasks(bool on) { set(&CRenderSettings::flattenOpacityMasks, on); }
-    // Images with a mask channel.
+    // Renders images that have a mask channel.
     void setRenderMaskedImages(bool on) { set(&CRenderSettings::renderMaskedImages, on); }
-    // By eBrushType. A brush that is never rendered isn't examined.
+    // These choose by the type of a brush. The content of a brush that is never rendered isn't examined.
     void setAlwaysRenderBrushType(DIZ::eBrushType type, bool on);
     void setNeverRenderBrushType(DIZ::eBrushType type, bool on);
-    // Radial gradients whose origin lies outside their ellipse.
+    // Renders radial gradients whose origin lies outside their ellipse.
     void setRenderRadialFocusOutside(bool on) { set(&CRenderSettings::renderRadialFocusOutside, on); }
-    // Those for which there is no radial gradient, or no visual brush.
+    // These render the radial shadings that no radial gradient can express, and the tiling patterns that no visual
+    // brush can.
     void setRenderUnconvertibleRadialShadings(bool on) { set(&CRenderSettings::renderUnconvertibleRadialShadings, on); }
     void setRenderUnconvertibleTilingPatterns(bool on) { set(&CRenderSettings::renderUnconvertibleTilingPatterns, on); }
-    // Visual brushes with a wider or taller viewport. 0: no limit; negative is errUndefined.
+    // Renders visual brushes whose viewport is wider or taller than this. 0 means no limit, and a negative size throws
+    // errUndefined.
     void setMaxVisualBrushSize(double size);
     void setRenderSimulatedStyles(bool on) { set(&CRenderSettings::renderSimulatedStyles, on); }
     void setRenderType3Text(bool on) { set(&CRenderSettings::renderType3Text, on); }
-    // Text in fonts that may not be embedded, not be subset, or not be embedded for editing.
+    // These render text in fonts whose licence forbids embedding, subsetting, or embedding for editing.
     void setRenderRestrictedFonts(bool on) { set(&CRenderSettings::renderRestrictedFonts, on); }
     void setRenderNoSubsetFonts(bool on) { set(&CRenderSettings::renderNoSubsetFonts, on); }
     void setRenderNonEditableFonts(bool on) { set(&CRenderSettings::renderNonEditableFonts, on); }
-    // Is asked about every node that isn't rendered anyway. Null: none.
+    // The callback is asked about every node that isn't rendered anyway. It may be null.
     void setRenderNodeCallback(RenderNodeCallback callback, void* context);
-    // Nothing is rendered; the transform only notes "HadTransparency".
+    // In probing mode nothing is rendered; the transform only sets "HadTransparency".
     void setProbingMode(bool on) { set(&CRenderSettings::probingMode, on); }
 
-    // ----- How
+    // ----- How it is rendered
 
-    // 300 dots per inch at first.
+    // The default is 300 dots per inch.
     void setResolution(uint32_t resolution);
-    // DeviceRGB at first. Not scRGB, Indexed, DeviceN or Lab.
+    // The default is DeviceRGB. The space must not be scRGB, Indexed, DeviceN or Lab.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetICCProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
     void setTargetToDefaultCMYK();
-    // Pictures are halftoned, in a gray space and without spots; the setters for spots are errUndefined then.
+    // Makes the pictures halftoned, in a gray space and without spot inks. The setters for spot inks then throw
+    // errUndefined.
     void setGrayscaleOutput(bool on);
     void setSpotHalftone(float frequency, bool fullResolutionForImageFlattening);
     void setThresholdHalftone(int32_t width, int32_t height, const std::vector<uint8_t>& thresholds);
@@ -113,26 +116,26 @@ public:
     void setKeepAllSpotInks(bool on) { setForSpots(&CRenderSettings::keepAllSpotInks, on); }
     void setSpotInksToMerge(const Names& names) { setForSpots(&CRenderSettings::spotInksToMerge, names); }
     void setMergeAllSpotInks(bool on) { setForSpots(&CRenderSettings::mergeAllSpotInks, on); }
-    // Off: no ink is kept or merged.
+    // When ink handling is off, no ink is kept or merged.
     void setInkHandling(bool on);
     void setTrueTypeNotDef(bool show) { set(&CRenderSettings::trueTypeNotDef, show); }
     // Pictures are masked to the shapes of the chosen nodes.
     void setRestrictToAffectedAreas(bool on) { set(&CRenderSettings::restrictToAffectedAreas, on); }
-    // When the pictures cover more than this share of the page, they become one. 0: never.
+    // When the pictures cover more than this share of the page, they become one. With 0 they never do.
     void setWorkAreaRatio(float ratio) { set(&CRenderSettings::workAreaRatio, ratio); }
-    // Larger pictures come in strips. 0: no limit.
+    // Larger pictures are made in strips. 0 means no limit.
     void setMaxBandPixels(uint64_t pixels) { set(&CRenderSettings::maxBandPixels, pixels); }
     void setUseThreadPool(bool on) { set(&CRenderSettings::useThreadPool, on); }
 
-    // Areas of plain colour become filled outlines instead of pixels ...
+    // Turns areas of plain colour into filled outlines (fragments) instead of pixels.
     void setVectorFragments(bool on) { set(&CRenderSettings::vectorFragments, on); }
-    // ... that are this exact ...
+    // Sets how exact the outlines of fragments are, in dots per inch.
     void setFragmentResolution(uint32_t resolution);
-    // ... unless there are more of them than this. 0: no limit.
+    // Where there would be more fragments than this, a picture is made after all. 0 means no limit.
     void setMaxFragmentsPerSquareInch(uint32_t count) { set(&CRenderSettings::maxFragmentsPerSquareInch, count); }
 
-    // Results that are kept for content that comes again: pictures, and whole areas of fragments.
-    // None at first.
+    // These size the caches for content that comes again: one holds pictures, the other whole areas of fragments. Both
+    // are off by default.
     void setImageCacheSize(uint32_t megabytes);
     void setNodeCacheCount(uint32_t count);
 

@@ -46,7 +46,8 @@ private:
     DIZ::DrunShapePtr m_readArea, m_mergedArea;
 };
 
-// Earlier results and the pixels that they cover, so that repeated operations on one place don't pile up images.
+// Remembers earlier results and the pixels that they cover, so that repeated operations on one place don't pile up
+// images.
 class CRopResults {
 public:
     void add(const shared_ptr<DIZ::IDOMNode>& node, const DIZ::DrunShapePtr& shape);

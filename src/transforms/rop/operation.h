@@ -32,6 +32,8 @@ private:
     std::vector<uint8_t> m_run;
 };
 
+// Combines the operands of one group with the destination, run by run. It offers the result in three forms: a solid
+// colour, an image, or a change of the destination in place.
 class CRopOperation {
 public:
     // The space is DeviceGray or DeviceRGB, and the matrix leads from inside the group to the device. The clip isn't
@@ -56,7 +58,7 @@ public:
     DIZ::DrunShapePtr getImageArea();
 
     // Computes the result in place, within a part of the clip. The pixels that it paints are set to opaquePixel in
-    // `painted`, which is a gray buffer or null. Not for an operation that changes nothing.
+    // `painted`, which is a gray buffer or null. The caller has ruled out changesNothing.
     void applyTo(CRopBuffer& destination, const DIZ::DrunShape& shape, CRopBuffer* painted);
 
 private:

@@ -12,7 +12,7 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 struct CRopGroup {
-    // Nothing for any other node.
+    // Returns nothing if the node isn't a ROP group.
     static std::optional<CRopGroup> read(DIZ::IDOMNode& node);
 
     uint8_t code = 0;
@@ -23,14 +23,15 @@ struct CRopGroup {
     bool isMasked() const { return sourceTransparent || paintTransparent; }
 };
 
-// The brush of an operand that is a glyph run, or a path that is either filled or stroked; else errUndefined.
+// Returns the brush of a glyph run, or of a path that is either filled or stroked. Any other operand throws
+// errUndefined.
 shared_ptr<DIZ::IDOMBrush> getOperandBrush(DIZ::IDOMNode& operand);
 // Returns the render transform of a path, a glyph run or a group; any other operand is errUnsupported.
 DIZ::Matrix getOperandTransform(DIZ::IDOMNode& operand);
-// The shape of a source, painted with another brush, which lies in the source's own space.
+// Returns the shape of a source, painted with another brush, which lies in the source's own space.
 shared_ptr<DIZ::IDOMNode> repaintSource(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& source,
                                         const shared_ptr<DIZ::IDOMBrush>& brush);
-// The pixels that the source can touch under the group's matrix.
+// Returns the rectangle of pixels that the source can touch under the group's matrix.
 DIZ::DrunShapePtr getSourcePixels(const CRopGroup& group, const DIZ::Matrix& toDevice);
 
 } // namespace DrunVexa

@@ -26,7 +26,7 @@ public:
     // The matrix is that of the node that has the brush. With eIntentNone the space's own intent counts.
     void renderBrush(const Shape& shape, DIZ::IDOMBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
 
-    // The pixels that a geometry touches within the clip. A null geometry gives the clip.
+    // Returns the pixels that a geometry touches within the clip. A null geometry gives the clip.
     static Shape createDeviceShape(const shared_ptr<DIZ::IDOMPathGeometry>& geometry, const DIZ::Matrix& matrix,
                                    const Shape& clip);
     // Returns the pixels within the clip that a glyph run or a path paints, if its brush leaves no gaps.

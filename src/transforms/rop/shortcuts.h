@@ -6,7 +6,7 @@
 
 namespace DrunVexa {
 
-// What looks like the group; null when there is no short cut for it.
+// Returns plain content that looks like the group, or null if there is no short cut for it.
 shared_ptr<DIZ::IDOMNode> findRopShortCut(DIZ::IEDLClassFactory* factory, const CRopGroup& group);
 
 } // namespace DrunVexa

@@ -10,8 +10,8 @@
 
 namespace DrunVexa {
 
-// Changes nothing. It is shown the pages of one document in their order, by one thread at a time. Areas are in the
-// page's space. What lies inside brushes isn't looked at.
+// The scanner changes nothing. It must be shown the pages of one document in their order, by one thread at a time.
+// Areas are in the page's space. The content of brushes isn't scanned.
 class ILinkScannerTransform : public ITransform {
 public:
     struct CLinkInfo {

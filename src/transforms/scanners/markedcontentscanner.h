@@ -22,10 +22,10 @@ public:
                                                     const shared_ptr<IStructure>& structure,
                                                     const shared_ptr<IAbort>& abort = nullptr);
 
-    // Both give what has been found since they were last called, as often as it was found.
-    // What property lists, and the dictionaries of forms and images, refer to in their source.
+    // Both functions return what has been found since they were last called, as often as it was found. This one returns
+    // the objects in the source that property lists and the dictionaries of forms and images refer to.
     virtual References takeFarReferences() = 0;
-    // What the forms themselves were in their source.
+    // Returns the objects that the forms themselves were in their source.
     virtual References takeFormObjectReferences() = 0;
 };
 

@@ -7,7 +7,7 @@
 
 namespace DrunVexa {
 
-// A colorant, by the space that tells best what it looks like.
+// Describes a colorant by the DeviceN space that tells best what it looks like. A higher kind tells it better.
 struct CInkInfo {
     enum eKind : int32_t {
         eUndefined = 0, // of a space in which it, or another colorant, leaves no trace
@@ -23,15 +23,15 @@ struct CInkInfo {
 };
 using CInks = std::vector<CInkInfo>;
 
-// Every name but "None" once, in the order of first use.
+// These return every colorant but "None" once, in the order of first use.
 CInks collectColorSpaceInks(const DIZ::shared_ptr<DIZ::IDOMColorSpaceDeviceN>& space);
 CInks findInks(DIZ::IEDLClassFactory* factory, const DIZ::shared_ptr<DIZ::IDOMNode>& node);
 void removeUndefinedInks(CInks& inks);
-// With the colours of their full tints in the target space.
+// Gives each ink the colour of its full tint in the target space.
 DIZ::CEDLVector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo>
 inksToColorants(DIZ::IEDLClassFactory* factory, const CInks& inks, const DIZ::shared_ptr<DIZ::IDOMColorSpace>& target);
 
-// Those of a page that aren't named like process colorants.
+// Returns the inks of a page that aren't named like process colorants.
 std::vector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo> findSpotInks(DIZ::IEDLClassFactory* factory,
                                                                     const DIZ::shared_ptr<DIZ::IDOMNode>& page,
                                                                     const DIZ::shared_ptr<DIZ::IDOMColorSpace>& target);

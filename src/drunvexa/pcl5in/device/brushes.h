@@ -13,7 +13,7 @@ class IDOMNode;
 
 namespace DrunVexa::pcl5 {
 
-// What the clear pixels of a pattern in one colour do.
+// Says what the clear pixels of a one-colour pattern paint.
 enum class ePatternGround : bool { transparent, white };
 
 class CPcl5Brushes {
@@ -22,7 +22,7 @@ public:
     ~CPcl5Brushes();
 
     shared_ptr<DIZ::IDOMBrush> getSolidBrush(const Pcl5Color& color);
-    // For a node whose own space maps to device space by the matrix.
+    // The brush is for a node whose own space maps to device space by the matrix.
     shared_ptr<DIZ::IDOMBrush> getBrush(const Pcl5Color& color, const PatternDefinition& pattern,
                                         const Matrix& nodeToDevice, ePatternGround ground);
 
@@ -35,7 +35,7 @@ private:
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMNode>> m_cells{100};
 };
 
-// An image whose rows are kept in memory. Width and height are at most 65535.
+// Creates an image whose rows are kept in memory. Its width and height are at most 65535.
 shared_ptr<DIZ::IDOMImage> createTrivialImage(DIZ::IEDLClassFactory* factory,
                                               const shared_ptr<DIZ::IDOMColorSpace>& space, uint32_t bitsPerComponent,
                                               uint32_t width, uint32_t height, ByteSpan rows);

@@ -8,12 +8,12 @@
 
 namespace DrunVexa::pcl5 {
 
-// Everything but its shape that decides how a mark looks.
+// Holds everything that decides how a mark looks, except its shape.
 struct Pcl5Paint {
     bool isSolid() const { return pattern.kind != PatternDefinition::eKind::raster; }
     bool isWhite() const { return pattern.kind == PatternDefinition::eKind::white || (isSolid() && color.isWhite()); }
     bool isBlack() const { return pattern.kind == PatternDefinition::eKind::solid && color.isBlack(); }
-    // The mode without a pattern transparency that has no white to act on.
+    // Returns the mode, with pattern transparency switched off if the paint has no white for it to act on.
     CRopMode getEffectiveMode() const {
         return {mode.code, mode.sourceTransparent, mode.paintTransparent && (!isSolid() || isWhite())};
     }

@@ -31,11 +31,11 @@ struct Pcl5Color {
     std::array<float, 3> components{}; // 0 to 1; those that the space lacks are 0
 };
 
-// The entries of a palette.
+// Holds the entries of a palette.
 struct Pcl5ColorTable {
     size_t size() const { return entries.size() / componentsOf(space); }
     Pcl5Color getColor(size_t index) const;
-    // The entry that an index beyond the table stands for.
+    // Returns the entry that an index beyond the table stands for.
     size_t wrap(size_t index) const;
     bool operator==(const Pcl5ColorTable&) const = default;
 

@@ -16,7 +16,8 @@ struct CParsedPage {
     bool isMonochrome = false; // its colours are yet to be turned into grey
 };
 
-// It always has an open page. A character or an image may be pending; it is drawn before the next mark of another kind.
+// The device always has an open page. Characters or an image may be pending; they are drawn before the next mark of
+// another kind.
 class CVexaDevice {
 public:
     // The resolver may be null.
@@ -29,7 +30,7 @@ public:
     void setPageDevice(const Pcl5PageSetup& setup);
     const Pcl5PageSetup& getPageSetup() const { return m_setup; }
     const Pcl5Sheet& getSheet() const { return m_sheet; }
-    // These two count for the open page.
+    // These two settings apply to the open page.
     void setCopies(int32_t copies) { m_setup.copies = copies; }
     void setOutputBin(int32_t bin) { m_setup.outputBin = bin; }
 
@@ -59,12 +60,14 @@ public:
 
     // The character is one of the graphics state's font; the origin is in user space.
     void showChar(const Pcl5Character& character, const Point& origin, bool isLabel);
-    // Appends its outline to the current path, whose current point is the origin afterwards. Bitmaps have none.
+    // Appends the character's outline to the current path, whose current point is the origin afterwards. Bitmap
+    // characters have no outline.
     void charPath(const Pcl5Character& character, const Point& origin);
 
     // The matrix maps the image's pixels to user space. The paint is taken now.
     void beginImage(const CPCL5Image& image, const Matrix& imageToUser);
-    // The same row `count` times. Its pixels from usedWidth on carry no data. No other mark may come between the rows.
+    // Adds the same row `count` times. Its pixels from usedWidth on carry no data. No other mark may come between the
+    // rows of an image.
     void addImageRows(ByteSpan row, uint32_t usedWidth, uint32_t count);
     void flushImage() { m_images.flush(); }
 

@@ -21,7 +21,8 @@ public:
     explicit CGlyphsAccumulator(CPcl5Canvas& canvas);
     ~CGlyphsAccumulator();
 
-    // Whether the pending run is painted in this way, which saves the caller a copy of the paint for each character.
+    // Tells whether the pending run is painted in this way. Asking saves the caller a copy of the paint for each
+    // character.
     bool hasPaint(const CPcl5GraphicsState& state, const CRopMode& mode) const;
     // Draws the pending run; what follows is painted in this way.
     void setPaint(const Pcl5Paint& paint);
@@ -29,7 +30,7 @@ public:
     // Draws the pending run, if there is one.
     void flush();
 
-    // A run of one character, in ems and without a fill.
+    // Creates a run of one character, measured in ems and without a fill.
     shared_ptr<DIZ::IDOMGlyphs> createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const;
 
 private:

@@ -8,7 +8,8 @@
 namespace DrunVexa::pcl5 {
 
 inline constexpr double pixelsPerUnit = double(deviceResolution) / unitsPerInch;
-// From internal units on the sheet to device space, and from there to the page model's 1/96 inch.
+// The first matrix leads from internal units on the sheet to device space, the second from there to the page model's
+// 1/96 inch.
 inline constexpr Matrix baseMatrix{pixelsPerUnit, 0, 0, pixelsPerUnit, 0, 0};
 inline constexpr Matrix deviceToPage{96.0 / deviceResolution, 0, 0, 96.0 / deviceResolution, 0, 0};
 
@@ -36,9 +37,9 @@ struct Pcl5Clip {
 using Pcl5ClipStack = std::vector<std::shared_ptr<const Pcl5Clip>>;
 
 struct CPcl5GraphicsState {
-    // Keeps the font.
+    // Resets everything but the font.
     void reset() { *this = {.font = font, .fontMatrix = fontMatrix}; }
-    // The CTM without its half pixel.
+    // Returns the CTM without its half pixel.
     Matrix getExactCTM() const { return DIZ::concat(ctm, translation(-halfPixel, -halfPixel)); }
 
     Matrix ctm = baseMatrix; // from user space to device space

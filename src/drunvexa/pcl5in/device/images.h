@@ -13,7 +13,7 @@ class IRAOutputStream;
 
 namespace DrunVexa::pcl5 {
 
-// How the rows of a raster area are to be read. Pixels are packed, the first in the highest bits of a byte.
+// Describes how the rows of a raster area are read. Pixels are packed, with the first in the highest bits of a byte.
 struct CPCL5Image {
     enum class eSamples : uint8_t {
         ink,     // one bit: 1 is black, 0 white

@@ -35,7 +35,7 @@ struct Pcl5MediaType {
 };
 
 struct Pcl5PageSetup {
-    // The setup that a job starts with.
+    // Returns the setup that a job with this PJL header starts with.
     static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
 
     int32_t pageSize = pageSizeA4;
@@ -52,13 +52,13 @@ struct Pcl5PageSetup {
     int32_t outputBin = 1;
 };
 
-// Of the logical page's left and right edges from those of the sheet, in points.
+// These are the distances, in points, of the logical page's left and right edges from those of the sheet.
 struct Pcl5Offsets {
     double portrait = 0;
     double landscape = 0;
 };
 
-// In points, upright.
+// The sheet is measured upright and in points.
 struct Pcl5Sheet {
     double width = 0;
     double height = 0;

@@ -19,7 +19,7 @@ public:
     void curveTo(const Point& control1, const Point& control2, const Point& end, const Matrix& matrix,
                  bool absolute = true, bool penDown = true);
     void rectangle(const Point& corner, const Point& opposite, const Matrix& matrix);
-    // An edge that bounds a fill but isn't stroked.
+    // Adds an edge that bounds a fill but isn't stroked.
     void hiddenLineTo(const Point& point, const Matrix& matrix);
     // Without `stroked` the closing edge is hidden in the same way.
     void closePath(bool stroked = true);
@@ -27,14 +27,14 @@ public:
     void append(const DIZ::CDOMPointsList& elements, const Matrix& matrix);
 
     bool hasCurrentPoint() const { return m_current.has_value(); }
-    // Mapped back through the matrix; (0, 0) if it has no inverse.
+    // Returns the current point, mapped back through the matrix. It is (0, 0) if the matrix has no inverse.
     Point getCurrentPoint(const Matrix& matrix) const;
     bool isAtSubpathStart() const;
-    // In device space, with the control points. A lone move is one that no line or curve follows.
+    // The bounds are in device space and include the control points. A lone move is one that no line or curve follows.
     Rect getBounds(bool ignoreLoneMoves) const;
     const DIZ::CDOMPointsList& getElements() const { return m_elements; }
 
-    // The points mapped from device space by the matrix. With `snap` they first move to the corner of their pixel.
+    // Maps the points from device space by the matrix. With `snap` they first move to the corner of their pixel.
     shared_ptr<DIZ::IDOMPathGeometry> createGeometry(DIZ::IEDLClassFactory* factory, const Matrix& fromDevice,
                                                      DIZ::eFillRule fillRule, bool snap) const;
 

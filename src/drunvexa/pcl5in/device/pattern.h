@@ -7,7 +7,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// It never changes once it is shared.
+// A bitmap never changes once it is shared.
 struct PatternBitmap {
     uint32_t getRowBytes() const { return (width * bitsPerPixel + 7) / 8; }
     uint8_t getPixel(uint32_t x, uint32_t y) const {
@@ -25,7 +25,7 @@ struct PatternBitmap {
 };
 using PatternBitmapPtr = std::shared_ptr<const PatternBitmap>;
 
-// The default paints solid in the current colour.
+// The default definition paints solid in the current colour.
 struct PatternDefinition {
     enum class eKind : uint8_t { solid, white, raster };
 

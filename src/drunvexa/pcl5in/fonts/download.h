@@ -5,7 +5,7 @@
 
 namespace DrunVexa::pcl5 {
 
-// What is thrown for a download that makes no sense. The registry catches it and does without the download.
+// Throws the error for a malformed download. The registry catches it and does without the download.
 [[noreturn]] inline void refuseDownload(DIZ::ErrorSite site = DIZ::errFontProcessing) { DIZ::throwError(site); }
 
 // Reads big-endian fields at offsets, and refuses a download that ends before them.

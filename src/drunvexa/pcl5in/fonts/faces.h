@@ -12,16 +12,17 @@ class IDrunVexa;
 
 namespace DrunVexa::pcl5 {
 
-// The scalable faces in the order in which selection prefers them, then Line Printer. Each is opened at its first use.
+// Returns the scalable faces in the order in which selection prefers them, then Line Printer. Each is opened at its
+// first use.
 std::vector<FacePtr> createInternalFaces(const shared_ptr<IDrunVexa>& root);
 
-// From a downloaded font header. They throw for one that is malformed, or of a format that doesn't exist.
+// These create a face from a downloaded font header. They throw if the header is malformed or of an unknown format.
 FacePtr createSoftFace(const shared_ptr<IDrunVexa>& root, const CDownload& header);
 FacePtr createBitmapFace(const shared_ptr<IDrunVexa>& root, const CDownload& header);
 FacePtr createIntellifontFace(const shared_ptr<IDrunVexa>& root, const CDownload& header);
 FacePtr createTrueTypeFace(const shared_ptr<IDrunVexa>& root, const CDownload& header);
 
-// The fields that all font headers have.
+// Holds the fields that all font headers have.
 struct SoftFontHeader {
     enum eFormat : uint8_t {
         bitmap = 0,
@@ -34,7 +35,7 @@ struct SoftFontHeader {
     static constexpr uint8_t trueTypeScaling = 1, bitmapScaling = 254;
 
     explicit SoftFontHeader(const CDownload& header);
-    // Of the formats with segments: TrueType and universal. The variety must be 0.
+    // Only the formats with segments, TrueType and universal, have a scaling technology. Their variety must be 0.
     uint8_t getScalingTechnology() const;
     void forEachSegment(const std::function<void(uint16_t id, const CDownload& data)>& visit) const;
 
@@ -45,7 +46,8 @@ struct SoftFontHeader {
     Pcl5FaceInfo info; // as far as these fields tell
 };
 
-// The text of a code in a bound face. Without a built-in set of that value it is the code itself.
+// Returns the character that a code of a bound face stands for. Without a built-in symbol set of that value it is the
+// code itself.
 char32_t getTextOfCode(int32_t symbolSet, uint16_t code);
 
 } // namespace DrunVexa::pcl5

@@ -9,11 +9,11 @@ class IDOMFont;
 
 namespace DrunVexa::pcl5 {
 
-// What selection knows of a face.
+// Holds what font selection knows of a face.
 struct Pcl5FaceInfo {
     enum class eKind : uint8_t { builtIn, builtInCopy, linePrinter, downloaded };
 
-    // It has the codes of its own symbol set and takes no other.
+    // A bound face has the codes of its own symbol set and takes no other set.
     bool isBound() const { return indexing == eIndexing::code; }
     bool isBitmap() const { return resolution > 0; }
 
@@ -45,27 +45,27 @@ struct Pcl5Character {
 
 enum class eTextPath : bool { horizontal, vertical };
 
-// One job's thread uses a face. Its font in the page model takes new glyphs until it is completed; later changes to the
-// face go to a new one.
+// Only one job's thread uses a face. Its font in the page model takes new glyphs until it is completed; later changes
+// to the face go to a new font.
 class IPcl5UnderlyingFont {
 public:
     explicit IPcl5UnderlyingFont(const Pcl5FaceInfo& info) : m_info(info) {}
     virtual ~IPcl5UnderlyingFont() = default;
 
     const Pcl5FaceInfo& getInfo() const { return m_info; }
-    // A face of its own with the same characters.
+    // Returns an independent face with the same characters.
     virtual std::shared_ptr<IPcl5UnderlyingFont> clone() const = 0;
-    // The same as a soft font. A built-in face keeps the symbol set that it was selected with.
+    // Returns such a copy as a soft font. A built-in face keeps the symbol set that it was selected with.
     std::shared_ptr<IPcl5UnderlyingFont> createSoftCopy(int32_t symbolSet) const;
 
     // The character is numbered as the face's indexing says.
     virtual Pcl5Character mapCharacter(uint16_t character, eTextPath path) = 0;
-    // In ems with y up; empty for a glyph without marks.
+    // The bounds are in ems with y up. They are empty for a glyph without marks.
     virtual Rect getGlyphBounds(uint16_t glyph) = 0;
     virtual shared_ptr<DIZ::IDOMFont> getDOMFont() = 0;
     virtual void completeDOMFont() = 0;
 
-    // Faces that weren't downloaded ignore these. Malformed data throws.
+    // Faces that weren't downloaded ignore these two calls. Malformed data throws.
     virtual void downloadCharacter(uint16_t /*character*/, ByteSpan /*data*/) {}
     virtual void deleteCharacter(uint16_t /*character*/) {}
 

@@ -21,21 +21,21 @@ struct FontCharacteristics {
     bool exclude_bitmap = false;
 };
 
-// Is offered the faces one by one. Among equals the first one stays.
+// The caller offers the faces one by one. Among equally good faces the first one wins.
 class CFontMatch {
 public:
     // Without a symbol set only faces that are bound to the wanted one are taken.
     CFontMatch(const FontCharacteristics& wanted, const IPcl5SymbolSet* symbolSet);
 
     void offer(const FacePtr& face);
-    // Null while none was eligible.
+    // Returns null while no eligible face was offered.
     const FacePtr& getBest() const { return m_best; }
     bool hasAllCharacters() const { return m_best && m_bestScores[coverage] == 0; }
 
 private:
-    // In the order of their importance.
+    // The criteria are listed in the order of their importance.
     enum eCriterion { bitmaps, coverage, spacing, pitch, height, style, weight, typeface, resolution, origin, count };
-    // Lower is better.
+    // A lower score is better.
     using Scores = std::array<int32_t, count>;
 
     bool isEligible(const Pcl5FaceInfo& face) const;

@@ -15,7 +15,7 @@ namespace DrunVexa::pcl5 {
 
 inline constexpr double smallestFontSize = 0.25, largestFontSize = 999.75;
 
-// A font that was selected. Lengths are points.
+// Describes a font that was selected. Lengths are in points.
 struct FontInfo {
     const Pcl5FaceInfo& getFace() const { return font.face->getInfo(); }
     bool isFixedPitch() const { return getFace().fixedPitch; }
@@ -27,7 +27,7 @@ struct FontInfo {
     eSymbolSetType symbolset_type = eSymbolSetType::eightBit;
 };
 
-// What a job has asked of its primary or its secondary font, and what it has got.
+// Holds what a job has asked of its primary or its secondary font, and the font that it has got.
 struct FontCriteria {
     // How the font was selected decides whether a command that repeats a characteristic selects anew.
     enum class eStability : uint8_t { none, byCharacteristics, byId };
@@ -39,13 +39,13 @@ struct FontCriteria {
     FontInfo fontInfo;
 };
 
-// The faces in it are never used or changed: each job takes clones.
+// These faces are never used or changed themselves: each job takes clones.
 struct PermanentFonts {
     std::map<FontKey, std::shared_ptr<const IPcl5UnderlyingFont>> faces;
     std::map<int32_t, SymbolSetPtr> symbolSets;
 };
 
-// The operations that fonts and symbol sets have in common, with the numbers of their control commands.
+// Fonts and symbol sets have these operations in common. The values are those of their control commands.
 enum class eResourceControl : int32_t {
     deleteAll = 0,
     deleteTemporary = 1,
@@ -54,10 +54,10 @@ enum class eResourceControl : int32_t {
     makePermanent = 5,
 };
 
-// A malformed download is told as a loss and otherwise ignored.
+// A malformed download is reported as a loss and otherwise ignored.
 class CPcl5FontRegistry {
 public:
-    // It is given a face that was deleted, or null before one is added.
+    // The callback is given a face that was deleted, or null before a face is added.
     using ChangeCallback = std::function<void(const IPcl5UnderlyingFont* deleted)>;
 
     explicit CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root);
@@ -69,7 +69,7 @@ public:
     // A font with a number also gives the criteria its own characteristics. Without such a font nothing changes.
     void selectFontById(FontCriteria& criteria, const FontKey& key);
 
-    // These two replace the font that had the key, and make a temporary one.
+    // These two replace the font that had the key by a temporary one.
     void downloadFontHeader(const FontKey& key, ByteSpan header);
     void copyFontAsSoftFont(const CPcl5Font& font, const FontKey& key);
     void downloadCharacter(const FontKey& key, uint16_t code, ByteSpan data);
@@ -79,7 +79,7 @@ public:
     void defineSymbolSet(int32_t value, ByteSpan definition);
     void symbolSetControl(eResourceControl operation, int32_t value);
 
-    // Before pages that use them are handed out.
+    // Call this before pages that use the fonts are handed out.
     void completeDOMFonts();
 
     PermanentFonts getPermanentFonts() const;

@@ -5,13 +5,13 @@
 
 namespace DrunVexa::pcl5 {
 
-// In design units, y up, from the character's origin.
+// The outline is in design units, with y up, measured from the character's origin.
 struct IntellifontOutline {
     std::vector<std::vector<Point>> contours;
     double advance = 0;
 };
 
-// From the data behind the descriptor. It throws for data that makes no sense.
+// Reads the data that follows the character descriptor. It throws for malformed data.
 IntellifontOutline readIntellifontOutline(const CDownload& data);
 
 } // namespace DrunVexa::pcl5

@@ -10,13 +10,13 @@ namespace DrunVexa::pcl5 {
 
 inline constexpr int32_t symbolSetPC8 = symbolSetValue(10, 'U');
 
-// How a face numbers its characters: by the codes of its own symbol set, by the master symbol list, or by Unicode.
+// A face numbers its characters by the codes of its own symbol set, by the master symbol list (MSL), or by Unicode.
 enum class eIndexing : uint8_t { code, msl, unicode };
 
-// It never changes.
+// A symbol set never changes.
 class IPcl5SymbolSet {
 public:
-    // Null for a value that names no built-in set.
+    // Returns null for a value that names no built-in set.
     static std::shared_ptr<const IPcl5SymbolSet> findBuiltIn(int32_t value);
     // Throws for a malformed definition.
     static std::shared_ptr<const IPcl5SymbolSet> createFromDefinition(ByteSpan definition);
@@ -25,9 +25,9 @@ public:
     virtual bool isBuiltIn() const = 0;
     virtual eSymbolSetType getType() const = 0;
     virtual bool supports(eIndexing indexing) const = 0;
-    // A bit for each collection of characters that the set uses.
+    // Returns a bit for each collection of characters that the set uses.
     virtual uint64_t getCharacterRequirements(eIndexing indexing) const = 0;
-    // 0 for a code without a character.
+    // Returns 0 for a code without a character.
     virtual uint16_t mapCode(uint16_t code, eIndexing indexing) const = 0;
 };
 using SymbolSetPtr = std::shared_ptr<const IPcl5SymbolSet>;

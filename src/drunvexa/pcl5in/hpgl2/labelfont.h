@@ -6,37 +6,37 @@
 
 namespace DrunVexa::pcl5::hpgl2 {
 
-// The stroke weight of the thinnest line there is.
+// This stroke weight asks for the thinnest line there is.
 inline constexpr int32_t hairlineWeight = 9999;
 
-// The stick font.
+// Returns the criteria that select the stick font.
 FontCriteria makeDefaultLabelFont();
 
-// It is a stroke font or one of PCL's. Measures are in the label frame: plotter units at the font's own size, with x
-// along the baseline. They are right until a command changes the font or its attributes.
+// A label font is a stroke font or one of PCL's. Measures are in the label frame: plotter units at the font's own size,
+// with x along the baseline. They are valid until a command changes the font or its attributes.
 class CLabelFont {
 public:
     explicit CLabelFont(CPlotter& plotter);
 
-    // When it has no size, nothing can be drawn or measured.
+    // A degenerate font has no size, so nothing can be drawn or measured with it.
     bool isDegenerate() const;
     bool isBitmap() const { return m_isBitmap; }
-    // A move in the label frame as one in plotter units. Along glyphs it follows their slant.
+    // These convert a move between the label frame and plotter units. A move along glyphs follows their slant.
     Point toPlotter(const Point& move) const { return m_direction.map(move); }
     Point toPlotterAlongGlyphs(const Point& move) const { return m_slanted.map(move); }
     Point toLabelFrame(const Point& move) const { return inverse(m_direction).map(move); }
 
-    // The font's code for one that a label holds; nothing when that isn't printed.
+    // Returns the font's code for a code in a label, or nothing if that code isn't printed.
     std::optional<uint16_t> translate(uint16_t code) const;
 
     // These three include the extra space.
     double getAdvance(uint16_t code) const;
     double getVerticalAdvance() const;
     double getLineSpacing() const;
-    // Around the marks of a character at the origin.
+    // Returns the box around the marks of a character that stands at the origin.
     Rect getBox(uint16_t code) const;
     double getCapHeight() const { return getBox('M').height; }
-    // How far the label origins 11 to 19 keep the label away from the pen.
+    // Returns how far the label origins 11 to 19 keep the label away from the pen.
     double getOriginOffset() const;
 
     void draw(uint16_t code, const Point& origin) const;
@@ -57,7 +57,7 @@ private:
     double m_size = 0; // of the em
     bool m_isBitmap = false;
 
-    // From the label frame to plotter units.
+    // These matrices lead from the label frame to plotter units.
     Matrix m_direction; // with size and direction
     Matrix m_slanted;   // with the slant, too
     Matrix m_glyph;     // as the last, but a bitmap is only turned by whole quarters

@@ -5,7 +5,7 @@
 
 namespace DrunVexa::pcl5::hpgl2 {
 
-// One character of the label font, centred on the pen.
+// Draws one character of the label font, centred on the pen.
 void drawSymbol(CPlotter& plotter, uint16_t code);
 
 } // namespace DrunVexa::pcl5::hpgl2

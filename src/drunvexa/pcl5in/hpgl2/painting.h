@@ -5,9 +5,9 @@
 
 namespace DrunVexa::pcl5::hpgl2 {
 
-// The palette's entry for a pen number. Numbers beyond it wrap, but never to pen 0.
+// Returns the palette entry for a pen number. Numbers beyond the palette wrap, but never to pen 0.
 size_t wrapPen(const ColorPalette& palette, int32_t pen);
-// In plotter units.
+// The width is in plotter units.
 double getPenWidth(CPlotter& plotter);
 double widthFromMillimetres(const CPlotter& plotter, double millimetres);
 
@@ -20,7 +20,7 @@ void selectFillPaint(CPlotter& plotter);
 void strokeSolid(CPlotter& plotter, const CPcl5Path& path, double width, const LineShape& shape);
 void strokeInLineType(CPlotter& plotter, const CPcl5Path& path, double width, const LineShape& shape);
 
-// With all the attributes that are in force.
+// These two paint with all the attributes that are in force.
 void strokeWithPen(CPlotter& plotter, const CPcl5Path& path);
 void fillWithFillType(CPlotter& plotter, const CPcl5Path& path, DIZ::eFillRule rule);
 

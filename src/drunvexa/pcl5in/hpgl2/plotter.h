@@ -10,10 +10,10 @@ inline Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y 
 inline Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 inline Point mapVector(const Matrix& m, const Point& vector) { return Matrix{m.a, m.b, m.c, m.d}.map(vector); }
 inline Matrix scaling(const Point& factors) { return {factors.x, 0, 0, factors.y}; }
-// Counterclockwise with y up.
+// The rotation is counterclockwise with y up.
 Matrix rotation(double degrees);
 
-// The picture frame's width and height in the turned coordinate system.
+// Returns the picture frame's width and height in the rotated coordinate system.
 Point getFrameSize(const PCL5PrintEnvironment& environment);
 
 // Points are in plotter units unless they are called user points.
@@ -21,24 +21,24 @@ class CPlotter {
 public:
     explicit CPlotter(PCL5Context& context);
 
-    // Call it when the scaling points, the scaling, the rotation or the window have changed.
+    // Call this when the scaling points, the scaling, the rotation or the window have changed.
     void updateCoordinates();
     const Matrix& getToDevice() const { return m_toDevice; }
-    // What paths are built with: it carries the device's half pixel.
+    // Paths are built with this matrix, which includes the device's half pixel.
     const Matrix& getCTM() const { return m_ctm; }
     const Pcl5ClipStack& getClips() const { return m_clips; }
     Point fromUser(const Point& userPoint) const { return m_fromUser.map(userPoint); }
     Point vectorFromUser(const Point& userVector) const { return mapVector(m_fromUser, userVector); }
     Point toUser(const Point& point) const { return inverse(m_fromUser).map(point); }
-    // A coordinate pair of a command; a relative one counts from the pen.
+    // Converts a coordinate pair of a command. A relative pair counts from the pen.
     Point locate(const Point& userPoint, bool relative) const {
         return relative ? getPen() + vectorFromUser(userPoint) : fromUser(userPoint);
     }
-    // They fit a plot of the size that PCL has stated into the frame.
+    // Returns the factors that fit a plot of the size that PCL has stated into the frame.
     Point getPlotSizeFactors() const;
-    // The same, but 1 while user units are tied to P1 and P2.
+    // Returns the same factors, or 1 while user units are tied to P1 and P2.
     Point getUnitFactors() const;
-    // The distance from P1 to P2.
+    // Returns the distance from P1 to P2.
     double getDiagonal() const;
 
     // In polygon mode these record into the polygon buffer. Otherwise they add to a line, which is stroked when
@@ -52,7 +52,7 @@ public:
 
     // Empties the buffer and starts it at the pen.
     void beginPolygon();
-    // The pen is back where the polygon began.
+    // Afterwards the pen is back where the polygon began.
     void endPolygon(bool penDown);
 
     ColorPalette& getPalette() { return context.state.color_state.getActive(); }
@@ -73,7 +73,7 @@ private:
     bool m_figureOpen = false; // the line goes on at the pen
 };
 
-// Marks of a row in the table of commands.
+// These flags say how the interpreter treats a command.
 enum eCommandFlags {
     inPolygon = 1,      // runs in polygon mode
     whenLost = 2,       // runs while the pen is lost
@@ -89,7 +89,7 @@ struct HPGL2OpEntry {
 };
 using HPGL2Commands = std::span<const HPGL2OpEntry>;
 
-// The rows of each file.
+// Each source file contributes its own rows to the table of commands.
 HPGL2Commands getConfigCommands();
 HPGL2Commands getLineCommands();
 HPGL2Commands getFillCommands();

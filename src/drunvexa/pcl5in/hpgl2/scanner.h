@@ -6,16 +6,16 @@
 
 namespace DrunVexa::pcl5::hpgl2 {
 
-// Each reader gives nothing at the command's end.
+// Each reading function returns nothing at the command's end.
 class CScanner {
 public:
     explicit CScanner(CJobReader& input) : m_input(input) {}
 
-    // For the commands whose parameters are text.
+    // Commands whose parameters are text read the input themselves.
     CJobReader& getInput() { return m_input; }
 
     bool atEnd();
-    // Within about ±2^30.
+    // The number is clamped to about ±2^30.
     std::optional<double> readNumber();
     std::optional<int32_t> readInt();
     // These two are clamped to 16 bits.

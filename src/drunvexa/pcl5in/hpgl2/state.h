@@ -77,7 +77,7 @@ enum class eFillType {
     pclUserPattern = 22
 };
 
-// How areas are filled, or lines screened. Each type remembers its options while another is in use.
+// Says how areas are filled, or how lines are screened. Each type remembers its options while another is in use.
 struct FillStyle {
     bool isHatched() const { return type == eFillType::hatch || type == eFillType::crossHatch; }
 
@@ -96,7 +96,8 @@ struct FillInfo {
     bool transparent = true;
 };
 
-// Two numbers in centimetres or as a direction, or else in per cent of the distances from P1 to P2.
+// Holds the two numbers of a label's size (in centimetres) or direction. Relative numbers are per cent of the distances
+// from P1 to P2.
 struct LabelMeasure {
     Point value;
     bool relative = false;
@@ -128,7 +129,7 @@ struct HPGL2CharInfo {
     std::optional<int32_t> edgePen = 0; // none: the current one
 };
 
-// The values of red, green and blue that mean black and white.
+// Holds the values of red, green and blue that mean black and white.
 struct HPGL2ColorRange {
     std::array<double, 3> black{0, 0, 0};
     std::array<double, 3> white{255, 255, 255};
@@ -159,7 +160,7 @@ struct HPGL2PolygonBuffer {
 
 inline constexpr int32_t rasterFillCount = 8;
 
-// What macros share with the job around them.
+// Macros share this state with the job around them.
 struct HPGL2PrintState {
     Point pen;
     Point carriageReturnPoint;

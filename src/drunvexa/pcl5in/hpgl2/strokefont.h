@@ -7,12 +7,12 @@ namespace DrunVexa::pcl5::hpgl2 {
 
 enum class eStrokeFont { stick, arc };
 
-// The stick font's cell in ems. Its letters fill two thirds of both sides.
+// The stick font's cell is measured in ems. Its letters fill two thirds of both sides.
 inline constexpr Point stickCell{2.0 / 3, 0.9605};
 
 // Codes are those of Roman-8; lengths are ems, with y up.
 double getStrokeAdvance(eStrokeFont font, uint16_t code);
-// The lines of a glyph, mapped by the matrix. The path has no current point for a blank one.
+// Returns the lines of a glyph, mapped by the matrix. The path of a blank glyph has no current point.
 CPcl5Path makeStrokeGlyph(eStrokeFont font, uint16_t code, const Matrix& matrix);
 
 } // namespace DrunVexa::pcl5::hpgl2

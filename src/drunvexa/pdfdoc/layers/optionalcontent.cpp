@@ -46,11 +46,11 @@ public:
 
     // ----- visibility
 
-    bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, int32_t event,
+    bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, eOptionalContentEvent event,
                    const shared_ptr<Configuration>& configuration) override {
         return isVisible(getGroup(group), event, configuration);
     }
-    bool isVisible(const shared_ptr<IOptionalContentGroup>& group, int32_t event,
+    bool isVisible(const shared_ptr<IOptionalContentGroup>& group, eOptionalContentEvent event,
                    const shared_ptr<Configuration>& given) override {
         if (!group)
             throwError(errBadArguments);

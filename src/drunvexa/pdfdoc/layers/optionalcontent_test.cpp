@@ -36,7 +36,8 @@ protected:
     // For none, view, print and export.
     CEDLString seen(const shared_ptr<IOptionalContentGroup>& group) {
         CEDLString text;
-        for (int32_t event = 0; event < 4; ++event)
+        for (const eOptionalContentEvent event :
+             {eOptionalContentNone, eOptionalContentView, eOptionalContentPrint, eOptionalContentExport})
             text += content->isVisible(group, event) ? "+" : "-";
         return text;
     }
@@ -182,7 +183,8 @@ TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
     other->removeGroup(made);
     EXPECT_TRUE(theirs->getOffGroups().empty());
     EXPECT_FALSE(theirs->getUsageApplications()[0]->containsGroup(made->getReference()));
-    EXPECT_EQ(errorOf([&] { other->isVisible(made->getReference(), 1); }), errOptionalContentNotFound);
+    EXPECT_EQ(errorOf([&] { other->isVisible(made->getReference(), eOptionalContentView); }),
+              errOptionalContentNotFound);
 }
 
 TEST_F(OptionalContent, nodesGoIntoLayers) {

@@ -49,7 +49,7 @@ public:
         if (m_type == eGroup) {
             if (content.isIgnoredByIntent(m_group))
                 return eUsageUndecided;
-            return content.isVisible(m_group, event) ? eUsageOn : eUsageOff;
+            return content.isVisible(m_group, eOptionalContentEvent(event)) ? eUsageOn : eUsageOff;
         }
         if (m_type == eNot) {
             const eUsageState state = m_operands.front()->evaluate(content, event);
@@ -169,8 +169,12 @@ private:
             return m_expression->evaluate(content, event);
         bool anyOn = false, anyOff = false;
         for (const auto& group : m_groups) {
-            if (!content.isIgnoredByIntent(group))
-                (content.isVisible(group, event) ? anyOn : anyOff) = true;
+            if (!content.isIgnoredByIntent(group)) {
+                if (content.isVisible(group, eOptionalContentEvent(event)))
+                    anyOn = true;
+                else
+                    anyOff = true;
+            }
         }
         if (!anyOn && !anyOff)
             return eUsageOn;

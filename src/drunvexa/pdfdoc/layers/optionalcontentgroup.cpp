@@ -244,12 +244,14 @@ public:
         CEDLLock lock(m_lock);
         return copyStore();
     }
-    void setEvent(int32_t event) override {
+    void setEvent(eOptionalContentEvent event) override {
         if (event < eOptionalContentView || event > eOptionalContentExport)
             throwError(errBadArguments);
         setNameEntry("Event", eventNames[event], "");
     }
-    int32_t getEvent() override { return find(eventNames, getNameEntry("Event", "View")); }
+    eOptionalContentEvent getEvent() override {
+        return eOptionalContentEvent(find(eventNames, getNameEntry("Event", "View")));
+    }
 
     void setGroups(const Groups& groups) override {
         CEDLLock lock(m_lock);
@@ -402,7 +404,7 @@ IOptionalContentGroupUsageApplication::create(IEDLClassFactory* factory, const s
 }
 
 shared_ptr<IOptionalContentGroupUsageApplication>
-IOptionalContentGroupUsageApplication::createNew(IEDLClassFactory* factory, int32_t event) {
+IOptionalContentGroupUsageApplication::createNew(IEDLClassFactory* factory, eOptionalContentEvent event) {
     const auto application = create(factory, IPDFObjectStore::createWithRoot(factory));
     application->setEvent(event);
     application->setCategories({});

@@ -35,7 +35,7 @@ protected:
         labels = unpacker.getPageLabels();
     }
     shared_ptr<IPDFDictionary> catalogCopy() { return asDictionary(document->objectStore->getRoot()); }
-    bool isVisible(uint32_t group, int32_t event = eOptionalContentView) {
+    bool isVisible(uint32_t group, eOptionalContentEvent event = eOptionalContentView) {
         return document->optionalContent->isVisible(
             IOptionalContentGroupReference::create({identity, identity, ref(group)}), event);
     }
@@ -157,7 +157,7 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
     EXPECT_EQ(document->namedDestinations[0]->getName(), "old");
     EXPECT_EQ(document->namedDestinations[2]->getTarget()->getRight(), 1632);
 
-    EXPECT_EQ(labels->getPageLabel(1)->getStyle(), uint32_t(ePageLabelLowerRoman));
+    EXPECT_EQ(labels->getPageLabel(1)->getStyle(), ePageLabelLowerRoman);
     const shared_ptr<IPageLabel> label = labels->getPageLabel(7);
     EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
 }

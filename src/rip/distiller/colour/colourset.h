@@ -23,7 +23,8 @@ public:
         return reinterpret_cast<const uint8_t*>(colours.data()) + static_cast<size_t>(index) * width;
     }
     int32_t find(const uint8_t* value) const { return slots[slot_of(value)]; }
-    // The colour's number; `none` when it is new and the set is full.
+    // Adds the colour if it is new, and answers its number. It answers `none` when the colour is new and the set is
+    // full.
     int32_t add(const uint8_t* value) {
         int16_t& slot = slots[slot_of(value)];
         if (slot == none && count < capacity) {
@@ -34,14 +35,14 @@ public:
     }
 
 private:
-    static constexpr int slot_bits = 10; // at most a quarter of the slots is taken
+    static constexpr int slot_bits = 10; // At most a quarter of the slots is taken.
 
     size_t width;
     int32_t count = 0;
     std::string colours;
     std::array<int16_t, 1 << slot_bits> slots;
 
-    // The slot that holds the colour, or the free one where it belongs.
+    // Answers the slot that holds the colour, or the free one where it belongs.
     size_t slot_of(const uint8_t* value) const {
         uint32_t hash = 0;
         for (size_t i = 0; i < width; ++i)

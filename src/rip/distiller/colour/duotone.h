@@ -10,14 +10,14 @@ namespace rip {
 
 struct ps_array;
 
-// Whether these colorants of a DeviceN space are those of the announced duotone.
+// Tells whether these colorants of a DeviceN space are those of the announced duotone.
 bool duotone_has_inks(rip_context* ctx, ps_value colorants);
 
 struct duotone {
-    ps_value shown_space; // in which the program gives the colours that the inks make; borrowed
-    std::string table;    // each entry of the Indexed space, followed by that colour
+    ps_value shown_space; // In this space the program gives the colours that the inks make. It is borrowed.
+    std::string table;    // Each entry of the Indexed space is followed by that colour.
 };
-// Nothing: the Indexed space is not the announced one.
+// Answers nothing when the Indexed space is not the announced one.
 std::optional<duotone> duotone_of(rip_context* ctx, const ps_array& indexed);
 
 } // namespace rip

@@ -9,23 +9,23 @@
 
 namespace rip {
 
-// The digest of what a value of the interpreter contains.
+// Answers the digest of what a value of the interpreter contains.
 dist_digest dist_digest_of(rip_context* ctx, ps_value value);
-// The digest as it stands after what was added.
+// Answers the digest of what has been added so far.
 dist_digest dist_digest_end(md5_ctx md5);
 
-// A procedure as a function that can be evaluated at any time. May answer `again`: see prepare.h.
+// Turns a procedure into a function that can be evaluated at any time. It may answer `again`: see prepare.h.
 rip_status dist_procedure_function(dist_state& state, const colour_procedure& wanted,
                                    std::shared_ptr<const function>& result);
 
-// A function dictionary of PostScript. `undefined`: a required entry is missing.
+// Writes a function dictionary of PostScript. It answers `undefined` when a required entry is missing.
 rip_status dist_function_capture_dict(dist_state& state, ps_value dictionary, dist_value& result);
 
 // A table of samples; the first input varies fastest.
 struct dist_sampled_function {
     std::vector<float_range> domain, range;
-    int32_t points = 256; // along each input
-    int32_t bits = 8;     // or 16
+    int32_t points = 256; // There are this many samples along each input.
+    int32_t bits = 8;     // A sample has 8 or 16 bits.
     std::string samples{};
 
     dist_dict entries() const;
@@ -37,10 +37,11 @@ rip_status dist_function_capture_sampled(dist_state& state, const dist_sampled_f
 rip_status dist_function_capture_calculator(dist_state& state, std::span<const float_range> domain,
                                             std::span<const float_range> range, std::string_view program,
                                             dist_value& result);
-// The procedure in the language of calculator functions. False: it uses more than that has.
+// Writes the procedure in the language of calculator functions, or answers false if it uses more than that language
+// has.
 bool dist_calculator_text(dist_state& state, ps_value procedure, std::string& text);
 
-// The straight line from one colour, at 0, to another, at 1.
+// Writes the function that leads in a straight line from one colour, at 0, to another, at 1.
 rip_status dist_function_capture_line(dist_state& state, std::span<const float> from, std::span<const float> to,
                                       dist_value& result);
 
@@ -48,7 +49,7 @@ rip_status dist_function_capture_line(dist_state& state, std::span<const float> 
 void dist_function_cache_add(dist_state& state, ps_value source, const dist_value& function);
 const dist_value* dist_function_cache_find(dist_state& state, ps_value source);
 
-// The bytes of a string, or of a file from its start.
+// Gives the bytes of a string, or those of a file from its start.
 rip_status dist_copy_data_source(rip_context* ctx, ps_value source, std::string& bytes);
 dist_array dist_ranges_array(std::span<const float_range> ranges);
 

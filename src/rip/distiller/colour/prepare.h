@@ -13,13 +13,14 @@
 
 namespace rip {
 
-// From an operator, or from a device's operation that may answer `again`: calls `work` until it is done. `subject` is
-// kept alive for that long.
+// Calls `work` until it is done, and keeps `subject` alive for that long. Only an operator, or a device's operation
+// that may answer `again`, can call this.
 rip_status dist_prepare(rip_context* ctx, ps_value subject, std::function<rip_status()> work);
-// The same for the distiller, whose procedures run anew for it: the names in them may have other values by now.
+// Does the same for the distiller, and has procedures run anew, since the names in them may have other values by now.
 rip_status dist_prepare(dist_state& state, ps_value subject, std::function<rip_status()> work);
 
-// From a mark, which can't wait: takes back what `status` has pushed. Its procedures have run when they were set.
+// A mark can't wait, so this turns `again` into an error and takes back the frame that was pushed. It doesn't happen
+// for procedures that ran when they were set.
 rip_status dist_without_waiting(rip_context* ctx, rip_status status);
 
 } // namespace rip

@@ -9,7 +9,7 @@ namespace rip {
 // The transfer functions of a device space's components, for 8-bit samples.
 using dist_transfer_table = std::array<uint8_t, 256>;
 struct dist_applied_transfer {
-    std::array<dist_transfer_table, 4> lights; // red, green, blue, gray
+    std::array<dist_transfer_table, 4> lights; // The order is red, green, blue, gray.
 
     // Inks go through the function of the light that they take away.
     uint8_t operator()(size_t components, size_t i, uint8_t sample) const {
@@ -19,7 +19,7 @@ struct dist_applied_transfer {
     }
 };
 
-// The transfer functions that colours of this space go through before they are written; null when there are none.
+// Gives the transfer functions that colours of this space go through before they are written, or null for none.
 rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, const dist_applied_transfer*& result);
 
 // The graphics state has new such procedures: those that need the interpreter run now.
@@ -31,17 +31,17 @@ rip_status dist_rendering_params_changed(dist_state& state);
 // and "UCR".
 rip_status dist_rendering_override(dist_state& state, std::string_view kind, const dist_value& function);
 
-// A sampled transfer function as a PDF function, or as the name Identity.
+// Gives a sampled transfer function as a PDF function, or as the name Identity.
 rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& table, dist_value& result);
 
 // ----- all of these may answer `again`: see prepare.h
 
 rip_status dist_capture_transfer_function(dist_state& state, ps_value procedure, dist_value& result);
-// A procedure of black generation or undercolour removal, whose results lie in `range`.
+// Captures a procedure of black generation or undercolour removal, whose results lie in `range`.
 rip_status dist_capture_plate_function(dist_state& state, ps_value procedure, float_range range, dist_value& result);
-// The name of the standard spot function that the procedure computes, or a function.
+// Gives the name of the standard spot function that the procedure computes, or else a sampled function.
 rip_status dist_capture_spot_function(dist_state& state, ps_value procedure, dist_value& result);
-// The value of HT for the current halftone; null when it has no form in PDF.
+// Gives the value of HT for the current halftone, or null when that has no form in PDF.
 rip_status dist_capture_halftone(dist_state& state, dist_value& result);
 
 } // namespace rip

@@ -35,23 +35,24 @@ inline constexpr size_t dist_resource_kinds = 7;
 // Bits of dist_content::proc_sets.
 enum dist_proc_set : uint8_t { proc_set_image_b = 1, proc_set_image_c = 2, proc_set_image_i = 4 };
 
-// What ExtGStates set. The defaults are those of a page; no value: unknown.
+// What ExtGStates set. The defaults are those of a page. A member without a value is unknown.
 struct dist_ext_state {
     std::optional<bool> overprint = false, overprint_mode = false, stroke_adjust = false;
     std::optional<float> flatness = 1, smoothness;
-    ps_value rendering_intent{rip_status::ok}, black_point{rip_status::ok}; // system names; 0: the default
-    const dist_dict* rendering = nullptr;                                   // see dist_rendering_entries
+    // Each of these is a system name, or 0 for the default.
+    ps_value rendering_intent{rip_status::ok}, black_point{rip_status::ok};
+    const dist_dict* rendering = nullptr; // See dist_rendering_entries.
     tr_params transparency;
 };
 
-// Lengths are in the units that were in force when they were written. A negative number: unknown.
+// Lengths are in the units that were in force when they were written. A negative number means "unknown".
 struct dist_line_style {
     float width = 1, miter_limit = 10;
     int8_t cap = 0, join = 0;
-    std::optional<std::string> dash = "[]0"; // the operands of `d`
+    std::optional<std::string> dash = "[]0"; // These are the operands of `d`.
 };
 
-// The text state outlives a text object. Null, negative or no value: unknown.
+// The text state outlives a text object. A member that is null, negative or without a value is unknown.
 struct dist_text_state {
     const dist_object* font = nullptr;
     float size = 0;
@@ -69,7 +70,7 @@ struct dist_emitted {
 
 // An open text object, which the text code may keep open from one show to the next.
 struct dist_open_text {
-    // Writes the glyphs that wait. Called before anybody else writes to the stream, when `text_waits` is set.
+    // Writes the glyphs that wait. If `text_waits` is set, it is called before anybody else writes to the stream.
     virtual void flush(dist_content&) = 0;
     // Writes `ET`; the glyphs have been flushed.
     virtual void end(dist_content&) = 0;
@@ -88,28 +89,28 @@ struct dist_content : dist_parts<dist_content> {
     rip_context* const ctx;
     const dist_content_kind kind;
     rip_matrix to_device, from_device;
-    int point_digits = 4; // of coordinates, behind the point
+    int point_digits = 4; // Coordinates have this many digits behind the point.
 
     std::unique_ptr<dist_spool> data;
-    std::string scratch; // for whoever formats an operator
-    bool marked = false; // something was written
+    std::string scratch; // Whoever formats an operator may use this buffer.
+    bool marked = false; // True once something has been written.
     std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
     uint8_t proc_sets = 0;
 
-    // Uncoloured cells and glyphs that are masks: no colour, transfer or halftone is written.
+    // This is false in uncoloured cells and in glyphs that are masks, where no colour, transfer or halftone is written.
     bool colour_allowed = true;
     bool transparency_seen = false;
-    bool culls = true;            // marks outside the clip's box are left out
-    int32_t text_render_mode = 0; // that the page model asks for
+    bool culls = true;            // If true, marks outside the clip's box are left out.
+    int32_t text_render_mode = 0; // The page model asks for this mode.
 
     dist_emitted emitted;
-    std::vector<dist_emitted> saved; // one for each open `q`
+    std::vector<dist_emitted> saved; // There is one entry for each open `q`.
     clip_follower clips;
     // What the next marks are to have, beside the graphics state.
     tr_params transparency;
     ps_value black_point{rip_status::ok};
 
-    // Set by the text code after it has written `BT`, and while it holds glyphs back.
+    // The text code sets the first after it has written `BT`, and the second while it holds glyphs back.
     dist_open_text* open_text = nullptr;
     bool text_waits = false;
 
@@ -122,21 +123,21 @@ struct dist_content : dist_parts<dist_content> {
 
     // A form that a pdfmark has begun takes the marks in this stream's place.
     std::unique_ptr<dist_content> nested;
-    dist_content* outer = nullptr; // of such a form
+    dist_content* outer = nullptr; // In such a form, this is the stream whose place it takes.
 };
 
 // ----- devices and their contents
 
-// The operations of "@dist" under another name, for a device that captures marks into a content of its own. Set `open`
-// to a function that calls dist_node_attach, and `control` to one that ends with dist_dev_control.
+// Answers the operations of "@dist" under another name, for a device that captures marks into a content of its own. Set
+// `open` to a function that calls dist_node_attach, and `control` to one that ends with dist_dev_control.
 dev_class dist_capture_class(const char* name);
 // The node owns the content until it closes.
 void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
-// Where the marks that reach a distiller device go now.
+// Answers the content that takes the marks which reach this distiller device now.
 dist_content& dist_content_of(const dev_node* node);
-// The content that the node was given, whatever has been nested in it since.
+// Answers the content that the node was given, whatever has been nested in it since.
 dist_content& dist_own_content(const dev_node* node);
-// Of the first distiller device from `node` on; null when there is none.
+// Answers the content of the first distiller device from `node` on, or null when there is no such device.
 dist_content* dist_chain_content(const dev_node* node);
 rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
 
@@ -144,13 +145,13 @@ rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t 
 
 // Ends the text object and brings the clips and the ExtGState in line with the graphics state.
 rip_status dist_mark_begin(dist_content& content);
-// The same for text: the text object stays open unless a clip has changed.
+// Does the same for text, but leaves the text object open unless a clip has changed.
 rip_status dist_text_mark_begin(dist_content& content);
-// Nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
+// True if nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
 bool dist_clipped_away(const dist_content& content, const device_box& box);
 // The current colour becomes that of this side.
 rip_status dist_paint_colour_sync(dist_content& content, dist_side side);
-// Writes what differs of the line's width, ends, joins and dash. `scale`: units of the stream for one of user space.
+// Writes what differs of the line's width, caps, joins and dash. One unit of user space is `scale` units of the stream.
 // `width` is in units of the stream, and takes the place of the graphics state's.
 void dist_line_style_sync(dist_content& content, float scale, std::optional<float> width = {});
 
@@ -159,13 +160,13 @@ struct dist_pen {
     explicit dist_pen(const dist_content& content);
 
     float scale = 0;
-    rip_matrix shape; // the identity for a round one
+    rip_matrix shape; // It is the identity for a round pen.
 };
 
 // Writes what is held back, and ends the text object.
 void dist_flush_marks(dist_content& content);
-// The same, and closes the clips' levels; the next mark opens them again. Marked content begins and ends here, so that
-// it nests properly with them.
+// Does the same, and closes the clips' levels, which the next mark opens again. Marked content begins and ends here, so
+// that it nests properly with them.
 void dist_close_levels(dist_content& content);
 
 // ----- writing. Errors are kept in dist_state::error.
@@ -174,10 +175,11 @@ void dist_close_levels(dist_content& content);
 void dist_emit(dist_content& content, std::string_view text);
 // Numbers are followed by a blank.
 void dist_emit_real(dist_content& content, double value, int digits = 4);
-void dist_emit_length(dist_content& content, double length);     // in the stream's coordinates
-void dist_emit_point(dist_content& content, device_point point); // of device space
+void dist_emit_length(dist_content& content, double length);     // The length is in the stream's coordinates.
+void dist_emit_point(dist_content& content, device_point point); // The point is in device space.
 void dist_emit_matrix(dist_content& content, const rip_matrix& m);
-void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m); // with `cm`; nothing for the identity
+// Writes the matrix and `cm`, or nothing when it is the identity.
+void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m);
 void dist_emit_value(dist_content& content, const dist_value& value);
 void dist_emit_q(dist_content& content);
 void dist_emit_Q(dist_content& content);
@@ -187,20 +189,21 @@ void dist_end_shift(dist_content& content);
 struct dist_point {
     double x = 0, y = 0;
 };
-// The coordinates that dist_emit_point writes.
+// Answers the coordinates that dist_emit_point writes for the point.
 dist_point dist_written_point(const dist_content& content, device_point point);
 // Writes the way from `origin` to `point`, which are both such coordinates.
 void dist_emit_difference(dist_content& content, dist_point point, dist_point origin);
-// The segments of a path of device space, without an operator that paints them. Filled subpaths close by themselves.
+// Writes the segments of a path of device space, without an operator that paints them. Filled subpaths close by
+// themselves.
 void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill);
 
 // Puts the object among the stream's resources under its name (dist_obj_resource_name), and answers the name.
 const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
                                      std::string_view prefix);
-// The same, and writes "/Name" without a blank.
+// Does the same, and writes "/Name" without a blank.
 void dist_emit_resource(dist_content& content, dist_resource kind, dist_object& object, std::string_view prefix);
 
-// A matrix into device space, as one into the stream's coordinates.
+// Turns a matrix that maps into device space into one that maps into the stream's coordinates.
 rip_matrix dist_to_stream(const dist_content& content, const rip_matrix& to_device);
 
 // ----- the end of a stream

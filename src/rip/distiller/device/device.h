@@ -12,27 +12,27 @@ extern const output_type distiller_output_types[];
 
 // Pushes "@dist", which owns the state from then on.
 rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state);
-// Where the page's marks go now: into the page, or into the innermost form that a pdfmark has begun.
+// Answers where the page's marks go now: into the page, or into the innermost form that a pdfmark has begun.
 dist_content& dist_innermost(dist_content& content);
 
 // ----- paths.cpp
 
-// Write the path's paint with the current graphics state. The fill may be held back.
+// These two paint the path with the current graphics state. A fill is held back until dist_paint_pending writes it.
 rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule);
 rip_status dist_stroke(dist_content& content, rip_path* path);
 void dist_paint_pending(dist_content& content);
 
 // ----- gstate.cpp
 
-// In the order of blend_mode.
+// These are the PDF names of the blend modes, in the order of blend_mode.
 inline constexpr const char* dist_blend_mode_names[] = {
     "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
     "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
-// As dist_ext_state has it.
+// Answers the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
-// Would dist_mark_begin write nothing?
+// Tells whether the stream's clips and ExtGState are up to date, so that dist_mark_begin would write nothing.
 bool dist_state_in_force(dist_content& content);
-// A soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.
+// Defines a soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device);
 rip_status dist_transparency_params(dist_content& content, const tr_params& params);
 
@@ -40,20 +40,20 @@ rip_status dist_transparency_params(dist_content& content, const tr_params& para
 
 // What the SDK says about the page.
 struct dist_page_hints {
-    int32_t rotation = -1;      // degrees; holds without AutoRotatePages
-    int32_t quarter_turns = -1; // holds with it
-    device_point origin;        // of the media box
+    int32_t rotation = -1;      // It is given in degrees, and holds without AutoRotatePages.
+    int32_t quarter_turns = -1; // This holds with AutoRotatePages.
+    device_point origin;        // This is the lower left corner of the media box.
 };
 
 // Drops the page's marks, and begins a page of the page device's size.
 void dist_page_reset(dist_state& state);
 rip_status dist_page_offset(dist_state& state, device_point offset);
 
-// The PDF form of the attributes of a transparency group.
+// Converts the attributes of a transparency group to their PDF form.
 rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_value& result);
 
 enum class dist_page_reason : int32_t { shown = 0, job_end = 2 };
-// Pushes the frame that asks DistEndPage and ends the page. `count`: the pages shown before.
+// Pushes the frame that asks DistEndPage and ends the page. `count` is the number of pages that were shown before.
 rip_status dist_showpage(dist_state& state, int32_t count, dist_page_reason reason);
 bool dist_has_end_page_procedure(rip_context* ctx);
 

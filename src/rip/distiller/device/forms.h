@@ -9,22 +9,22 @@ namespace rip {
 // is being captured.
 struct dist_form;
 
-// control::adapter_form_place.
+// This is the argument of control::adapter_form_place.
 struct dist_form_placement {
     dist_form* form;
-    rip_matrix to_device; // from the form's own space, as its Matrix and the CTM give it
+    rip_matrix to_device; // It maps from the form's own space, as the form's Matrix and the CTM give it.
 };
 
 // The marks that follow go into the object, in the present user space, until dist_form_end. The caller has put BBox and
 // the like into its dictionary.
 void dist_form_begin(dist_content& content, dist_object& object);
-// Ends the innermost form that is nested in `outer`. undefined: none was begun.
-// A form inside another one is painted into that at once.
+// Ends the innermost form that is nested in `outer`, or answers `undefined` when none was begun. A form inside another
+// one is painted into that at once.
 rip_status dist_form_end(dist_content& outer);
 // Paints a form that was ended, in the present user space. This replaces the painting by dist_form_end just before.
 rip_status dist_named_xobject_do(dist_content& content, dist_object& object);
 
-// The form that was captured as this appearance stream of the SDK's document, or null.
+// Answers the form that was captured for this appearance stream of the SDK's document, or null.
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation);
 
 extern const dist_area dist_forms_area;

@@ -30,11 +30,13 @@ private:
     void move_origin(dist_point to);
 
     dist_content& content;
-    std::array<uint32_t, 1024> shapes{}; // the hashes of recent shapes, each in the place that its low bits choose
-    int credit = 0;                      // grows with each repeated shape of the run, and shrinks with each new one
-    int64_t end_of_last_path = -1;       // in the stream's data
-    std::optional<dist_point> origin;    // set while it is shifted
-    int moves = 0;                       // since the level was opened
+    // These are the hashes of recent shapes, each in the place that its low bits choose.
+    std::array<uint32_t, 1024> shapes{};
+    // The credit grows with each repeated shape of the run, and shrinks with each new one.
+    int credit = 0;
+    int64_t end_of_last_path = -1;    // This is an offset in the stream's data.
+    std::optional<dist_point> origin; // It has a value while the origin is shifted.
+    int moves = 0;                    // This counts the moves since the level was opened.
 };
 
 } // namespace rip

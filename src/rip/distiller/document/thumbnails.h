@@ -7,9 +7,10 @@
 
 namespace rip {
 
-// A part of the job's state.
+// The host puts this record among the parts of the job's state.
 struct dist_thumbnail_source {
-    // The upright page with this index, as 8-bit gray or RGB rows from the top; empty when it can't be drawn.
+    // Draws the upright page with this index as 8-bit gray or RGB rows, from the top. The result is empty when the page
+    // can't be drawn.
     std::function<std::vector<uint8_t>(int32_t page, int32_t width, int32_t height, int32_t components)> draw;
 };
 

@@ -24,31 +24,32 @@ namespace rip {
 
 // Data as it stands in a PDF stream.
 struct dist_encoded_source {
-    dist_value filter;       // a name, an array of names, or null
-    dist_value decode_parms; // likewise dictionaries
+    dist_value filter;       // This is a name, an array of names, or null.
+    dist_value decode_parms; // This is a dictionary, an array of dictionaries, or null.
     std::string_view data;
     std::string_view jbig2_globals;
 };
 
 struct dist_encoded_image {
-    // Its kind, sizes, matrix, interpolation, components and colour (null: the data tells it). `bits` is that of the
-    // data, or 0; `decode` is as in PDF, the lowest and highest value of each component; a colour key is in samples.
+    // The record gives the image's kind, sizes, matrix, interpolation, components and colour; the colour is null when
+    // the data tells it. `bits` is that of the data, or 0. `decode` holds the lowest and highest value of each
+    // component, as in PDF. A colour key is given in samples.
     image_record image{};
-    dist_encoded_source samples, mask; // a stencil has only the mask
+    dist_encoded_source samples, mask; // A stencil has only the mask.
     bool mask_paints_ones = false;
     int32_t smask_in_data = 0;
 };
 
-// The object of an image number; null when there is none.
+// Answers the object of the image with this number, or null when there is none.
 dist_object* dist_image_object(dist_state& state, int32_t number);
 
 // What the NI pdfmark says about the next image.
 struct dist_pending_image {
-    dist_object* object; // it becomes the image, and is left unwritten: later marks may add to it
+    dist_object* object; // It becomes the image, and is left unwritten since later marks may add to it.
     dist_value soft_mask, matte;
-    bool is_soft_mask = false; // it is only referred to, never painted
+    bool is_soft_mask = false; // If true, the image is only referred to and never painted.
 };
-// The last one is taken first.
+// Answers the stack of what NI pdfmarks have said. The next image takes the last entry.
 std::vector<dist_pending_image>& dist_pending_images(dist_state& state);
 
 extern const dist_area dist_images_area;

@@ -10,26 +10,26 @@ namespace rip {
 
 // Packs samples of 8 bits, whose values fit, into `bits` each.
 void dist_pack_samples(const uint8_t* samples, size_t count, int32_t bits, uint8_t* packed);
-// The fewest bits, of 1, 4 and 8, for this many different values.
+// Answers the fewest bits, of 1, 4 and 8, that can hold this many different values.
 int32_t dist_bits_for(size_t values);
 
 // What each colour of a palette is written as.
 struct dist_palette_form {
     const dist_space* space;
     sample_grid grid;
-    std::string samples; // grid.ncomps for each colour
+    std::string samples; // There are grid.ncomps samples for each colour.
 };
 
 class dist_palette_rows {
 public:
-    // `bilevel`: the rows are known to have two values at most.
+    // `bilevel` is true when the rows are known to have two values at most.
     dist_palette_rows(dist_state& owner, const dist_space& colour_space, const sample_grid& rows, bool bilevel);
 
-    // False: the row has too many colours, and is not kept.
+    // Keeps a row. It answers false, and doesn't keep the row, when that brings too many colours.
     bool add(const uint8_t* row);
 
     dist_palette_form unchanged_form() const { return {&space, grid, colours.palette()}; }
-    // `may_index`: an Indexed space may be used.
+    // Answers the form that takes the fewest bytes. It has an Indexed space only if `may_index` is true.
     dist_palette_form shortest_form(bool may_index) const;
     // Hands over the rows that were kept.
     rip_status read(const dist_palette_form& form, const std::function<rip_status(const uint8_t*)>& take);

@@ -15,35 +15,35 @@ class dist_image_samples {
 public:
     explicit dist_image_samples(dist_content& owner) : content(owner), state(owner.state) {}
 
-    // One of these, first.
+    // Call one of these two first.
     rip_status begin_samples(const image_record& image);
     rip_status begin_mask(const image_record& image);
 
     rip_status add_row(const uint8_t* row);
     bool has_rows() const { return rows_taken > 0; }
-    // Rows that haven't come are zeros.
+    // Completes the stream. Rows that haven't come are filled with zeros.
     rip_status finish(dist_image_stream& result);
 
-    bool is_inline = false; // it is to stand in the content stream
+    bool is_inline = false; // If true, the image is to stand in the content stream.
 
 private:
     dist_content& content;
     dist_state& state;
-    sample_grid source, grid; // as converted, and as downsampled
+    sample_grid source, grid; // The first is the grid as converted, the second as downsampled.
     int32_t rows_taken = 0, rows_stored = 0;
-    std::optional<dist_row_converter> converter; // masks have none
+    std::optional<dist_row_converter> converter; // A mask has no converter.
     const dist_space* space = nullptr;
     std::unique_ptr<row_resampler> downsampler;
-    bool thresholds = false; // averaged black and white becomes black and white again
+    bool thresholds = false; // If true, averaged black and white becomes black and white again.
     std::string preferred_filter;
     dist_compression compression;
     dist_smoothness smoothness;
     std::vector<uint8_t> scratch;
 
-    sample_grid written; // what the encoder takes
+    sample_grid written; // The encoder takes rows of this grid.
     dist_image_stream stream;
 
-    // Where the rows go: to the first of these that is there.
+    // The rows go to the first of these three that exists.
     std::optional<dist_palette_rows> palette;
     std::unique_ptr<dist_spool> waiting;
     std::optional<dist_encoder> encoder;

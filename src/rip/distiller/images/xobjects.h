@@ -9,7 +9,7 @@ namespace rip {
 struct dist_image_requests {
     bool monochrome = false, rendered = false, capture_only = false, is_soft_mask = false;
     std::optional<int32_t> soft_mask;
-    dist_dict entries, mask_entries; // beside those that follow from the samples
+    dist_dict entries, mask_entries; // These are added to the entries that follow from the samples.
 };
 
 // The stream of an image or of its mask.
@@ -18,7 +18,7 @@ struct dist_image_stream {
     std::unique_ptr<dist_spool> data;
 };
 
-// The entries that the size and the kind of samples give. A mask has no colour space.
+// These two give the entries that follow from an image's size, and those that make it a stencil mask.
 dist_dict dist_image_entries(int32_t width, int32_t height, bool interpolate);
 void dist_mask_entries(dist_dict& entries, bool paints_ones);
 
@@ -33,7 +33,7 @@ rip_status dist_image_write_inline(dist_content& content, const image_record& pl
 rip_status dist_image_paint_again(dist_content& content, const adapter_image_repeat& repeat);
 rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_image& encoded);
 
-// The number of the image that was written or painted last; -1: none.
+// Answers the number of the image that was written or painted last, or -1 when there is none.
 int32_t& dist_last_image(dist_state& state);
 
 } // namespace rip

@@ -17,14 +17,14 @@ enum class dist_downsampling : uint8_t { none, subsample, average, bicubic };
 // What is set for each of colour, gray and monochrome images.
 struct dist_image_params {
     bool auto_filter = false, downsample = false, encode = false, predictor = false;
-    std::string filter; // "FlateEncode" ...
+    std::string filter; // This names an encoding filter, such as "FlateEncode".
     int32_t resolution = 0;
     dist_downsampling method = dist_downsampling::none;
 };
 
 // What decides the form of the file, and so can't change once writing has begun: see dist_state::latched.
 struct dist_file_params {
-    int32_t level = 13; // ten times the PDF version
+    int32_t level = 13; // This is ten times the PDF version.
     bool compress_pages = false, ascii85_encode_pages = false, optimize = false;
     dist_object_compression compress_objects = dist_object_compression::off;
 };
@@ -39,13 +39,13 @@ enum dist_orientation_comment : uint32_t {
 struct dist_panose_params {
     bool enabled = true;
     std::string default_style = std::string(12, '\0');
-    std::vector<std::pair<std::string, std::string>> database; // a font's name and its 12 bytes
+    std::vector<std::pair<std::string, std::string>> database; // Each entry is a font's name and its 12 bytes.
 };
 
 // The start values are those of dist_default_params.
 struct dist_params {
-    dist_file_params file; // as requested
-    dist_dict stored;      // every key that was accepted; the image dictionaries are found here
+    dist_file_params file; // These are as the job has requested them, latched or not.
+    dist_dict stored;      // This holds every key that was accepted, the image dictionaries among them.
 
     // pages
     bool do_thumbnails = false, mono_thumbnails = false;
@@ -64,22 +64,23 @@ struct dist_params {
 
     // colour
     dist_colour_strategy colour_conversion_strategy = dist_colour_strategy::leave_unchanged;
-    std::u16string cal_cmyk_profile, cal_rgb_profile, cal_gray_profile; // empty: none
+    // Each names a profile by its description, or is empty.
+    std::u16string cal_cmyk_profile, cal_rgb_profile, cal_gray_profile;
     dist_transfer_info transfer_function_info = dist_transfer_info::remove;
     bool preserve_ucr_and_bg = false, preserve_halftone_info = false, preserve_overprint_settings = false;
     bool opm = false;
-    bool overprint_mode_set = false; // by `setoverprintmode`, which then holds over OPM
+    bool overprint_mode_set = false; // The job has called `setoverprintmode`, which then holds over OPM.
 
     // images
     dist_image_params colour_images, gray_images, mono_images;
-    std::string rendered_image_filter; // empty: none
+    std::string rendered_image_filter; // It is empty when no filter is used.
     bool convert_cmyk_images_to_rgb = false, image_direct_indexed = false;
     int32_t inline_image_threshold = 0;
 
     // the document
     bool allow_ps_xobjects = false, allow_transparency = false;
     bool create_job_ticket = false, emit_viewer_preferences = false;
-    std::string pdfx_trapped; // "True", "False", "Unknown", or empty
+    std::string pdfx_trapped; // It is "True", "False", "Unknown", or empty.
     std::optional<dist_dict> security;
     bool acrobat_crypt_filter_length = false;
     int32_t off_optimizations = 0, off_drun_optimizations = 0;

@@ -8,7 +8,7 @@ namespace rip {
 
 class dist_bit_writer {
 public:
-    // The low `bits` bits of the value; 0 to 32.
+    // Appends the low `bits` bits of the value, which may be 0 to 32.
     void put(uint32_t value, int bits) {
         waiting = waiting << bits | (value & ((uint64_t{1} << bits) - 1));
         waiting_bits += bits;
@@ -20,7 +20,7 @@ public:
     // Fills the last byte with zeros.
     void align() { put(0, -waiting_bits & 7); }
 
-    std::string bytes; // the complete ones; the caller may take them away at any time
+    std::string bytes; // These are the complete bytes; the caller may take them away at any time.
 
 private:
     uint64_t waiting = 0;

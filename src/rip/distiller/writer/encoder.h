@@ -9,12 +9,13 @@
 namespace rip {
 
 struct dist_filter {
-    std::string name;          // without its ending: "Flate", "LZW", "DCT", "CCITTFax", "RunLength", "ASCII85"
-    dist_dict encode_params{}; // for the encoder
-    dist_dict decode_params{}; // for the reader: DecodeParms
+    // The name has no ending: it is "Flate", "LZW", "DCT", "CCITTFax", "RunLength" or "ASCII85".
+    std::string name;
+    dist_dict encode_params{}; // The encoder gets these.
+    dist_dict decode_params{}; // The reader gets these as DecodeParms.
 };
 
-// The filters of a stream, or their parameters, as a list.
+// Answers the filters of a stream, or their parameters, as a list even if there is only one.
 dist_array dist_filter_list(const dist_value& value);
 // Says in a stream's dictionary that the filter was applied after those that the dictionary names already.
 void dist_filter_declare(dist_dict& stream, const dist_filter& filter);
@@ -29,7 +30,7 @@ public:
     dist_encoder(const dist_encoder&) = delete;
     dist_encoder& operator=(const dist_encoder&) = delete;
 
-    // Without it the bytes go to the spool as they are.
+    // Chooses the filter. Without this call the bytes go to the spool as they are.
     rip_status open(const dist_filter& filter);
     rip_status write(const void* bytes, size_t n);
     // The target is complete only after this.

@@ -11,19 +11,21 @@ namespace rip {
 using dist_lin_run = std::vector<dist_object*>;
 
 struct dist_lin_order {
-    dist_lin_run document;           // the catalog, and what is needed to open the file
-    std::vector<dist_lin_run> pages; // each page with what it alone needs; the first one with all that it needs
-    dist_lin_run shared;             // what several of the later pages need
+    dist_lin_run document; // This has the catalog, and what is needed to open the file.
+    // Each page comes with what it alone needs, but the first one with all that it needs.
+    std::vector<dist_lin_run> pages;
+    dist_lin_run shared; // This has what several of the later pages need.
     dist_lin_run others;
 
-    // For each page, the objects of the first page's run and of `shared` that it needs. The first page lists none.
+    // Each page lists the objects of the first page's run and of `shared` that it needs. The first page lists none.
     std::vector<dist_lin_run> shared_by_page;
-    // Parts of the runs above, by their keys in the hint stream's dictionary: "O" for the outlines ...
+    // These are parts of the runs above, by their keys in the hint stream's dictionary, such as "O" for the outlines.
     std::vector<std::pair<const char*, dist_lin_run>> groups;
-    std::map<const dist_object*, dist_lin_run> members; // of each object stream, which is still empty
+    // This gives the members of each object stream, which is still empty.
+    std::map<const dist_object*, dist_lin_run> members;
 };
 
-// Of all objects that can be reached from the trailer.
+// Answers the order of all objects that can be reached from the trailer.
 dist_lin_order dist_lin_classify(dist_state& state, const dist_dict& trailer);
 
 } // namespace rip

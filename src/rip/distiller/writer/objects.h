@@ -25,14 +25,14 @@ enum class dist_object_kind : uint8_t {
     encryption,
 };
 
-// It stays at its address until the job ends.
+// An indirect object. It stays at its address until the job ends.
 struct dist_object {
-    dist_value value;                   // of a stream: its dictionary, without Length
-    std::unique_ptr<dist_spool> stream; // null: no stream
-    std::string resource_name;          // see dist_obj_resource_name
+    dist_value value;                   // For a stream this is its dictionary, without Length.
+    std::unique_ptr<dist_spool> stream; // This is null unless the object is a stream.
+    std::string resource_name;          // See dist_obj_resource_name.
 
     uint32_t serial = 0;
-    // 0: none yet. In an incremental update, set both to replace an object of the old file.
+    // The number is 0 until one is given. In an incremental update, set both to replace an object of the old file.
     int32_t number = 0, generation = 0;
     dist_object_kind kind = dist_object_kind::ordinary;
     bool written = false;
@@ -43,7 +43,7 @@ struct dist_object {
     bool always_ascii85 = false, never_ascii85 = false;
     bool never_encrypt = false;
 
-    // The value, which becomes an empty dictionary or array when it is anything else.
+    // These answer the value, which first becomes an empty dictionary or array if it is anything else.
     dist_dict& dict();
     dist_array& array();
 };
@@ -56,23 +56,24 @@ dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object);
 // Writes the object unless it is written, and releases its value and data. dist_obj_write_keep keeps the value.
 rip_status dist_obj_write(dist_state& state, dist_object& object);
 rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
-// Like dist_obj_write, but when an equal object (value and data) was written in this way before, `object` becomes that
-// one. Nothing may refer to the object yet.
+// Works like dist_obj_write, but when an equal object (value and data) was written in this way before, `object` becomes
+// that one. Nothing may refer to the object yet.
 rip_status dist_obj_write_shared(dist_state& state, dist_object*& object);
-// The written object of this value, which has no stream; it is made when there is none yet.
+// Gives the written object that has this value and no stream. It is made when there is none yet.
 rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& object);
 // Releases the value and data of an object that is not needed after all.
 void dist_obj_discard(dist_object& object);
 
-// The name under which content streams know the object: the prefix and a count ("Im0", "Im1"), given at the first call.
+// Answers the name under which content streams know the object. The first call makes it of the prefix and a count
+// ("Im0", "Im1").
 const std::string& dist_obj_resource_name(dist_state& state, dist_object& object, std::string_view prefix);
 
 // ----- the objects that every job has. Each is made when it is first asked for.
 
 dist_object& dist_catalog_obj(dist_state& state);
-dist_object& dist_pages_obj(dist_state& state); // the root of the page tree
+dist_object& dist_pages_obj(dist_state& state); // This is the root of the page tree.
 dist_object& dist_info_obj(dist_state& state);
-dist_object& dist_page_obj(dist_state& state, int32_t page); // from 1
+dist_object& dist_page_obj(dist_state& state, int32_t page); // Pages are counted from 1.
 
 // Answers the object that a pdfmark can name without defining it: "Catalog", "Pages", "DocInfo", "Page7", "ThisPage",
 // "PrevPage" or "NextPage". For any other name it answers null.

@@ -9,14 +9,15 @@ namespace rip {
 
 struct dist_state;
 
-// The parameter Security. invalidaccess once the file has been begun.
+// Takes the parameter Security. It answers invalidaccess once the file has been begun.
 rip_status dist_sec_set(dist_state& state, const dist_dict& settings);
 
-// The first question makes the keys. When that fails, so does the job (dist_state::fail).
+// Tells whether the file is encrypted. The first call makes the keys; when that fails, so does the job
+// (dist_state::fail).
 bool dist_encryption_on(dist_state& state);
 // When this is false, the metadata stream is to have never_encrypt.
 bool dist_sec_metadata_encrypted(dist_state& state);
-// The encryption dictionary; null when the file is not encrypted.
+// Answers the encryption dictionary, or null when the file is not encrypted.
 dist_object* dist_encrypt_obj(dist_state& state);
 
 // Encrypts one string or stream of an object.
@@ -26,7 +27,7 @@ public:
     ~dist_cipher();
 
     int64_t encrypted_length(int64_t length) const;
-    // Both answer what is ready.
+    // Both answer the encrypted bytes that are ready.
     std::string add(std::string_view plain);
     std::string finish();
 

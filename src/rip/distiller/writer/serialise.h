@@ -10,17 +10,17 @@ struct dist_state;
 // All of these append to `text`. What can't be written (a number that is not finite, what PDF/A or PDF/X forbid) fails
 // the job through dist_state::fail.
 
-// At most `digits` fraction digits, and two more below 0.1. No blank follows.
+// Writes at most `digits` fraction digits, and two more below 0.1. No blank follows.
 void dist_format_number(dist_state& state, std::string& text, double value, int digits = 5);
 void dist_format_name(dist_state& state, std::string& text, std::string_view name);
-// Literal or hexadecimal, whichever is shorter.
+// Writes a literal or a hexadecimal string, whichever is shorter.
 void dist_pdf_string(dist_state& state, std::string& text, std::string_view bytes);
 void dist_write_hex_string(std::string& text, std::string_view bytes);
 
-// Strings are encrypted for the object `within`, if the document is; null: they never are.
+// In an encrypted document, strings are encrypted for the object `within`. If that is null, they stay as they are.
 void dist_write_value(dist_state& state, std::string& text, const dist_value& value,
                       const dist_object* within = nullptr);
-// The keys and values without the brackets, as inline images have them.
+// Writes the keys and values without the brackets, as inline images have them.
 void dist_write_dict_entries(dist_state& state, std::string& text, const dist_dict& dict, bool one_a_line,
                              const dist_object* within = nullptr);
 

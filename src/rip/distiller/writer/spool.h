@@ -30,7 +30,7 @@ public:
     }
     void write(const void* bytes, size_t n) { write({static_cast<const char*>(bytes), n}); }
     void append(dist_spool& other);
-    void truncate(int64_t length); // no more than it has
+    void truncate(int64_t length); // The length must not exceed the present size.
     // Moves what is in memory to the file.
     void spill();
 
@@ -47,7 +47,7 @@ private:
     static constexpr size_t memory_limit = 1 << 20;
 
     dist_state& owner;
-    std::string tail; // follows what is in the file
+    std::string tail; // These bytes follow those in the file.
     ps_file* file = nullptr;
     int64_t spilled = 0;
     rip_status error = rip_status::ok;

@@ -24,7 +24,7 @@ struct dist_object;
 struct md5_ctx;
 class dist_value;
 
-// The characters without the slash and without escapes.
+// A name holds its characters without the slash and without escapes.
 struct dist_name {
     std::string text;
     bool operator==(const dist_name&) const = default;
@@ -51,14 +51,14 @@ public:
     dist_dict();
     dist_dict(std::initializer_list<entry> entries);
 
-    dist_value& operator[](std::string_view key); // adds a null when the key is absent
+    dist_value& operator[](std::string_view key); // It adds a null when the key is absent.
     dist_value* find(std::string_view key);
     const dist_value* find(std::string_view key) const;
-    const dist_value& get(std::string_view key) const; // null when the key is absent
+    const dist_value& get(std::string_view key) const; // It answers null when the key is absent.
     bool has(std::string_view key) const { return find(key) != nullptr; }
-    void append(std::string key, dist_value value); // the caller knows that the key is absent
+    void append(std::string key, dist_value value); // The caller must know that the key is absent.
     void erase(std::string_view key);
-    void merge(const dist_dict& other); // the other's values win
+    void merge(const dist_dict& other); // The other's values win.
 
     size_t size() const;
     bool empty() const;
@@ -66,7 +66,7 @@ public:
     entry* end();
     const entry* begin() const;
     const entry* end() const;
-    bool operator==(const dist_dict& other) const; // whatever the order
+    bool operator==(const dist_dict& other) const; // The order of the entries doesn't matter.
 
 private:
     std::vector<entry> entries;
@@ -78,7 +78,7 @@ public:
     using content = std::variant<std::monostate, bool, int64_t, double, dist_name, dist_string, dist_array, dist_dict,
                                  dist_object*, dist_old_reference>;
 
-    dist_value() = default; // null
+    dist_value() = default; // This makes the null object.
     template<std::same_as<bool> B> dist_value(B v) : held(v) {}
     template<std::integral I>
     requires(!std::same_as<I, bool>) dist_value(I v) : held(static_cast<int64_t>(v)) {}
@@ -91,7 +91,7 @@ public:
     dist_value(dist_object* v) : held(v ? content(v) : content()) {}
     dist_value(dist_old_reference v) : held(v) {}
 
-    // Out of line: inlined, they make every user slow to compile and mislead the compiler's warnings.
+    // These are out of line: inlined, they make every user slow to compile and mislead the compiler's warnings.
     dist_value(const dist_value&);
     dist_value(dist_value&&) noexcept;
     dist_value& operator=(const dist_value&);
@@ -99,7 +99,7 @@ public:
     ~dist_value();
 
     bool is_null() const { return held.index() == 0; }
-    // Null when the value is of another type.
+    // These answer null when the value is of another type.
     template<class T> T* as() { return std::get_if<T>(&held); }
     template<class T> const T* as() const { return std::get_if<T>(&held); }
     dist_object* object() const { return as<dist_object*>() ? *as<dist_object*>() : nullptr; }
@@ -107,7 +107,7 @@ public:
     bool is_number() const { return as<int64_t>() || as<double>(); }
     double number(double otherwise = 0) const;
     bool is_name(std::string_view text) const { return as<dist_name>() && as<dist_name>()->text == text; }
-    std::string_view text() const; // of a name or string, else empty
+    std::string_view text() const; // It is empty unless the value is a name or a string.
 
     const content& variant() const { return held; }
     bool operator==(const dist_value& other) const;
@@ -133,11 +133,12 @@ protected:
     ~dist_name_resolver() = default;
 };
 
-// A deep copy. A procedure of one element stands for that element; without a resolver executable names are names.
-// typecheck: no PDF form; rangecheck: another procedure; limitcheck: nested too deeply, as what contains itself is.
+// Makes a deep copy. A procedure of one element stands for that element; without a resolver, executable names are plain
+// names. The errors are typecheck for a value without a PDF form, rangecheck for any other procedure, and limitcheck
+// for a value that is nested too deeply or contains itself.
 rip_status dist_value_from(rip_context* ctx, ps_value source, dist_value& result,
                            dist_name_resolver* resolver = nullptr);
-// A new value in the VM that is in force, with one reference; or an error. References become null.
+// Answers a new value in the VM that is in force, with one reference, or an error. Indirect references become null.
 ps_value dist_value_to_ps(rip_context* ctx, const dist_value& value);
 
 } // namespace rip
