@@ -207,6 +207,18 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
     EXPECT_EQ(losses, 1);
 }
 
+// The file says that it is RGB, and has one component more.
+TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
+    const std::string plain = path(".raw"), packed = path(".jp2");
+    std::ofstream(plain, std::ios::binary) << "rRgGbBaA";
+    const std::string command =
+        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,4,8,u -n 1 -mct 1 >/dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(decoded(read_file(packed)), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
+    std::remove(plain.c_str());
+    std::remove(packed.c_str());
+}
+
 TEST(JPXBoxes, unsoundOnesAreRefused) {
     const bytes codestream{0, 0, 0, 0, 'j', 'p', '2', 'c', 0xff, 0x4f};
     bytes empty_palette{0, 0, 0, 12, 'p', 'c', 'l', 'r', 0, 0, 1, 7}, nested_headers;

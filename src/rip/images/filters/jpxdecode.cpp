@@ -28,7 +28,7 @@ public:
             const ps_value space = param(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
-            choose_channels();
+            choose_channels(expected_colours(space));
             return ps_is_dict(params) ? describe(ctx, params.as<ps_dict>()) : rip_status::ok;
         } catch (const jpx_trouble& trouble) {
             (void)fail(ctx, trouble.message);
@@ -65,7 +65,21 @@ private:
         return ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
     }
 
-    void choose_channels() {
+    // The number of components of the caller's colour space, or else of the file's own. It is 0 when that isn't known.
+    int expected_colours(ps_value space) const {
+        if (space == ps_no_value && file->colour_method == jpx_colour_method::enumerated) {
+            if (file->colour_space == jpx_gray_space)
+                return 1;
+            return file->colour_space == jpx_srgb_space ? 3 : 0;
+        }
+        if (space == "DeviceGray"_n)
+            return 1;
+        if (space == "DeviceRGB"_n)
+            return 3;
+        return space == "DeviceCMYK"_n ? 4 : 0;
+    }
+
+    void choose_channels(int expected) {
         const int count = static_cast<int>(image->components.size());
         std::vector<std::pair<int, int>> places; // and components
         for (const jpx_file::channel& c : file->channels) {
@@ -79,9 +93,14 @@ private:
         std::stable_sort(places.begin(), places.end());
         for (const auto& [place, number] : places)
             channels.push_back(number);
-        if (channels.empty())
-            for (int i = 0; i < count; ++i)
+        if (channels.empty()) {
+            // Some encoders add an opacity channel without defining it.
+            const bool has_extra = expected > 0 && count == expected + 1;
+            if (has_extra)
+                opacity = expected;
+            for (int i = 0; i < (has_extra ? expected : count); ++i)
                 channels.push_back(i);
+        }
         has_palette = file->palette_columns > 0 && !indexed;
         int depth = 1;
         for (int channel : channels)
