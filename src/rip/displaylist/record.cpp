@@ -825,10 +825,9 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     image.outline = nullptr;
     image.key_low = image.key_range = nullptr;
     image.colour = nullptr;
-    image.data_node = nullptr;
-    image.colour_link = image.worker_link = nullptr;
+
     image.row_data = image.mask_row_data = nullptr;
-    image.ctx = nullptr;
+
     image.skip_data = false;
     mark->group_rows = r->samples.group_rows;
     mark->mask_group_rows = r->mask.group_rows;

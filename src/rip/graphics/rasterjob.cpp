@@ -312,7 +312,7 @@ rip_status raster_job::device_keys(rip_context* ctx, page_output&, page_params& 
     if (const rip_status status = take_resolution(ctx, page, keys); status != rip_status::ok)
         return status == rip_status::handled ? rip_status::ok : status;
     int32_t converts;
-    return cms_setup_from_request(ctx, keys, sep_models != 0, converts);
+    return cms_setup_from_request(ctx, keys, converts);
 }
 
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,
