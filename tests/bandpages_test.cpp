@@ -191,8 +191,9 @@ TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
     } cases[] = {
         {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2},
         {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4},
-        {"<< /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
-         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> shfill",
+        {"<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
+         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
+         "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill",
          4},
     };
     for (const auto& c : cases) {
