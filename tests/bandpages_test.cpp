@@ -184,6 +184,34 @@ TEST_F(BandPages, BlendsFromOperands) {
     EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
 }
 
+TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
+    const struct {
+        const char* program;
+        int most;
+    } cases[] = {
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4},
+        {"<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
+         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
+         "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill",
+         4},
+    };
+    for (const auto& c : cases) {
+        const auto drawn = [&](const char* type, const char* options, const std::string& dither) {
+            return page(type, options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
+        };
+        const Pixels smooth = drawn("filepage", "", "false"), noisy = drawn("filepage", "", "true");
+        ASSERT_EQ(noisy.size(), smooth.size());
+        int darkest = 255;
+        for (size_t i = 0; i < smooth.size(); ++i) {
+            ASSERT_NEAR(noisy[i], smooth[i], c.most + 2) << c.program;
+            darkest = std::min<int>(darkest, noisy[i]);
+        }
+        EXPECT_EQ(darkest, 0x80 - c.most) << c.program;
+        EXPECT_EQ(drawn("fileband", ";bandsize=1600", "true"), noisy) << c.program;
+    }
+}
+
 // A form looks the same when its procedure runs each time, and when its list is drawn again.
 TEST_F(BandPages, Forms) {
     const std::string form =

@@ -146,6 +146,25 @@ TEST_F(PageDevice, LibtiffWritesLargeAndCompressedFiles) {
     EXPECT_EQ(tiff.substr(16, 4), std::string("\xF9\x00\xF9\xFF", 4)); // the first two rows as runs
 }
 
+TEST_F(PageDevice, TiffRefusesAStripOfMoreThanFourGigabytes) {
+    EXPECT_EQ(run("{ << /OutputDevice (fileband;dpi=72;bits=8;width=66000p;height=66000p;format=tiff;"
+                  "filename=%%ram%%large) /PageSize [66000 66000] >> setpagedevice showpage } stopped "
+                  "{ $error /errorname get = $error /errorinfo get { type = } forall } if"),
+              "limitcheck\nstringtype\nstringtype\n");
+}
+
+TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
+    EXPECT_EQ(run(device("filepageseparation;bits=8;format=vexaraw",
+                         "/SeparationColorNames [/Gold] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold]") +
+                  "<< /BlackOverprint true >> setuserparams "
+                  "[/Separation /All /DeviceGray {}] setcolorspace 0.5 setcolor 0 0 8 4 rectfill "
+                  "0 0 0 1 setcmykcolor 0 0 2 1 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Cyan"), "55555555/55555555/55555555/55555555");
+    EXPECT_EQ(picture("Black"), "55555555/55555555/55555555/##555555");
+    EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})

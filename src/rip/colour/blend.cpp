@@ -127,6 +127,8 @@ int32_t noise_at(uint32_t x, uint32_t y, uint32_t component, int32_t most) {
     return static_cast<int32_t>((h ^ h >> 13) % static_cast<uint32_t>(2 * most)) - most;
 }
 
+constexpr int32_t weak_noise = 2, strong_noise = 4;
+
 enum class blend_shape { radial, square, diamond };
 
 float distance_in(blend_shape shape, float dx, float dy) {
@@ -141,7 +143,7 @@ struct blend_job {
     blend_ramp ramp;
     dev_node* node = nullptr;
     int32_t bits = 8, rows = 1, row = 0;
-    bool dithers = false;
+    int32_t noise = 0; // the most that dithering changes a sample of 8 bits by; 0 without dithering
     std::vector<uint8_t> line;
     // Shaped ones
     bool shaped = false;
@@ -151,28 +153,9 @@ struct blend_job {
     bool sampled = false;
     enum { begin, data, end, done } stage = begin;
 
-    void make_line();
     void make_shaped_line();
     ps_value run(rip_context* ctx);
 };
-
-void blend_job::make_line() {
-    line = ramp.samples;
-    const auto n = static_cast<size_t>(ramp.ncomps);
-    const int32_t full = bits == 16 ? 65535 : 255, most = bits == 16 ? 2 * 257 : 2;
-    for (size_t i = 0; i < static_cast<size_t>(ramp.steps) * n; ++i) {
-        const int32_t noise =
-            noise_at(static_cast<uint32_t>(i / n), static_cast<uint32_t>(row), static_cast<uint32_t>(i % n), most);
-        uint16_t v = line[bits == 16 ? 2 * i : i];
-        if (bits == 16)
-            std::memcpy(&v, &line[2 * i], 2);
-        v = static_cast<uint16_t>(std::clamp(v + noise, 0, full));
-        if (bits == 16)
-            std::memcpy(&line[2 * i], &v, 2);
-        else
-            line[i] = static_cast<uint8_t>(v);
-    }
-}
 
 // The edge of the shape has the first colour, its middle the last one.
 void blend_job::make_shaped_line() {
@@ -213,11 +196,13 @@ ps_value blend_job::run(rip_context* ctx) {
             }
             if (shaped)
                 make_shaped_line();
-            else if (dithers)
-                make_line();
+            else if (noise)
+                line = ramp.samples;
+            if (noise)
+                blend_add_noise(line, ramp.ncomps, bits, first_column, first_row + row, noise);
             image.row = image.row_count = row++;
             image.has_row = true;
-            image.row_data = shaped || dithers ? line.data() : ramp.samples.data();
+            image.row_data = shaped || noise ? line.data() : ramp.samples.data();
             status = dev_fwd_slot12(ctx, &image, node);
             break;
         case end:
@@ -316,7 +301,14 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         float pixels = reach * resolution_factor;
         if (page && page->blend_resolution > 0 && !ctx->params.use_full_resolution_for_radial_blend)
             pixels /= page->blend_resolution;
-        const auto most = static_cast<float>(10 * width);
+        auto most = static_cast<float>(10 * width);
+        job.noise = blend_shaped_noise(ctx, node);
+        if (job.noise) {
+            // Each pixel gets a sample, and so a noise, of its own.
+            constexpr float widest_page = 1 << 20;
+            pixels = reach;
+            most = widest_page;
+        }
         job.size = width = height =
             static_cast<int32_t>(std::clamp(std::round(std::min(pixels, reach)), 2.0F, std::max(most, 2.0F)));
         job.shaped = true;
@@ -324,7 +316,7 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         job.first_step = params.first_step;
         job.sampled = params.kind == blend_sampled;
     } else if (ctx->params.dither_blends) {
-        job.dithers = true;
+        job.noise = page && page->pd_flags & PD_HALFTONED ? strong_noise : weak_noise;
         height = std::max(8, static_cast<int32_t>(std::lround(0.75 * width)));
     }
     rip_matrix unit{};
@@ -357,6 +349,30 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
 }
 
 } // namespace
+
+int32_t blend_shaped_noise(const rip_context* ctx, const dev_node* node) {
+    if (!ctx->params.dither_blends)
+        return 0;
+    while (node && !node->dev.is("@page"))
+        node = node->next;
+    return node ? strong_noise : 0;
+}
+
+void blend_add_noise(std::span<uint8_t> samples, int32_t ncomps, int bits, int32_t x, int32_t y, int32_t noise) {
+    const auto n = static_cast<size_t>(ncomps), count = bits == 16 ? samples.size() / 2 : samples.size();
+    for (size_t i = 0; i < count; ++i) {
+        const int32_t change = noise_at(static_cast<uint32_t>(x) + static_cast<uint32_t>(i / n),
+                                        static_cast<uint32_t>(y), static_cast<uint32_t>(i % n), noise);
+        if (bits == 16) {
+            uint16_t v;
+            std::memcpy(&v, &samples[2 * i], 2);
+            v = static_cast<uint16_t>(std::clamp(v + change * 257, 0, 65535));
+            std::memcpy(&samples[2 * i], &v, 2);
+        } else {
+            samples[i] = static_cast<uint8_t>(std::clamp(samples[i] + change, 0, 255));
+        }
+    }
+}
 
 rip_status blend_render(rip_context* ctx, const blend_params& params, dev_node* node) {
     return draw(ctx, params, 1, false, node);

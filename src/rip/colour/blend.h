@@ -4,6 +4,7 @@
 #include "rip/graphics/device.h"
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace rip {
@@ -30,5 +31,11 @@ struct blend_ramp {
     }
 };
 blend_ramp blend_build_ramp(const blend_params& params);
+
+// Returns how many levels of 8 bits DitherBlends may move a sample of a shaped blend that goes to this chain. Only
+// chains that end in pixels are dithered; for all others it is 0.
+int32_t blend_shaped_noise(const rip_context* ctx, const dev_node* node);
+// Dithers a row of samples whose first pixel is (x, y). The noise depends on the place alone, so bands fit together.
+void blend_add_noise(std::span<uint8_t> samples, int32_t ncomps, int bits, int32_t x, int32_t y, int32_t noise);
 
 } // namespace rip

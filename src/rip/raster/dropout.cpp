@@ -1,4 +1,4 @@
-// Small glyphs as pixels.
+// Glyphs as pixels.
 #include "rip/raster/dropout.h"
 
 #include "rip/kernel/memory.h"
@@ -100,7 +100,8 @@ void dropout_converter::close() { advance(start); }
 
 void dropout_converter::advance(point to) {
     cross(rows, last.y, to.y, last.x, to.x);
-    cross(columns, last.x, to.x, last.y, to.y);
+    if (!rows_only)
+        cross(columns, last.x, to.x, last.y, to.y);
     last = to;
 }
 
@@ -123,7 +124,12 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
         std::swap(across_a, across_b);
     }
     const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
-    for (int64_t line = first_centre(a), end = first_centre(b); line < end && !failed; ++line)
+    int64_t line = first_centre(a), end = first_centre(b);
+    if (&list == &rows) {
+        line = std::max<int64_t>(line, first_row);
+        end = std::min<int64_t>(end, end_row);
+    }
+    for (; line < end && !failed; ++line)
         append(list,
                {static_cast<int32_t>(line), winding,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});

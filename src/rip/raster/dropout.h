@@ -1,4 +1,4 @@
-// Scan conversion with dropout control, for small glyphs.
+// Scan conversion with dropout control, for glyphs.
 //
 // A pixel is painted when its centre lies inside. That alone would lose stems and serifs that pass between two centres.
 // So the outline is cut with the middle line of every row and of every column, and each run inside the glyph that holds
@@ -29,6 +29,8 @@ public:
 
     // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it, and no long stroke is too thin.
     bool badly_hinted = false;
+    // Large glyphs keep their thin stems, but their columns are not searched for thin bars.
+    bool rows_only = false;
 
 private:
     // The outline crosses the middle line of a row (or column) here. Coordinates have 12 fraction bits.

@@ -36,7 +36,7 @@ bool overprints(const rip_context* ctx) {
     return ctx->gs->overprint() && !(ctx->params.white_knockout && is_white(ctx->gs->colour));
 }
 
-// Pure black that leaves the other inks alone.
+// With BlackOverprint, pure black leaves cyan, magenta and yellow alone.
 bool black_alone(const gstate& gs) {
     const uint16_t* d = gs.colour.derived;
     return (gs.paint_flags & paint_black_overprint) && all_full(d + colorant_cyan, 3) && d[colorant_black] == 0;
@@ -80,6 +80,7 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
         return colorant_value_by_name(ctx, name);
 
     const bool process_plane = k >= 0 && k < process_colorant_count;
+    const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         if (c.colorant == name)
             return c.sep_level;
@@ -92,10 +93,10 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
         if (process_plane && devicen_is_process_set(ctx, c))
             return c.derived[k];
     } else if (process_plane) {
-        return k >= colorant_cyan && k <= colorant_yellow && black_alone(gs) ? level_unpainted : c.derived[k];
+        return spared_by_black ? level_unpainted : c.derived[k];
     }
     // The colour says nothing about this plane.
-    return overprints(ctx) || black_alone(gs) ? level_unpainted : colorant_value_by_name(ctx, name);
+    return overprints(ctx) || spared_by_black ? level_unpainted : colorant_value_by_name(ctx, name);
 }
 
 namespace {

@@ -17,7 +17,7 @@
 namespace rip {
 namespace {
 
-constexpr float small_glyph = 50; // rows: below that, thin strokes of letters would get lost
+constexpr float small_glyph = 50; // rows: below that, thin bars of letters would get lost
 
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
 
@@ -224,15 +224,16 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
                    : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
+    if (!outline) {
+        scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
+        return convert(converter);
+    }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
     const device_box& box = path->box;
     const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
-    if (outline && (box.y1 - box.y0 < small_glyph || badly_hinted) && box.x1 - box.x0 < wide) {
-        dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
-        converter.badly_hinted = badly_hinted;
-        return convert(converter);
-    }
-    scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, inside, first, end);
+    dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
+    converter.badly_hinted = badly_hinted;
+    converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
     return convert(converter);
 }
 

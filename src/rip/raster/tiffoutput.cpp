@@ -1,5 +1,6 @@
 // Planes as baseline TIFF files: one directory, the whole image in one strip.
 #include "rip/kernel/context.h"
+#include "rip/kernel/vm.h"
 #include "rip/raster/backendfiles.h"
 
 #include <bit>
@@ -94,7 +95,10 @@ public:
 
 private:
     rip_status too_large() {
-        ps_set_errorinfo(ctx, ps_name_intern(ctx, "TIFF"), "4GB Limit exceeded");
+        if (ps_string* key = ps_string_from(ctx, "TIFF", attr_global)) {
+            const ps_holder release(ctx, key);
+            ps_set_errorinfo(ctx, key, "4GB Limit exceeded");
+        }
         return rip_status::limitcheck;
     }
 

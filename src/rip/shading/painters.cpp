@@ -1,4 +1,5 @@
 // Shadings made of functions: by position, along an axis, between two circles.
+#include "rip/colour/blend.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
@@ -316,6 +317,8 @@ public:
         return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length));
     }
 
+    int32_t noise = 0; // This is the most that dithering changes a sample by.
+
 private:
     // The largest part of the way whose circle goes through the point, and is painted; NaN: none.
     double part_at(double px, double py) const {
@@ -358,6 +361,9 @@ private:
         }
         if (run >= 0)
             paint_run(mask, run, width);
+        if (noise)
+            blend_add_noise({to - static_cast<size_t>(width) * size, to}, maker.comps, maker.bytes * 8, visible.x0, y,
+                            noise);
         return rip_status::ok;
     }
 
@@ -398,6 +404,10 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
     const bool inside =
         std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
     auto rows = std::make_unique<radial_rows>(ctx, s, visible, node, bits, d.extend[0] && d.extend[1] && inside);
+    // Concentric circles in the device's own colours are a blend, and are dithered as one.
+    const bool concentric = d.coords[0] == d.coords[3] && d.coords[1] == d.coords[4];
+    if (concentric && !(s.colour.flags & (cspace_cie | cspace_indexed | cspace_devicen)))
+        rows->noise = blend_shaped_noise(ctx, node);
     RETURN_IF_FAILED(rows->make_ramp(
         inverse, std::sqrt(std::fabs(static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c))));
     return shading_start(ctx, std::move(rows));
