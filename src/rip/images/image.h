@@ -2,6 +2,11 @@
 //
 // image_begin announces it; then each image_data call carries one image row, one mask row, or both; image_end closes.
 // Stages may rewrite fields for the devices below them and put them back before they return.
+//
+// A band of a rendered page gets only the part of an image that it shows. A matrix that was moved to that part would
+// round differently in each band, so the matrix stays the whole image's and `origin` tells where the part begins.
+// Devices that make pixels compute every position from a sample's column and row in the whole image. For all other
+// devices the origins are zero.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -37,19 +42,35 @@ struct image_params {
     bool multiple_sources, interpolate;
 };
 
+struct sample_position {
+    int32_t column = 0, row = 0;
+};
+
+// Where one row of an image or a mask goes.
+struct image_row_place {
+    image_orientation orientation;
+    rip_matrix matrix;       // sample u of row v covers (u, v) to (u + 1, v + 1)
+    sample_position first{}; // the u and v of the row's first sample
+};
+
+// Slanted runs of a mask are drawn in pieces that end at multiples of this column, and so does a part of such a mask.
+// The pieces then have the same corners, and cover the same pixels, whichever part is drawn.
+inline constexpr int32_t mask_piece_columns = 64;
+
 struct image_record {
     // ----- from the set-up
     image_kind kind;
     image_orientation orientation;
     bool interpolate, mask_interpolate;
-    bool skip_data;        // the devices take no rows: read and drop them
-    bool no_prerotate;     // refused, or done
-    const float* decode;   // (minimum, maximum - minimum) for each component, then the mask's; null: identity
-    int32_t bits;          // of the delivered samples: 8 or 16; 1 for stencils
-    int32_t source_bits;   // of the samples as the job gave them
-    int32_t ncomps;        // samples in a pixel; 0 for stencils
-    rip_matrix matrix;     // image space to device space, from the first visible column and row
-    int32_t width, height; // visible part; `width` is put back to width0 before every row
+    bool skip_data;      // the devices take no rows: read and drop them
+    bool no_prerotate;   // refused, or done
+    const float* decode; // (minimum, maximum - minimum) for each component, then the mask's; null: identity
+    int32_t bits;        // of the delivered samples: 8 or 16; 1 for stencils
+    int32_t source_bits; // of the samples as the job gave them
+    int32_t ncomps;      // samples in a pixel; 0 for stencils
+    rip_matrix matrix;   // image space to device space
+    sample_position origin, mask_origin; // of the visible part in image space, in samples and in mask bits
+    int32_t width, height;               // visible part; `width` is put back to width0 before every row
     int32_t width0, height0;
     int32_t mask_width, mask_height; // of a stencil too
     int32_t mask_width0, mask_height0;
@@ -79,6 +100,14 @@ struct image_record {
     rip_status worker_result;
     rip_context* ctx;
     void* worker_link;
+
+    // The origin in the grid that the matrix counts.
+    sample_position placed_origin() const { return kind == image_kind::stencil ? mask_origin : origin; }
+    // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
+    image_row_place row_place() const {
+        const sample_position start = placed_origin();
+        return {orientation, matrix, {start.column, start.row + (kind == image_kind::stencil ? mask_row : row)}};
+    }
 };
 
 // An image or imagemask dictionary of the PDF reader, or (null) the operands. `colour` replaces the current colour.
@@ -111,6 +140,12 @@ struct image_window {
 };
 image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int32_t width, int32_t height,
                                 int32_t margin);
+
+// The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
+image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
+                                 int32_t margin, bool has_mask);
+// The matrix that counts samples from `first` on.
+rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
 
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
 // removal. `again` when procedures have to run first; the record must stay where it is until then.
