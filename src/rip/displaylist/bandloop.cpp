@@ -116,7 +116,7 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
     if (!rows)
         return rip_status::VMerror;
     const page_params* page = ctx->gs->page_device;
-    if (!page || !page->imaging_clip) {
+    if (!page || !page->imaging_clip || page->pd_flags & PD_SIGNATURE) { // there it is only the current cell
         result = rows;
         return rip_status::ok;
     }

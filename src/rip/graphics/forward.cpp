@@ -108,11 +108,8 @@ rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_sta
 }
 
 rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
-    const auto taker = [node] {
-        return node && node->dev.state & (dev_disabled | dev_skips_objects) ? nullptr
-                                                                            : find(node, &dev_class::pattern, 0);
-    };
-    dev_node* device = taker();
+    const bool passed_over = node && node->dev.state & (dev_disabled | dev_skips_objects);
+    dev_node* device = passed_over ? nullptr : find(node, &dev_class::pattern, 0);
     if (device)
         return device->dev.pattern(ctx, reason, pattern, device);
     return dev_push_pattern(ctx, pattern, false, 0, node);

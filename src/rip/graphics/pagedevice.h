@@ -3,7 +3,6 @@
 
 #include "rip/graphics/page.h"
 
-// Dictionaries are long sequences of small steps.
 namespace rip {
 
 // The dictionary and its record, ready for changes; paths and counters start anew. Null: out of memory.
@@ -26,5 +25,9 @@ int32_t pd_policy(const ps_dict* dict, ps_value key);
 // Chooses the medium: media_position and page_size. `old` is the previous device's record, or null.
 rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
                             ps_dict* report);
+// Looks the dictionary's OutputType up in its OutputAttributes.
+rip_status pd_select_output(rip_context* ctx, ps_dict* dict, ps_dict* report);
+// Makes the current cell of a signature the initial clip, also in the saved states that have the old one.
+rip_status pd_clip_to_cell(rip_context* ctx, page_params* page);
 
 } // namespace rip

@@ -259,13 +259,19 @@ struct hairline_collector {
     static bool end() { return true; }
 };
 
-bool strokes_as_hairlines(const rip_context* ctx, const page_state& page) {
+// Lines of one pixel are too thin for a screen.
+bool needs_screen(rip_context* ctx, const band_writer* w) {
+    if (!w->halftoned)
+        return false;
+    const uint16_t level = band_colour_value(ctx, w);
+    return level != level_no_light && level < level_full_light;
+}
+
+bool strokes_as_hairlines(rip_context* ctx, const page_state& page) {
     const gstate* gs = ctx->gs;
     const page_params* params = gs->page_device;
-    return params && params->stroke_floor == 0 && !gs->dash && !ctx->params.simulate_overprint &&
-           !(params->pd_flags & PD_HALFTONED) && stroke_is_thin(ctx) &&
-           std::all_of(page.writers.begin(), page.writers.end(),
-                       [](const band_writer* w) { return w->ops->draw_hairlines != nullptr; });
+    return params && params->stroke_floor == 0 && !gs->dash && !ctx->params.simulate_overprint && stroke_is_thin(ctx) &&
+           std::ranges::none_of(page.writers, [ctx](const band_writer* w) { return needs_screen(ctx, w); });
 }
 
 rip_status page_stroke(rip_context* ctx, dev_node* node) {

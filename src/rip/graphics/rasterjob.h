@@ -93,4 +93,17 @@ rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job,
 // The field of a band format that holds the bits per pixel.
 constexpr uint32_t format_depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
 
+// Pixels with this bit in their format grow with the ink, not with the light.
+inline constexpr uint32_t format_counts_ink = 0x400;
+// NegativePrint doesn't invert planes with this bit in their format.
+inline constexpr uint32_t format_ignores_negative = 0x800;
+// A format with this in place of a colour model takes the page's.
+inline constexpr uint32_t format_model_of_page = 15;
+
+// Returns the format that stands for one plane for each plate of the page.
+constexpr uint32_t plates_format(int bits) {
+    return format_depth(bits) | bw_band | bw_separation | bw_colorant_index | format_model_of_page |
+           (bits == 1 ? format_counts_ink : 0);
+}
+
 } // namespace rip

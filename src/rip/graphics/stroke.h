@@ -30,7 +30,6 @@ struct stroke_options {
     bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
                               // converted at once
     float nudge_y = 0;        // added to every y: for outlines of glyphs
-    const curve_window* window = nullptr; // curves outside need no detail
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };

@@ -44,6 +44,9 @@ struct raster_backend {
 };
 extern const raster_backend raster_backend_table[]; // ended by an empty row
 
+// Options that hold addresses may come from the host, but never from a program that it runs for somebody else.
+bool output_may_name_memory(const rip_context* ctx);
+
 // Rows as files have them: first pixel in the highest bits, 24 and 48 bits packed. `target` holds `rows` rows of
 // (bits * width + 7) / 8 bytes without padding.
 void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* target, int32_t bits, int32_t width,

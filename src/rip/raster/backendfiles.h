@@ -13,6 +13,15 @@ namespace rip {
 // The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
 
+struct channel_layout {
+    int32_t channels;
+    int32_t bits; // of each channel
+};
+channel_layout channels_of(int32_t bits_per_pixel);
+
+// Returns the value of the TIFF tag PhotometricInterpretation for a plane of this depth.
+uint16_t tiff_photometric(int32_t bits_per_pixel);
+
 // A composite plane has its samples in the order of the plates; files want red or cyan first.
 void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels);
 

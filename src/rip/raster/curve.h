@@ -22,7 +22,6 @@ int32_t curve_segment_count(const cubic& curve, float flatness);
 
 // Rows that a conversion needs, and the wider window outside of which curves aren't flattened.
 struct curve_window {
-    float y_min, y_max;
     float top, bottom; // window: top < bottom
 };
 
@@ -72,43 +71,6 @@ template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line
         from = to;
     }
     return line(from, curve.p3);
-}
-
-// For fills that only need some rows: what lies outside them is left out (their edges would not count).
-template<class Line>
-bool curve_flatten_rows(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
-    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
-    if (low > window.y_max || high < window.y_min)
-        return true;
-    if (low >= window.y_min && high <= window.y_max)
-        return curve_flatten(curve, flatness, line);
-    const curve_intervals inside = curve_window_params(curve, window);
-    for (int i = 0; i < inside.count; ++i)
-        if (!curve_flatten(curve_subdivide(curve, inside.part[i].t0, inside.part[i].t1), flatness, line))
-            return false;
-    return true;
-}
-
-// For outlines that must stay connected: what lies outside the window becomes its control polygon.
-template<class Line>
-bool curve_flatten_connected(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
-    const auto polygon = [&line](const cubic& c) { return line(c.p0, c.c1) && line(c.c1, c.c2) && line(c.c2, c.p3); };
-    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
-    if (low > window.bottom || high < window.top)
-        return polygon(curve);
-    if (low >= window.top && high <= window.bottom)
-        return curve_flatten(curve, flatness, line);
-    const curve_intervals inside = curve_window_params(curve, window);
-    float t = 0;
-    for (int i = 0; i < inside.count; ++i) {
-        const auto [t0, t1] = inside.part[i];
-        if (t0 > t && !polygon(curve_subdivide(curve, t, t0)))
-            return false;
-        if (!curve_flatten(curve_subdivide(curve, t0, t1), flatness, line))
-            return false;
-        t = t1;
-    }
-    return t >= 1 || polygon(curve_subdivide(curve, t, 1));
 }
 
 } // namespace rip

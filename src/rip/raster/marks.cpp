@@ -6,9 +6,8 @@
 #include "rip/raster/spans.h"
 #include "rip/raster/writers.h"
 
-#include <bit>
-
 #include <array>
+#include <bit>
 #include <cstring>
 
 namespace rip {
@@ -256,7 +255,7 @@ rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask,
         device_point p[4];
         for (int i = 0; i < 4; ++i)
             if (!mtx_transform(mask.place.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
-                return rip_status::ok;
+                return rip_status::rangecheck;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
             if (!slot)

@@ -10,10 +10,9 @@ inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x
 
 // Rounds toward minus infinity; what doesn't fit becomes the nearest end.
 inline int32_t float_to_int_sat(float x) {
-    return x >= 2147483648.0F   ? 2147483647
-           : x > -2147483648.0F ? static_cast<int32_t>(std::floor(x))
-           : std::isnan(x)      ? 2147483647
-                                : -2147483647;
+    if (x >= 2147483648.0F || std::isnan(x))
+        return 2147483647;
+    return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
 }
 
 // In an image or mask that lies along the axes: the pixel at which a row begins.
