@@ -56,6 +56,33 @@ TEST(DistillerText, showsJoinOnALine) {
             << c.job;
 }
 
+TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
+    const std::string job = R"(
+        /Masks << /FontType 2 /FontMatrix [.001 0 0 .001 0 0] /Encoding StandardEncoding /Private << >>
+            % Two stems, the same counter mask three times, and a square.
+            /CharStrings << /.notdef <0e> /a <8b9ff8609f01 14 c0 14 c0 14 c0 8b16 f888f888fc8806 0e> >>
+        >> definefont 10 scalefont setfont 9 9 moveto (a) show)";
+    EXPECT_EQ(countOf(distil(job).text(), "\x14\xc0"), 3);
+    setenv("D_REMOVE_DUPLICATE_CNTRMASK", "1", 1);
+    const PDFFile file = distil(job);
+    unsetenv("D_REMOVE_DUPLICATE_CNTRMASK");
+    EXPECT_EQ(countOf(file.text(), "\x14\xc0"), 1);
+    EXPECT_EQ(file.picture(), distil(job).picture());
+}
+
+TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
+    const std::string job = R"(
+        /F << /CIDFontType 0 /FontBBox [0 0 500 500] /CIDCount 9 /FDBytes 0 /GDBytes 1
+              /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>
+              /FDArray [ << /FontType 1 /FontMatrix [.001 0 0 .001 0 0] /Private << /lenIV -1 >> >> ]
+              /GlyphDirectory << 0 <8bf7c00d0e> 5 <8bf8ec0d 8b04 f88806 f88807 fc8806 09 0e> >> % a square
+        >> /CIDFont defineresource /f exch def
+        /C /Identity-H [f] composefont 20 scalefont setfont 2 2 moveto <00050005> show)";
+    const PDFFile file = distil(job);
+    EXPECT_EQ(file.complaints() + fontsOf(file), "F-Identity-H CID Type 0C yes no;");
+    EXPECT_PRED_FORMAT2(IsSubstring, "..##########..##########..", file.picture());
+}
+
 TEST(DistillerText, parametersDecideWhatIsEmbedded) {
     const struct {
         const char *font, *parameters, *fonts;

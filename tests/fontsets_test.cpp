@@ -137,6 +137,9 @@ TEST(Type42, cidMapsOfAllForms) {
 TEST(Type42, missingGlyphsAndBrokenHints) {
     const std::string small = " type42 /Test 10 selectfont 0 0 moveto ", warning = "%%[ Warning: Invalid TrueType ";
     const std::string broken = "\x2d"; // the end of a function that never began
+    const std::string glyph = square(200, broken + broken);
+    const std::string brokenGlyph =
+        "<< /sfnts" + withTables({{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}}) + ">>" + small;
     const std::string strict = "<< /SkipBrokenType42Hints false >> setuserparams ";
     check({{"<< /sfnts program >>" + small + "(Z) show << /TrueTypeNotDef true >> setuserparams (Z) show picture",
             "................ ................ ................ .#.............."},
@@ -144,6 +147,10 @@ TEST(Type42, missingGlyphsAndBrokenHints) {
             warning + "Font Program: Hinting disabled for current font ]%%"},
            {"<< /sfnts" + withTables({{"prep", broken}}) + ">>" + small + "(AB) show",
             warning + "CVT Program: Hinting disabled for current font ]%%"},
+           {brokenGlyph + "(A) show picture",
+            warning + "Font Program: Hinting ignored for current glyph ]%% "
+                      "................ ................ ##.............. ##.............."},
+           {strict + brokenGlyph + "{ (A) show } fails", "invalidfont"},
            {strict + "{ << /sfnts" + withTables({{"fpgm", broken}}) + ">> type42 } fails", "invalidfont"},
            {strict + "<< /sfnts" + withTables({{"prep", broken}}) + ">>" + small + "{ (A) show } fails", "invalidfont"},
            {"<< /DisableType42Hints true >> setuserparams << /sfnts" + withTables({{"fpgm", broken}}) + ">>" + small +

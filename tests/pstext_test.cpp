@@ -59,6 +59,25 @@ TEST(FontDictionaries, charStringsHoldCharstringsOrProcedures) {
           fontTools);
 }
 
+TEST(FontDictionaries, accentedLettersArePutTogether) {
+    const std::string type1 = R"(<< /FontType 1 /Private << /lenIV -1 >> /CharStrings << /.notdef <0e>
+        /A <8bf8ec0d f88806 f88807 fc8806 09 0e> % 0 600 hsbw 500 hlineto 500 vlineto -500 hlineto closepath endchar
+        /acute <9ff7c00d f78e06 f78e07 fb8e06 09 0e> % 20 300 hsbw 250 hlineto 250 vlineto -250 hlineto closepath endchar
+        /B <8bf9500d 9ff982f982ccf7560c06> % 0 700 hsbw 20 750 750 65 194 seac
+    >>)";
+    const std::string type2 = R"(<< /FontType 2 /Private << >> /CharStrings << /.notdef <0e>
+        /A <f8ec8b16 f888f888fc8806 0e> % 600 0 hmoveto 500 500 -500 hlineto endchar
+        /acute <f7c09f16 f78ef78efb8e06 0e> % 300 20 hmoveto 250 250 -250 hlineto endchar
+        /B <f950f96ef982ccf7560e> % 700 730 750 65 194 endchar
+    >>)";
+    for (const std::string& font : {type1, type2})
+        check({{"base dup " + font +
+                    " /FontMatrix [ .001 0 0 .001 0 0 ] >> exch copy pop 1000 use (B) dup width box "
+                    "/Test 4 selectfont 0 0 moveto (B) show picture",
+                "700 0 0 1000 1000 ...#............ ................ ##.............. ##.............."}},
+              fontTools);
+}
+
 // The glyph is a bar of 400 x 1 units, which is a hundredth of a pixel high.
 TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
     const std::string bar =
@@ -168,6 +187,26 @@ TEST(CompositeFonts, codesChooseDescendants) {
           "0 get tell dup length dict copy 1 use <000061> width",
           "10 6"}},
         composites);
+}
+
+TEST(CompositeFonts, cmapRangesCountByRowsAndMayOverlap) {
+    const auto job = [](const std::string& ranges, const std::string& text) {
+        return "/CIDInit /ProcSet findresource begin 9 dict begin begincmap "
+               "1 begincodespacerange <0000> <ffff> endcodespacerange " +
+               ranges +
+               " endcmap currentdict end end "
+               "/X exch [ A ] composefont " +
+               text + " codes";
+    };
+    check({{job("1 begincidrange <0110> <0213> 1 endcidrange", "<0113 0210 0114>"), "A4 A5 A0"},
+           {job("1 begincidrange <00fe> <0101> 1 endcidrange", "<00ff 0101>"), "A2 A4"},
+           {job("1 begincidchar <0003> 77 endcidchar 1 begincidrange <0000> <00ff> 100 endcidrange "
+                "5 begincidchar <0004> 1 <0005> 1 <0006> 1 <0007> 1 <0008> 1 endcidchar",
+                "<0003 0004 0009>"),
+            "A77 A104 A109"},
+           {job("2 beginbfrange <0020> <0022> [ 65 ] <0030> <0032> [ 1 2 ] endbfrange", "<0022 0031 0032>"),
+            "A67 A2 A0"}},
+          composites);
 }
 
 TEST(CompositeFonts, rearrangedFontsTakeRangesFromOthers) {

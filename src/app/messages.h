@@ -1,4 +1,4 @@
-// What the program tells its user.
+// These functions word what the program tells its user.
 #pragma once
 
 #include <chrono>
@@ -8,20 +8,20 @@ namespace DIZ {
 class CLossReport;
 }
 
-// The message of the exception being handled.
+// Returns the message of the exception that is being handled.
 std::string describeException();
-// The same for a page that can't be written: why, in a user's words, and then the message in one line.
+// Does the same for a page that can't be written: the line gives the reason in a user's words, then the message.
 std::string describePageFailure();
-// And the program's exit code for it: never 0.
+// Returns the program's exit code for the exception that is being handled. It is never 0.
 int exitCodeOfException();
 
-// One line, whole, also when several threads write.
+// Writes one line to the standard error stream. Lines of different threads don't mix.
 void printMessage(const std::string& line);
 
-// A line for each kind of loss, such as "Page 3: 2 images are damaged and were drawn in part".
+// Prints a line for each kind of loss, such as "Page 3: 2 images are damaged and were drawn in part".
 void printLosses(const std::string& heading, const DIZ::CLossReport& losses);
 
-// Prints how long something took.
+// This stopwatch starts when it is made. Each call of stop prints the time since then to the standard output.
 class CElapsedTimer {
 public:
     explicit CElapsedTimer(const char* name) : m_name(name) {}

@@ -1,4 +1,5 @@
-// The name of each page's image: one %u, with zeros and a width as printf takes them, stands for the page number.
+// An output pattern names the image of each page. One %u stands for the page number; it may have zeros and a width, as
+// in printf.
 #pragma once
 
 #include <cstdint>

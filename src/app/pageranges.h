@@ -1,4 +1,4 @@
-// The pages to render: "1-10,30,100-".
+// This is the language of the option "pages", in which "1-10,30,100-" names three ranges.
 #pragma once
 
 #include <cstdint>
@@ -7,15 +7,16 @@
 #include <string>
 #include <vector>
 
+// A missing end stands for the first or the last page of the document.
 struct CPageRange {
     std::optional<uint32_t> first, last;
     bool operator==(const CPageRange&) const = default;
 };
 
-// Throws std::invalid_argument or std::out_of_range for what is no page number.
+// Throws std::invalid_argument or std::out_of_range when an item is not a page number.
 std::vector<CPageRange> parsePageRanges(const std::string& text);
 
-// Page numbers, held as runs: a small file can have billions of pages.
+// The page numbers are held as runs, because a small file can have billions of pages.
 class CPageList {
 public:
     using Run = std::ranges::iota_view<uint64_t, uint64_t>;
@@ -30,5 +31,6 @@ private:
     std::vector<Run> m_runs;
 };
 
-// The pages that exist, counted from 1, ascending and each once. Ranges may be given backwards.
+// Lists the pages of the ranges that exist, counted from 1, in ascending order and each once. A range may be given
+// backwards.
 CPageList buildPageList(const std::vector<CPageRange>& ranges, uint32_t pageCount);

@@ -1,4 +1,4 @@
-// Makes a page that shows nothing but the rendered picture.
+// The PDF encoder makes a page that shows nothing but the rendered picture.
 #pragma once
 
 #include "app/encoder.h"
@@ -16,7 +16,7 @@ public:
     CPDFEncoder(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, const CPageImage& image);
     ~CPDFEncoder() override;
 
-    // Both after finish, when that has told of no failure.
+    // These two are valid once finish has returned without a failure.
     const DIZ::shared_ptr<DrunVexa::IPage>& getPage() const { return m_page; }
     uint64_t getStoredBytes() const { return m_storedBytes; }
 

@@ -1,4 +1,4 @@
-// Writes pages into one PDF file on a thread of its own, while later ones are being rendered.
+// The PDF writer puts pages into one file on a thread of its own, while later pages are being rendered.
 #pragma once
 
 #include "drunvexa/output.h"
@@ -11,11 +11,11 @@
 class CAsyncPdfWriter {
 public:
     CAsyncPdfWriter(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, const std::string& path);
-    // Without finish no file is left.
+    // A writer that is destroyed before finish leaves no file.
     ~CAsyncPdfWriter();
 
-    // Pages are written in the order of the calls. Waits while too many of them, or of their bytes, wait to be written.
-    // Like finish it throws when the thread has failed, which has told why.
+    // Queues a page; pages are written in the order of the calls. The call waits while too many pages or bytes are
+    // queued. Like finish, it throws when the writer's thread has failed, which has already printed the reason.
     void addPage(const DIZ::shared_ptr<DrunVexa::IPage>& page, uint64_t bytes);
     void finish();
 
@@ -26,13 +26,13 @@ private:
     };
 
     void run();
-    DIZ::shared_ptr<DrunVexa::IPage> takePage(); // null: no more will come
+    DIZ::shared_ptr<DrunVexa::IPage> takePage(); // It returns null when no more pages will come.
     void stop();
 
-    DIZ::shared_ptr<DrunVexa::IOutputWriter> m_writer; // the thread's, while that runs
+    DIZ::shared_ptr<DrunVexa::IOutputWriter> m_writer; // Only the thread uses it while that runs.
     std::thread m_thread;
 
-    std::mutex m_mutex; // guards what follows
+    std::mutex m_mutex; // It guards the members below.
     std::condition_variable m_changed;
     std::deque<CWaitingPage> m_queue;
     uint64_t m_waitingBytes = 0;

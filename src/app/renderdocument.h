@@ -1,8 +1,8 @@
-// The run of the program: a document's pages become images.
+// This is one run of the program, in which the pages of a document become images.
 #pragma once
 
 #include "app/renderoptions.h"
 
-// Returns the program's exit code. Pages that can't be drawn or written are told by their number, and the others go on;
-// what stops the whole run throws.
+// Returns the program's exit code. A page that can't be drawn or written is reported with its number, and the run goes
+// on. An error that stops the whole run is thrown.
 int renderDocument(const CRenderOptions& options);

@@ -1,4 +1,4 @@
-// The command line, read and checked.
+// The command line is read and checked here.
 #pragma once
 
 #include "app/outputpattern.h"
@@ -23,23 +23,24 @@ struct CRenderOptions {
 
     std::string outputPath;
     OutputType outputType = OutputType::none;
-    COutputPattern outputPattern; // of the page images; unused for PDF and none
+    COutputPattern outputPattern; // It names the page images, so PDF and "none" don't use it.
     bool bigtiff = false;
 
-    uint32_t xres = 150, yres = 150; // pixels per inch
+    uint32_t xres = 150, yres = 150; // They are in pixels per inch.
     uint32_t aafactor = 1;
     bool alpha = false;
-    bool overprintpreview = false; // needs a target of four colorants: one with fewer gives way to plain CMYK
+    // The preview needs a target of four colorants; any other target is replaced by DeviceCMYK.
+    bool overprintpreview = false;
     bool useoutputintent = false;
     TargetSpace targetSpace = TargetSpace::cmyk;
-    std::string targetProfile; // path, for TargetSpace::profile
+    std::string targetProfile; // This is the path of the profile, for TargetSpace::profile.
     DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentView;
 
-    uint32_t bandheight = 512; // pixel rows
+    uint32_t bandheight = 512; // It counts rows of pixels.
     uint32_t threads = 1;
 
-    // False, after telling on the standard error stream what was wrong, when the arguments (without the program's name)
-    // can't be accepted. Throws standard exceptions for file types, output patterns and page ranges.
+    // Takes the arguments without the program's name. When they can't be accepted, it says why on the standard error
+    // stream and returns false. Bad file types, output patterns and page ranges throw standard exceptions.
     bool parse(const std::vector<std::string>& arguments);
 
 private:
@@ -48,6 +49,6 @@ private:
 
 void printUsage(const std::string& programName);
 
-// By the extension, whatever its case. They throw std::length_error and std::invalid_argument.
+// These go by the path's extension, whatever its case. They throw std::length_error or std::invalid_argument.
 DrunVexa::eFormat inputFormatForPath(const std::string& path);
 OutputType outputTypeForPath(const std::string& path);

@@ -1,4 +1,5 @@
-// Bands of pages on their way from the main thread to the render threads, and as pixels to the pages' encoders.
+// Bands travel from the main thread through a queue to the render threads, and from there as pixels to the encoders of
+// their pages.
 #pragma once
 
 #include "drunvexa/drunrender.h"
@@ -17,14 +18,15 @@
 
 class CEncoder;
 
-// The pixels of a band: a plane for each colour component, then alpha when it is drawn. Spot inks lie behind them. A
-// render thread keeps one for all its bands, since fresh memory costs more than drawing into it.
+// This holds the pixels of a band: a plane for each colour component, then one for alpha when it is drawn, then one for
+// each spot ink. A render thread keeps one buffer for all its bands, since fresh memory costs more than drawing into
+// it.
 class CRenderedBuffer {
 public:
     void resize(uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes);
 
     uint8_t* plane(uint32_t index) { return m_data.get() + size_t(m_rows.width) * m_rows.rows * index; }
-    const DIZ::CPlanarRows& getRows() const { return m_rows; } // without the spot inks
+    const DIZ::CPlanarRows& getRows() const { return m_rows; } // The spot inks are left out.
 
 private:
     DIZ::CPlanarRows m_rows;
@@ -34,41 +36,41 @@ private:
 
 struct CBandJob {
     DIZ::shared_ptr<DIZ::IDOMNode> page;
-    DIZ::CRenderParameters parameters; // of the whole page, with the band's rows
+    DIZ::CRenderParameters parameters; // They describe the whole page, and name the band's rows.
     std::shared_ptr<CEncoder> encoder;
-    std::shared_ptr<DIZ::CLossReport> losses; // of the page
-    // For overprint preview: the CMYK colours of parameters.retainedSpots.
+    std::shared_ptr<DIZ::CLossReport> losses; // All bands of a page share one report.
+    // For an overprint preview, these are the CMYK colours of parameters.retainedSpots.
     std::vector<std::array<float, 4>> spotColors;
 };
 
 // Prints a spot ink over the process inks of a band. Values are amounts of ink, 255 for all of it.
 void overprintSpot(CRenderedBuffer& buffer, uint32_t spotPlane, const std::array<float, 4>& color);
 
-// First in, first out. Holds the main thread back when it runs too far ahead.
+// Jobs leave the queue in the order in which they came. A full queue holds the main thread back.
 class CRenderQueue {
 public:
     void push(CBandJob job);
-    // Waits for a job; false when there will be none.
+    // Waits for a job. The result is false when the queue is closed and empty.
     bool pop(CBandJob& job);
-    // After the last push.
+    // Call this after the last push.
     void close();
 
 private:
     static constexpr size_t capacity = 128;
 
-    std::mutex m_mutex; // guards what follows
+    std::mutex m_mutex; // It guards the members below.
     std::condition_variable m_jobAdded, m_slotFreed;
     std::deque<CBandJob> m_jobs;
     bool m_closed = false;
 };
 
-// Each renders bands with a renderer of its own until the queue is closed. A band that can't be rendered fails its page
-// alone.
+// Each of these threads renders bands with a renderer of its own until the queue is closed. A band that can't be
+// rendered fails only its own page.
 class CRenderThreads {
 public:
     // One thread starts at once, the others when there is work for them.
     CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, uint32_t mostThreads);
-    ~CRenderThreads(); // closes the queue and waits
+    ~CRenderThreads(); // It closes the queue and waits for the threads.
 
     // Announces bands, so that their threads can start their engines while the page is still being read.
     void expectBands(uint64_t count);

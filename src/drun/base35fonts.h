@@ -1,4 +1,4 @@
-// Replacements for the standard fonts.
+// Installed fonts can replace the 35 standard PostScript fonts.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -12,7 +12,7 @@ class IDrunVexa;
 
 namespace DIZ {
 
-// The installed fonts that take the places of the 35 standard ones. Fill it before the job.
+// This says which installed font takes the place of each standard font. Fill it before the job starts.
 class CDrunBase35Fonts : public IRCObject {
 public:
     static shared_ptr<CDrunBase35Fonts> create(const shared_ptr<DrunVexa::IDrunVexa>& root);

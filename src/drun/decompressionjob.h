@@ -1,4 +1,4 @@
-// The engine's filters for the SDK: streams go in, what they decode to comes out.
+// A decompression job lends the engine's decode filters to the SDK.
 #pragma once
 
 #include "drun/druninstance.h"
@@ -11,12 +11,12 @@ class CDecompressionJob : public IRCObject {
 public:
     static shared_ptr<CDecompressionJob> beginDecompressionJob(const shared_ptr<ISession>& session);
 
-    // Names and parameters are PostScript. A stream goes through the first stage first.
+    // Both texts are PostScript. A stream goes through the stages in their order.
     struct CFilterStage {
-        CEDLString name;       // "/LZWDecode"
-        CEDLString parameters; // "<< >>", or nothing
+        CEDLString name;       // An example is "/LZWDecode".
+        CEDLString parameters; // This is a dictionary, or empty for a filter that takes none.
     };
-    // A file name by which the parameters of the next call can refer to the stream.
+    // Returns a file name by which the filter parameters of the next call can refer to the stream.
     CEDLString addDecompressionStream(const shared_ptr<IInputStream>& stream);
     // Of damaged data, the part before the damage is returned.
     shared_ptr<IEDLTempStoreObject> decodeStream(const shared_ptr<IInputStream>& stream,
@@ -26,7 +26,8 @@ public:
         shared_ptr<IDOMColorSpace> space;
         uint8_t bitsPerComponent;
     };
-    // What a JPEG 2000 image behind these filters says of itself; its alpha goes to the mask, unless that is null.
+    // Reads the colour space and depth of the JPEG 2000 image that the filters give. Its alpha channel is written to
+    // the mask, unless that is null.
     CJPXInfo analyseJPXStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,
                               int32_t sMaskInData, const shared_ptr<IOutputStream>& mask);
 

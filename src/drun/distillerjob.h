@@ -1,4 +1,4 @@
-// Jobs of the engine's distiller: PostScript becomes PDF, and fonts are installed in the folders that later jobs use.
+// The jobs of the engine's distiller turn PostScript into PDF, and install fonts in the folders that later jobs use.
 #pragma once
 
 #include "drun/distillersettings.h"
@@ -13,7 +13,7 @@ class ISession;
 void beginDistillerJob(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& input,
                        const shared_ptr<IOutputStream>& output, const DrunVexa::DistillerSettings& settings);
 
-// Either folder may be empty.
+// The first writes stubs that load the fonts of the map, and the second removes one font's. Either folder may be empty.
 void writeDistillerStubs(const shared_ptr<ISession>& session, const DrunVexa::CDistillerFontMap& fonts,
                          const CEDLString& fontDirectory, const CEDLString& resourceDirectory);
 void removeDistillerFont(const shared_ptr<ISession>& session, const CEDLString& name, const CEDLString& fontDirectory,

@@ -1,4 +1,4 @@
-// The operators through which the distiller's start-up files reach the SDK while a job runs.
+// Through these operators the distiller's start-up files reach the SDK while a job runs.
 #pragma once
 
 #include "drun/distillersettings.h"
@@ -7,16 +7,16 @@
 
 namespace DIZ {
 
-// CDrunStart::job of distiller instances.
+// This is what CDrunStart::job points to in a distiller's instance.
 struct CDistillerRecord {
-    uint64_t firstPage = 0, lastPage = 0; // 0: no limit
+    uint64_t firstPage = 0, lastPage = 0; // They limit the pages that are written; 0 means no limit.
     DrunVexa::IDistillerCommentHandler* commentHandler = nullptr;
 
-    bool pageRangeFinished = false; // a page behind the last one has come
-    bool failed = false;            // an error has ended the job
+    bool pageRangeFinished = false; // It is set when the job reaches a page after the last one.
+    bool failed = false;            // It is set when an error has ended the job.
 };
 
-// Those that the record calls for. They last as long as the job.
+// Registers the operators that the record calls for. They last as long as the job.
 rip::rip_status registerDistillerOperators(rip::rip_context* ctx, const CDistillerRecord& record);
 
 } // namespace DIZ

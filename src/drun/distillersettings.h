@@ -1,4 +1,4 @@
-// What a distiller job is told.
+// These are the settings of a distiller job.
 #pragma once
 
 #include "controller/streams/edlstream.h"
@@ -13,7 +13,7 @@ namespace DrunVexa {
 
 using DIZ::CEDLString;
 
-// Monochrome images take neither auto nor DCT, the others no CCITT.
+// Monochrome images can't use eCompressionAuto or DCT, and the others can't use CCITT.
 enum eImageCompression : int32_t {
     eCompressionNone,
     eCompressionAuto,
@@ -28,26 +28,27 @@ enum eJPEGQuality : int32_t { eJPEGLow, eJPEGMedium, eJPEGHigh, eJPEGUser };
 enum eDownsampling : int32_t { eDownsampleNone, eDownsampleSubsample, eDownsampleAverage, eDownsampleBicubic };
 enum eTransferFunctionInfo : int32_t { eTransfersApply, eTransfersRemove, eTransfersPreserve };
 enum eThumbnails : int32_t { eThumbnailsNone, eThumbnailsColor, eThumbnailsMono };
-// Draws a page as 8-bit gray or RGB rows from the top; gives nothing when it can't. It must not throw.
+// The function draws a page as 8-bit gray or RGB rows from the top, or returns nothing when it can't. It must not
+// throw.
 using ThumbnailSource =
     std::function<std::vector<uint8_t>(int32_t page, int32_t width, int32_t height, int32_t components)>;
 enum eDocumentInfo : int32_t { eInfoAuthor, eInfoSubject, eInfoTitle, eInfoCreator };
 
 inline constexpr const char* producerName = "Vexa V8.0.0";
 
-// Implemented by callers who want to see a job's comments. Called on the thread that distils.
+// Callers implement this to see a job's DSC comments. It is called on the thread that distils.
 class IDistillerCommentHandler {
 public:
     virtual ~IDistillerCommentHandler() = default;
-    // Such as "%Title": the first character is dropped, the rest is the comment's keyword.
+    // A key looks like "%Title": the first character is dropped, and the rest is the comment's keyword.
     virtual std::vector<CEDLString> getCommentKeys() = 0;
     virtual void handleComment(const CEDLString& comment) = 0;
 };
 
-// Font files that jobs may use by name.
+// The map lists font files that jobs may use by name.
 class CDistillerFontMap {
 public:
-    enum eFontKind : int32_t { eUnsupported, eOpenType, eType1 }; // Type 1 as PFB only
+    enum eFontKind : int32_t { eUnsupported, eOpenType, eType1 }; // Type 1 fonts must be PFB files.
     struct CEntry {
         CEDLString path;
         int32_t faceIndex = 0;
@@ -59,7 +60,7 @@ public:
     void removeEntry(const CEDLString& name) { m_entries.erase(name); }
     const std::map<CEDLString, CEntry>& entries() const { return m_entries; }
 
-    // By the first four bytes of a file.
+    // Tells the kind of a font file from its first four bytes.
     static eFontKind getKind(std::string_view start);
 
 private:
@@ -71,7 +72,7 @@ struct CImageSettings {
     eJPEGQuality jpegQuality = eJPEGLow;
     float qFactor = 0;
     eDownsampling downsampling = eDownsampleNone;
-    float resolution = 72; // to which they are downsampled; 0: not at all
+    float resolution = 72; // Images are downsampled to this many pixels per inch; 0 leaves them alone.
 };
 
 struct DistillerSettings {
@@ -79,26 +80,26 @@ struct DistillerSettings {
     shared_ptr<DIZ::IInputStream> prologue, epilogue;
 
     // the file
-    int32_t pdfVersion = 0x13; // a nibble for each digit
+    int32_t pdfVersion = 0x13; // Each digit of the version has a nibble.
     bool compressPages = true, compressObjects = false, ascii85EncodePages = false, optimize = false;
     bool createJobTicket = false, emitViewerPreferences = false;
     eThumbnails thumbnails = eThumbnailsNone;
-    ThumbnailSource thumbnailSource;                                  // without it there are none
-    std::array<CEDLString, 4> documentInfo{"", "", "", producerName}; // by eDocumentInfo
+    ThumbnailSource thumbnailSource;                                  // Without a source there are no thumbnails.
+    std::array<CEDLString, 4> documentInfo{"", "", "", producerName}; // It is indexed by eDocumentInfo.
     CEDLString userPassword, ownerPassword;
-    int32_t permissions = 0; // the bits of PDF's P; they count only with a password
+    int32_t permissions = 0; // These are the bits of PDF's /P entry. They count only with a password.
 
     // pages
-    float resolution = 288; // 0: the device's own
+    float resolution = 288; // With 0 the device keeps its own.
     bool trimToBBox = false, cropToBBox = false, hiResBBox = false, autoRotatePages = false;
-    uint64_t pageFilterLow = 0, pageFilterHigh = 0; // from 1; 0: no limit
+    uint64_t pageFilterLow = 0, pageFilterHigh = 0; // Pages count from 1, and 0 means no limit.
 
     // fonts
     bool subsetFonts = true, embedFonts = true, embedBase14Fonts = false, embedDiskBasedCIDFonts = false;
-    CEDLString defaultPanoseStyle; // empty, or 24 hexadecimal digits
+    CEDLString defaultPanoseStyle; // It is empty or has 24 hexadecimal digits.
     shared_ptr<DIZ::IInputStream> panoseStream;
-    CDistillerFontMap fontMap;             // counts only without the two folders
-    CEDLString fontDevice, resourceDevice; // folders that lie over the built-in fonts and resources
+    CDistillerFontMap fontMap;             // It is used only when the two folders are empty.
+    CEDLString fontDevice, resourceDevice; // These folders lie over the built-in fonts and resources.
 
     // colour and images
     bool preserveOverprintSettings = false, overprintMode = true;
@@ -109,7 +110,7 @@ struct DistillerSettings {
 
     // the job
     bool opi = false, engineOptimizations = true, runPJLProcset = true, runPrologueProcset = true;
-    IDistillerCommentHandler* commentHandler = nullptr; // the caller's
+    IDistillerCommentHandler* commentHandler = nullptr; // The caller keeps it alive.
 };
 
 } // namespace DrunVexa

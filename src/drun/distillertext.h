@@ -1,28 +1,28 @@
-// Settings as the PostScript that tells them to the engine's distiller. Values that mean nothing throw
-// errGeneralConfiguration.
+// These functions turn settings into the PostScript that gives them to the engine's distiller. A value that means
+// nothing throws errGeneralConfiguration.
 #pragma once
 
 #include "drun/distillersettings.h"
 
 namespace DIZ {
 
-// A key with its value, for a dictionary.
+// These return a key with its value, as they stand in a dictionary.
 CEDLString makeEntry(const CEDLString& key, const CEDLString& value);
 CEDLString makeFlag(const CEDLString& key, bool value);
-// The word for a code.
+// Returns the word at the index that the code gives.
 const char* chooseWord(int32_t code, std::initializer_list<const char*> words);
 
-// 24 hexadecimal digits?
+// Tells whether the text is 24 hexadecimal digits.
 bool isPanoseStyle(std::string_view text);
-// UTF-8 as the digits of a hexadecimal PDF text string.
+// Encodes UTF-8 as a PDF text string, and returns its hexadecimal digits.
 CEDLString encodeTextSetting(const CEDLString& setting);
-// "/CanPrint /CanCopy " for the bits of PDF's P.
+// Returns names such as "/CanPrint /CanCopy " for the bits of PDF's /P entry.
 CEDLString getPermissionNames(uint32_t permissions);
 CEDLString makeJPEGDictionary(DrunVexa::eJPEGQuality quality, float qFactor);
-// The distiller's parameters for one kind of images: "Color", "Gray" or "Mono".
+// Returns the distiller's parameters for one kind of image, which is "Color", "Gray" or "Mono".
 CEDLString makeImageParameters(const CEDLString& kind, const DrunVexa::CImageSettings& images);
 
-// All that precedes the job: the page device, the parameters and the document information.
+// Returns all that precedes the job: the page device, the parameters and the document information.
 CEDLString makeDistillerSetUp(const DrunVexa::DistillerSettings& settings, const CEDLString& pdfDate);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// An engine instance with the DOM device and without a document. It hands out the fonts that the engine draws with.
+// This job has the DOM device but no document. It hands out the fonts that the engine draws with.
 #pragma once
 
 #include "drun/druninstance.h"
@@ -17,7 +17,7 @@ public:
     // Throws errFontProcessing for other names than those of the 35 standard fonts, and for a font that isn't
     // installed.
     shared_ptr<IDOMFontOpenType> findBase35Font(const CEDLString& name);
-    // The font in which Chinese, Japanese and Korean text is set when its own is missing.
+    // Returns the font in which Chinese, Japanese and Korean text is set when its own font is missing.
     shared_ptr<IDOMFontOpenType> loadCJKFallbackFont();
 
     explicit CDOMDeviceJob(const shared_ptr<ISession>& session);
@@ -28,7 +28,7 @@ private:
     shared_ptr<IDOMFontOpenType> takeFont(const CEDLString& procedure, const CEDLString& name);
 
     IEDLClassFactory* const m_factory;
-    const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices
+    const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // It must outlive the engine's devices.
     CDrunInstance m_engine;
 };
 

@@ -1,5 +1,5 @@
-// An engine instance as the SDK uses it: it starts the interpreter, sends it PostScript, lends it files, and turns the
-// engine's errors into the SDK's. What is sent is the business of the job that owns the instance.
+// CDrunInstance is an engine instance as the SDK uses it. It starts the interpreter, sends it PostScript, lends it
+// files, and turns the engine's errors into the SDK's. What is sent is the business of the job that owns the instance.
 #pragma once
 
 #include "drun/edlfs.h"
@@ -15,16 +15,17 @@ namespace DIZ {
 
 struct CPageContext;
 
-// What a job starts the interpreter with. The records are the job's own and must outlive the instance.
+// A job starts the interpreter with these. The records belong to the job and must outlive the instance.
 struct CDrunStart {
-    const char* startFile = nullptr;                 // null: the usual start-up
-    CPageContext* pageContext = nullptr;             // of jobs that draw pages of the page model
-    DrunVexa::CHostRecord* hostRecord = nullptr;     // of jobs that make such pages
-    void* job = nullptr;                             // for the job's own operators, see getJob
-    CEDLString fontDirectory{}, resourceDirectory{}; // folders of the host that lie over %font% and %resource%
+    const char* startFile = nullptr;             // Null chooses the usual start-up file.
+    CPageContext* pageContext = nullptr;         // Jobs that draw pages of the page model set this.
+    DrunVexa::CHostRecord* hostRecord = nullptr; // Jobs that build such pages set this.
+    void* job = nullptr;                         // The job's own operators get this from getJob.
+    // These folders of the host lie over %font% and %resource%.
+    CEDLString fontDirectory{}, resourceDirectory{};
 };
 
-// Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
+// One thread at a time uses an instance. Drop it after an error of the engine (errRIP, errAborted).
 //
 // idle -> running   startDrun
 // running -> idle   endJob
@@ -39,21 +40,21 @@ public:
     // Throws errRIP when anything failed during the job.
     void endJob();
 
-    // End the text with white space, or its last word isn't read yet.
+    // Runs the text. It must end with white space, or the scanner still waits for the rest of its last token.
     void runPostScript(std::string_view text);
     // Throws when the engine has given up the job. With strict, errors that the job itself dealt with count, too.
     void checkForErrors(bool strict);
-    // What the engine wrote so far won't be part of the next error's text.
+    // Keeps what the engine has written so far out of the next error's text.
     void forgetMessages() { m_messages.clear(); }
-    // The number of the last engine error that was reported; 0 for none.
+    // Returns the number of the last error that the engine reported, or 0 when there was none.
     int32_t getLastError() const { return m_lastEngineError; }
 
     void setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor);
     void setTrueTypeNotDef(bool show);
 
     static void* getJob(rip::rip_context* ctx);
-    CEDLFS& getFiles() { return m_files; }         // of %diz% and %temp%
-    CEDLFS& getFontFiles() { return m_fontFiles; } // of %tscfont%
+    CEDLFS& getFiles() { return m_files; }         // These are the files of %diz% and %temp%.
+    CEDLFS& getFontFiles() { return m_fontFiles; } // These are the files of %tscfont%.
     rip::rip_context* getContext() const { return m_context; }
     const shared_ptr<ISession>& getSession() const { return m_session; }
 
@@ -69,17 +70,17 @@ private:
     std::vector<rip::fs_device> m_devices;
     CDrunStart m_start;
     bool m_running = false;
-    bool m_started = false; // the interpreter has run: the next job starts it afresh
+    bool m_started = false; // Once the interpreter has run, the next job must reboot it.
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
 
-    // What the engine wrote since the job began or the last error was thrown.
+    // This is what the engine has written since the job began or the last error was thrown.
     CEDLString m_messages;
     bool m_errorNameExpected = false;
     int32_t m_lastEngineError = 0;
 };
 
-// Passes any bytes inside PostScript: the digits between < and >.
+// Returns the digits of a hexadecimal string, in which any bytes can safely be passed to PostScript.
 CEDLString hexEncode(const CEDLString& bytes);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// Jobs that wait for work: starting an engine instance takes longer than most of what it is asked to do.
+// A pool keeps jobs ready, because starting an engine instance takes longer than most of what it is asked to do.
 #pragma once
 
 #include "controller/isession.h"
@@ -11,14 +11,14 @@
 
 namespace DIZ {
 
-// No more jobs than the machine has processors; who comes when all are lent waits. A borrower must not borrow from the
-// same pool again.
+// A pool lends at most as many jobs as the machine has processors; a further borrower waits. A borrower must therefore
+// not borrow from the same pool again.
 template<class Job> class CDrunPool {
 public:
     using Begin = shared_ptr<Job> (*)(const shared_ptr<ISession>& session);
     CDrunPool(const shared_ptr<ISession>& session, Begin begin) : m_session(session), m_begin(begin) {}
 
-    // Calls the function with a job that nobody else has meanwhile. One that failed isn't used again.
+    // Calls the function with a job that nobody else has meanwhile. When the function throws, the job isn't used again.
     template<class F> auto use(F&& function) {
         CLoan loan(*this);
         if (!loan.job)
@@ -42,7 +42,7 @@ private:
         const int exceptions = std::uncaught_exceptions();
     };
 
-    // Null: the place is free, but has no job yet.
+    // Waits for a free place. The result is null when the borrower has to start the job for it.
     shared_ptr<Job> take() {
         static const unsigned most = std::max(1u, std::thread::hardware_concurrency());
         std::unique_lock lock(m_lock);
@@ -68,7 +68,7 @@ private:
     const shared_ptr<ISession> m_session;
     const Begin m_begin;
 
-    std::mutex m_lock; // guards what follows
+    std::mutex m_lock; // It guards the members below.
     std::condition_variable m_returned;
     std::vector<shared_ptr<Job>> m_idle;
     unsigned m_lent = 0;

@@ -1,4 +1,5 @@
-// SDK streams as files of an engine instance. Its temporary files lie in the session's temporary store.
+// This file system shows SDK streams to an engine instance as files. Files that the engine makes lie in the session's
+// temporary store.
 #pragma once
 
 #include "controller/streams/edlstream.h"
@@ -10,18 +11,18 @@
 
 namespace DIZ {
 
-// The names that an instance finds on %diz% and %temp%. Used by the thread that runs the instance.
+// It holds the names that an instance finds on a device such as %diz%. Only the thread that runs the instance uses it.
 class CEDLFS {
 public:
     explicit CEDLFS(const shared_ptr<ISession>& session) : m_session(session) {}
 
-    // Replaces what had the name. Each open file reads with a position of its own where the stream can be copied.
+    // Replaces whatever had the name. Where the stream can be cloned, each open file reads with a position of its own.
     void setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name);
     bool hasStreamForFile(const CEDLString& name) const;
     bool removeFile(const CEDLString& name) { return m_files.erase(name) != 0; }
     void removeAllFiles() { m_files.clear(); }
 
-    // A row of the device table; this object must live as long as the instance.
+    // Returns a row for the engine's device table. This object must live as long as the instance.
     rip::fs_device getDevice(const char* name) const;
 
 private:
@@ -29,7 +30,8 @@ private:
     shared_ptr<IEDLTempStoreObject> createTempFile(const CEDLString& name);
 
     shared_ptr<ISession> m_session;
-    std::map<CEDLString, shared_ptr<IRCObject>, std::less<>> m_files; // streams, and objects of the temporary store
+    // Each file is a stream or an object of the temporary store.
+    std::map<CEDLString, shared_ptr<IRCObject>, std::less<>> m_files;
 };
 
 // Copies the rest of an engine file into an object of the temporary store. What comes before an error in the data is

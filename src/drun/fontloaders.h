@@ -1,4 +1,4 @@
-// Font files of the host, as fonts that an engine instance finds by name.
+// Loaders let an engine instance find the host's font files by the names of their fonts.
 #pragma once
 
 #include "drun/base35fonts.h"
@@ -11,19 +11,19 @@
 
 namespace DIZ {
 
-// Could a file have this font's name, without lying in another folder?
+// Tells whether the font's name can serve as a file name without leading into another folder.
 bool isFontFileName(const CEDLString& name);
 
 // Puts the font on %tscfont%, for an instance whose FontResourceDir that is. The file is opened when the font is used.
-// A negative index: the file has one face.
+// The index is negative when the file has only one face.
 void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& path, int32_t faceIndex,
                        bool isType1);
 
-// The read-only device "%os%" of instances whose font folders hold stubs. Those name font files of the host, and the
-// device opens nothing else.
+// Returns the read-only device "%os%" for instances whose font folders hold stubs. The stubs name font files of the
+// host, and the device opens nothing else.
 rip::fs_device getHostFontDevice();
 
-// The fonts of a font map, for the PDF reader. The map is read, or made, when the first of them is asked for.
+// This offers the fonts of a font map to the PDF reader. The map is read, or made, when the first font is asked for.
 class CHostFonts final : public rip::host_fonts {
 public:
     CHostFonts(IEDLClassFactory* factory, std::function<CEDLString()> getFontMapPath,
@@ -37,12 +37,12 @@ private:
     void readMap();
 
     IEDLClassFactory* const m_factory;
-    std::function<CEDLString()> m_getFontMapPath; // empty when the map has been read
+    std::function<CEDLString()> m_getFontMapPath; // It is empty once the map has been read.
     const shared_ptr<CDrunBase35Fonts> m_base35Fonts;
     std::map<CEDLString, CFontMap::CFont> m_fonts, m_fontsByLetters;
 };
 
-// Some fonts have them in their names.
+// Some fonts have line breaks in their names.
 void stripLineBreaks(CEDLString& name);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// Halftones as PostScript.
+// A halftone reaches the engine as PostScript.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -8,8 +8,8 @@
 
 namespace DIZ {
 
-// Makes the halftone current, and leaves it in userdict as TSCHalftone for the pages to begin with. A halftone that
-// doesn't fit the process colorants is errGeneral.
+// The text makes the halftone current, and leaves it in userdict as TSCHalftone, with which each page begins. A
+// halftone that doesn't fit the process colorants throws errGeneral.
 CEDLString getHalftoneSetup(const DrunVexa::IHalftone& halftone, const std::vector<CEDLString>& colorants);
 
 } // namespace DIZ

@@ -1,4 +1,5 @@
-// Reads the objects of the PDF file that an engine instance has open, as the engine's values and as the SDK's.
+// The accessor reads the objects of the PDF file that an engine instance has open, as the engine's values or as the
+// SDK's.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
@@ -24,7 +25,7 @@ struct ps_file;
 
 namespace DrunVexa {
 
-// Holds a reference to an engine value, or none. For the thread that owns the instance.
+// This holds a counted reference to an engine value, or is empty. Only the thread that runs the instance may use it.
 class CDrunPtr {
 public:
     CDrunPtr() = default;
@@ -45,7 +46,7 @@ public:
 
     explicit operator bool() const { return bool(m_value); }
     rip::ps_value get() const { return m_value; }
-    // Null unless it is a dictionary, or a stream with one.
+    // Returns the dictionary that the value is, or that of a stream. For any other value it returns null.
     rip::ps_dict* dictionary() const;
 
 private:
@@ -53,64 +54,69 @@ private:
     rip::ps_value m_value{rip::rip_status::ok};
 };
 
-// Only reads; the engine may be in the middle of a page. Objects come fresh from the file: the engine changes those
-// that it keeps. What isn't there, can't be read or is null is empty here. Must die before the job ends.
+// The accessor only reads, and may be used while the engine is in the middle of a page. It takes objects fresh from the
+// file, because the engine changes those that it keeps. An object that is missing, unreadable or null is returned
+// empty. The accessor must be destroyed before the job ends.
 class CPdfObjectAccessor : public DIZ::IRCObject {
 public:
-    // Factory: the root, which is a session, too. Input: the file's bytes as the engine sees them. Without a
-    // document and its input it reads the values of PostScript, and references lead nowhere.
+    // The factory must be the root, which is a session too. The input holds the file's bytes as the engine sees them.
+    // Without a document and its input, the accessor reads PostScript values, and references lead nowhere.
     CPdfObjectAccessor(DIZ::IEDLClassFactory* factory, rip::rip_context* context, rip::pdf_document* document,
                        const shared_ptr<DIZ::IRAInputStream>& input);
     ~CPdfObjectAccessor() override;
 
     // ----- engine values
-    CDrunPtr hold(rip::ps_value value) const { return {m_context, rip::ps_ref(value)}; } // as it is
+    // References stay unresolved.
+    CDrunPtr hold(rip::ps_value value) const { return {m_context, rip::ps_ref(value)}; }
     CDrunPtr resolve(rip::ps_value value) const;
-    // For objects that are asked for again and again. Don't change them.
+    // Use this for objects that are asked for again and again. The result is shared and must not be changed.
     CDrunPtr resolveCached(rip::ps_value value);
     CDrunPtr getObject(const CPDFReference& reference) const;
     CDrunPtr getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
     CDrunPtr getEntry(const CDrunPtr& dictionary, const char* key) const;
     // These throw errBadArguments for values of another type.
     double getNumber(rip::ps_value value) const;
-    CEDLString getText(rip::ps_value value) const; // of names and strings
+    CEDLString getText(rip::ps_value value) const; // It takes names and strings.
     std::vector<double> getNumberArray(rip::ps_value value) const;
 
     // ----- as SDK objects
-    // References become far references into the document's stores when their id is given. Streams come decoded, or as
-    // they are in the file; with their dictionary unchanged in both cases.
+    // When farReferenceSource is given, references become far references into the stores of that source. A stream's
+    // data are decoded or as they are in the file; its dictionary is unchanged in both cases.
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource = 0, bool decode = true);
     shared_ptr<IPDFDictionary> readDictionary(const rip::ps_dict* dictionary, int64_t farReferenceSource = 0);
-    // For dictionaries that are asked for again and again; of a stream only its dictionary. Don't change them.
+    // Use this for dictionaries that are asked for again and again. Of a stream it gives only the dictionary. The
+    // result is shared and must not be changed.
     shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference);
-    // What the keys lead to, from dictionary to dictionary. Nothing else is converted.
+    // Follows the keys from dictionary to dictionary, and converts only the object that they lead to.
     shared_ptr<IPDFObject> getObjectByPath(const CPDFReference& reference, std::initializer_list<const char*> keys);
 
-    // ----- the data of streams. Readers of their own; the data behind them is made once.
-    // Stops before the first filter of this name; 0: applies them all.
+    // ----- the data of streams
+    // Each call returns a new reader, but the data behind it are made only once. Decoding stops before the first filter
+    // that has the name stopFilter; by default all filters are applied.
     shared_ptr<DIZ::IInputStream> getDecodedStream(rip::pdf_stream* stream,
                                                    rip::ps_value stopFilter = rip::rip_status::ok);
-    shared_ptr<DIZ::IInputStream> getRawStream(rip::pdf_stream* stream);  // decrypted
-    std::vector<rip::ps_value> getFilters(rip::pdf_stream* stream) const; // names
+    shared_ptr<DIZ::IInputStream> getRawStream(rip::pdf_stream* stream);  // The data are only decrypted.
+    std::vector<rip::ps_value> getFilters(rip::pdf_stream* stream) const; // It returns the filters' names.
     size_t countKeptStreams() const { return m_streams.size(); }
 
     // ----- the document
-    CDrunPtr getCatalog() const; // empty when it has none
+    CDrunPtr getCatalog() const; // It is empty when the file has no catalogue.
     CDrunPtr getTrailer() const;
-    int64_t getXRefOffset(bool& isStream) const; // 0: the cross-references were rebuilt
+    int64_t getXRefOffset(bool& isStream) const; // It is 0 when the table had to be rebuilt.
     int32_t getXRefSize() const;
     float getVersion() const;
-    shared_ptr<DIZ::IInputStream> getMetadataStream(); // XMP; or null
+    shared_ptr<DIZ::IInputStream> getMetadataStream(); // It returns the XMP packet, or null.
     shared_ptr<DIZ::IDOMMetadata> getDocumentMetadata();
 
     // ----- pages, counted from 0
-    // All bits set for a page that is no object of its own. Throws errPageNotFound.
+    // The reference has all bits set for a page that is a direct object. A missing page throws errPageNotFound.
     CPDFReference getPageReference(uint32_t page);
     bool isPageObject(const CPDFReference& reference);
-    uint32_t countPages(); // one by one, whatever the tree says of itself
-    // With resources, boxes and rotation from above, and without its parent. Empty when it is no dictionary.
+    uint32_t countPages(); // It counts the leaves of the page tree and ignores /Count.
+    // Returns the page's dictionary with the resources, boxes and rotation that it inherits, and without /Parent. The
+    // result is null when the object is not a dictionary.
     shared_ptr<IPDFDictionary> getInheritedPageObject(const CPDFReference& reference);
-    // The entry of the page or of the nearest node above it, as it stands there. Empty when there is none.
+    // Returns the unresolved /Resources entry of the page or of its nearest ancestor that has one, or else nothing.
     CDrunPtr findPageResources(CDrunPtr page);
 
 private:
@@ -119,10 +125,10 @@ private:
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource, bool decode, int depth);
     void fillDictionary(IPDFDictionary& target, const rip::ps_dict* source, int64_t farReferenceSource, bool decode,
                         int depth);
-    rip::pdf_document& document() const; // throws errUndefined without one
+    rip::pdf_document& document() const; // It throws errUndefined when there is none.
     shared_ptr<IPDFName> readName(rip::ps_value name);
-    shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // null when it is encrypted
-    shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // takes over the reference
+    shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
+    shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
     CPDFReference findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CEDLString& key, rip::ps_value value) const;
@@ -134,15 +140,15 @@ private:
 
     DIZ::IEDLClassFactory* const m_factory;
     rip::rip_context* const m_context;
-    rip::pdf_document* const m_document; // counted; or null
+    rip::pdf_document* const m_document; // This reference is counted, and may be null.
     const shared_ptr<DIZ::IRAInputStream> m_input;
 
-    std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // by the engine's
-    StreamMap m_streams;                                        // by object, with the filter that they stop before
+    std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // The key is the engine's index of the name.
+    StreamMap m_streams; // The key is the object and the filter before which decoding stopped.
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;
-    std::vector<CPDFReference> m_pages; // as far as they were met, see findPage
+    std::vector<CPDFReference> m_pages; // findPage fills in the pages that it passes.
 };
 
 } // namespace DrunVexa

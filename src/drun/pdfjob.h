@@ -1,4 +1,4 @@
-// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page
+// In a PDF input job, the engine's PDF reader interprets pages into the DOM device, which builds them in the page
 // model.
 #pragma once
 
@@ -28,11 +28,12 @@ class IDOMPDFSecurityInfo;
 
 struct CPDFJobSettings {
     shared_ptr<IRAInputStream> stream;
-    int64_t objectStoreId = 0; // of the document's objects; not 0
-    CEDLString password;       // UTF-8
+    int64_t objectStoreId = 0; // This is the source id of the document's object stores. It must not be 0.
+    CEDLString password;       // It is in UTF-8.
     shared_ptr<IInputStream> certificate;
-    std::function<CEDLString()> getFontMapPath; // of the installed fonts; empty: none are used
-    shared_ptr<CDrunBase35Fonts> base35Fonts;   // or null
+    // It finds the map of the installed fonts. When it is empty, no installed font is used.
+    std::function<CEDLString()> getFontMapPath;
+    shared_ptr<CDrunBase35Fonts> base35Fonts; // It may be null.
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool keepTags = true;
@@ -49,23 +50,23 @@ public:
     void endJob();
 
     uint32_t getNumPages() const { return m_pageCount; }
-    // Pages count from 0. Boxes in points, y up, user unit included.
+    // Pages count from 0. The boxes are in points with y upwards, and are already multiplied by the user unit.
     DrunVexa::CPageBoxes getPageInfo(uint32_t page);
     shared_ptr<IDOMFixedPage> getPage(uint32_t page);
-    // The forms of those appearance streams of the page's annotations that are asked for. Each has its stream's numbers
-    // as the properties "AnnotAPObject" and "AnnotAPGeneration".
+    // Returns a form for each appearance stream of the page's annotations that is in the set. Each form has its
+    // stream's numbers as the properties "AnnotAPObject" and "AnnotAPGeneration".
     std::vector<shared_ptr<IDOMForm>> getPageAnnotationForms(uint32_t page,
                                                              const std::set<DrunVexa::CPDFReference>& streams);
     // The monitor may be null. An end page of 0, or beyond the last one, stands for the end of the document.
     std::vector<DrunVexa::CPdfFontInfo> scanFonts(bool makeDOMFonts, DrunVexa::IProgressMonitor* monitor);
     std::vector<DrunVexa::CPdfScannedInk> scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
                                                    uint32_t endPage);
-    // The job keeps what it has loaded. When that is too much, the file had better be opened afresh.
+    // The job keeps all that it has loaded. When this returns true, the caller should open the file afresh to free it.
     bool hasExceededResourceLimit();
-    // The objects of the file. Valid until the job ends.
+    // The accessor reads the objects of the file. It is valid until the job ends.
     DrunVexa::CPdfObjectAccessor& getObjectAccessor();
-    shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // null: the file isn't encrypted
-    // For the pages that follow; the caller keeps it alive.
+    shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // It is null unless the file is encrypted.
+    // Sets the layers for the pages that follow. The caller keeps the object alive.
     void setOptionalContent(DrunVexa::IOptionalContent* content);
 
     explicit CPDFInputJob(const shared_ptr<ISession>& session);
@@ -78,17 +79,17 @@ private:
     shared_ptr<IDOMFont> makeDOMFont(const DrunVexa::CScannedFont& font);
 
     IEDLClassFactory* const m_factory;
-    const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices
+    const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // It must outlive the engine's devices.
     std::optional<CHostFonts> m_fonts;
     CDrunInstance m_engine;
     rip::rip_context* const m_context;
     shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor;
-    CEDLString m_password; // that the file was opened with
+    CEDLString m_password; // The file was opened with this password.
     uint32_t m_pageCount = 0;
-    uint32_t m_resourceLimit = 0; // 0: none
+    uint32_t m_resourceLimit = 0; // 0 means no limit.
 };
 
-// Where the older revisions of a PDF file end, the first one first.
+// Returns the offsets at which the older revisions of a PDF file end, starting with the oldest.
 std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,
                                            const shared_ptr<IRAInputStream>& stream);
 

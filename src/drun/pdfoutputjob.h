@@ -1,4 +1,4 @@
-// The job that writes pages of the page model as one PDF file, through the engine's distiller.
+// This job writes pages of the page model as one PDF file, through the engine's distiller.
 #pragma once
 
 #include "drun/druninstance.h"
@@ -14,14 +14,17 @@ namespace DIZ {
 
 class CDistillerHost;
 
-// Used by one thread at a time: prepareMetadata, writePDFPage for each page that is drawn, emitForms, endJob. After an
-// error drop the job: what it has written is no file.
+// One thread at a time calls prepareMetadata, writePDFPage for each page that is drawn, emitForms and endJob. Drop the
+// job after an error: what it has written is not a valid file.
 class CPDFOutputJob {
 public:
     struct CSetUp {
         shared_ptr<DrunVexa::IProgressMonitor> monitor;
-        shared_ptr<IDOMColorSpace> graySpace; // stands in for DeviceGray where a standard forbids that; or null
-        int64_t lengthOfUpdatedFile = 0;      // the stream has a copy of it already; 0: a new file is written
+        // Unless it is null, this space stands in for DeviceGray where a standard forbids that.
+        shared_ptr<IDOMColorSpace> graySpace;
+        // For an incremental update, the stream already holds this many bytes of the old file. With 0 a new file is
+        // written.
+        int64_t lengthOfUpdatedFile = 0;
     };
 
     // The stream is opened unless it is open, and left open.
@@ -33,7 +36,7 @@ public:
 
     // The storage is read until the job ends, and may grow meanwhile.
     void prepareMetadata(const shared_ptr<CPDFDocumentStorage>& storage);
-    // The content of the storage's last page. The appearances of that page's annotations are written, too.
+    // Writes the content of the storage's last page, and the appearances of that page's annotations.
     void writePDFPage(const shared_ptr<IDOMFixedPage>& page);
     // Writes the appearances that are still missing, and all else that the storage has.
     void emitForms(CJKLanguage preferredLanguage);

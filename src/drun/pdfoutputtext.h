@@ -1,13 +1,13 @@
-// The PDF output's settings as the engine is told them.
+// These functions put the PDF output's settings into the form that the engine takes.
 #pragma once
 
 #include "drunvexa/pdfoutputsettings.h"
 
 namespace DIZ {
 
-// Bits of rip::dom_job_flags.
+// Returns bits of rip::dom_job_flags.
 uint32_t getPDFJobFlags(const DrunVexa::CPDFOutputSettings& settings);
-// The PostScript that sets the user parameters and the distiller's. Values that mean nothing throw
+// Returns the PostScript that sets the user parameters and the distiller's. A value that means nothing throws
 // errGeneralConfiguration.
 CEDLString makePDFOutputSetUp(const DrunVexa::CPDFOutputSettings& settings);
 

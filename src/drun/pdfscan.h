@@ -1,4 +1,4 @@
-// Walks the resources of a PDF file's pages for fonts and inks. No content is interpreted.
+// The scans walk the resources of a PDF file's pages for fonts and inks. They interpret no content.
 #pragma once
 
 #include "drun/pdfaccessor.h"
@@ -10,11 +10,11 @@ class IProgressMonitor;
 
 struct CScannedFont {
     CPdfFontInfo info;
-    CDrunPtr value; // the font's dictionary, or the reference to it
+    CDrunPtr value; // This is the font's dictionary, or the reference to it.
 };
 
-// The monitor may be null. Fonts come in the order of their objects, then those that are none; damaged ones are left
-// out. Inks come in the order of their names, and the end page isn't scanned.
+// Fonts come in the order of their object numbers, followed by those that are direct objects; damaged fonts are left
+// out. Inks come in the order of their names, and the end page isn't scanned. The monitor may be null.
 std::vector<CScannedFont> scanFonts(CPdfObjectAccessor& accessor, uint32_t pageCount, IProgressMonitor* monitor);
 std::vector<CPdfScannedInk> scanInks(CPdfObjectAccessor& accessor, uint32_t firstPage, uint32_t endPage,
                                      IProgressMonitor* monitor);

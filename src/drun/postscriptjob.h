@@ -1,4 +1,4 @@
-// The job that writes pages of the page model as one PostScript program, through the engine's translator.
+// This job writes pages of the page model as one PostScript program, through the engine's translator.
 #pragma once
 
 #include "drun/druninstance.h"
@@ -14,16 +14,17 @@ namespace DIZ {
 struct CPostScriptOutputSettings {
     shared_ptr<DrunVexa::IProgressMonitor> monitor;
     float resolution = 600;
-    // "flate", "dct", "lzw" or "ccitt"
+    // Each of these is "flate", "dct", "lzw" or "ccitt".
     std::string_view colorCompression, grayCompression, monoCompression, renderedCompression;
     uint32_t imageCacheSizeMB = 0;
     uint8_t jpegQuality = 3;
     bool streamable = false, reusableImages = false;
-    // May throw; the job's operation then ends with that error.
+    // The caller can write PostScript of its own at each injection point. If this throws, the job's operation ends with
+    // that error.
     std::function<void(rip::xlat_point point, uint32_t page, const shared_ptr<IOutputStream>& stream)> injection;
 };
 
-// Used by one thread at a time. A job that is dropped before endJob leaves its program without an end.
+// One thread at a time uses the job. A job that is dropped before endJob leaves its program without an end.
 class CPostScriptOutputJob {
 public:
     // The stream is opened unless it is open, and left open.

@@ -1,4 +1,4 @@
-// Rendering: a page of the page model goes through the engine into the caller's memory, or into images.
+// A render job draws pages of the page model through the engine, into the caller's memory or into images.
 #pragma once
 
 #include "drun/druninstance.h"
@@ -12,8 +12,8 @@ namespace DIZ {
 class IColorManager;
 struct CStoredStreams;
 
-// Every operation only reads its page, and scales the rectangle of the parameters to their width and height. Those that
-// draw unscreened into the caller's memory can draw a band.
+// Every operation only reads its page, and scales the parameters' rectangle to their width and height. Only the
+// operations that draw unscreened into the caller's memory can draw a single band.
 class CRenderJob : public IRCObject {
 public:
     using Monitor = shared_ptr<DrunVexa::IProgressMonitor>;
@@ -31,20 +31,20 @@ public:
     // Draws into the caller's pixels of 1, 3 or 4 bytes, and one more with alpha.
     void renderPageToBuffer(const Monitor& monitor, const Page& page, const CFrameBufferInfo& pixels,
                             bool reverseComponents, const CRenderParameters& parameters);
-    // A gray image for each colorant, with the samples that its plane would have.
+    // Returns a gray image for each colorant, with the samples that its plane would have.
     Images renderSeparatedPage(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,
                                uint32_t resolution = 96);
-    // One image of the type eImageRendered; with retained spots its space is a DeviceN space. The mask is a page of the
-    // same size that is black where the image is to show, or null.
+    // Returns one image of the type eImageRendered. With retained spots its colour space is a DeviceN space. The mask
+    // is null, or a page of the same size that is black where the image is to show.
     shared_ptr<IDOMImage> renderPageToImage(const Monitor& monitor, const Page& page,
                                             const CRenderParameters& parameters, uint32_t resolution,
                                             const Page& mask = nullptr);
-    // In DeviceRGB, from samples * samples points for each pixel.
+    // Returns a DeviceRGB image, each of whose pixels is the mean of samples by samples points.
     shared_ptr<IDOMImage> renderAntiAliasedPage(const Monitor& monitor, const Page& page,
                                                 const CRenderParameters& parameters, uint32_t resolution,
                                                 uint32_t samples);
 
-    // Process colorants only, with one bit for each pixel, or four for several drop sizes.
+    // Screened output has process colorants only. A pixel has one bit, or four when there are several drop sizes.
     struct CScreening {
         const DrunVexa::IHalftone& halftone;
         bool colorManaged;
@@ -55,11 +55,11 @@ public:
                                      const std::vector<CFrameBufferInfo>& planes, const CRenderParameters& parameters,
                                      const CScreening& screening);
 
-    // A job keeps the colour manager's default spaces, and its rule for gray, as they were at its start or at this
-    // call.
+    // A job keeps the colour manager's default spaces and its rule for gray as they were when it started. This reads
+    // them again.
     void takeColorDefaults();
     void setTrueTypeNotDef(bool show);
-    // Whether the samples of images are compressed in the temporary store. True at first.
+    // Says whether the samples of images are compressed in the temporary store. The default is true.
     void setCompressTemporaryFiles(bool compress) { m_compressTemporaryFiles = compress; }
 
     explicit CRenderJob(const shared_ptr<ISession>& session);
@@ -91,14 +91,14 @@ private:
 
     IEDLClassFactory* const m_factory;
     const shared_ptr<IColorManager> m_colorManager;
-    const std::unique_ptr<CPageContext> m_pageContext; // outlives the engine
+    const std::unique_ptr<CPageContext> m_pageContext; // It must outlive the engine.
     CDrunInstance m_engine;
-    CProfileFile m_cmyk, m_rgb, m_gray, m_xyz; // what device spaces stand for
+    CProfileFile m_cmyk, m_rgb, m_gray, m_xyz; // The device spaces stand for these profiles.
     bool m_compressTemporaryFiles = true;
     const bool m_wrapRenderedImages;
 };
 
-// Gives the parameters the pixels that their rectangle has at a resolution: one at least.
+// Sets the parameters' width and height to the pixels that their rectangle has at a resolution, but at least to 1.
 void setSizeForResolution(CRenderParameters& parameters, const IDOMFixedPage& page, uint32_t resolution);
 
 } // namespace DIZ

@@ -1,4 +1,4 @@
-// Pictures that are kept in the temporary store, and never whole in memory.
+// These pictures are kept in the temporary store, and are never whole in memory.
 #pragma once
 
 #include "common/libpack/imagecodec.h"
@@ -7,7 +7,7 @@
 
 namespace DIZ {
 
-// An object of the temporary store. Close the output before the input is read.
+// These are the two ends of an object of the temporary store. Close the output before the input is read.
 struct CStoredStreams {
     CStoredStreams(ISession& session, bool compressed);
 

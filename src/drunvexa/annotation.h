@@ -1,4 +1,4 @@
-// Annotations of pages. Each has a store of its own, whose root is its dictionary.
+// These are the annotations of pages. Each has an object store of its own, whose root is its dictionary.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
@@ -27,7 +27,7 @@ class IOptionalContent;
 class IOptionalContentDetails;
 class IPDFObjectStore;
 
-// Names an annotation, in whatever document it is. Never changes.
+// A reference names an annotation, in whatever document it is. It never changes.
 class IAnnotationReference : public DIZ::IRCObject {
 public:
     static shared_ptr<IAnnotationReference> create(const CPDFFarReference& identity);
@@ -37,7 +37,7 @@ public:
     }
 };
 
-// One appearance stream with its place in the annotation's appearance dictionary. Never changes.
+// This is one appearance stream with its place in the annotation's appearance dictionary. It never changes.
 class IAnnotationAppearance : public DIZ::IRCObject {
 public:
     enum eAppearanceType : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown };
@@ -47,16 +47,17 @@ public:
                                                     const shared_ptr<DIZ::IDOMForm>& form,
                                                     eAppearanceType type = eAppearanceNormal,
                                                     const CEDLString& state = {});
-    // For a form that others read and nobody changes: the appearance copies it before it hands it out.
+    // Use this for a form that others read too. The appearance copies the form before it hands it out.
     static shared_ptr<IAnnotationAppearance> createShared(DIZ::IEDLClassFactory* factory,
                                                           const shared_ptr<DIZ::IDOMForm>& form, eAppearanceType type,
                                                           const CEDLString& state);
 
-    virtual shared_ptr<IAnnotationAppearance> clone() = 0; // with a form of its own
+    virtual shared_ptr<IAnnotationAppearance> clone() = 0; // The clone has a form of its own.
     virtual eAppearanceType getAppearanceType() const = 0;
     virtual CEDLString getStateName() const = 0;
     virtual shared_ptr<DIZ::IDOMForm> getForm() = 0;
-    // A copy of the form's content, clipped to the form's box and stretched so that the box fills the rectangle.
+    // Returns a copy of the form's content, clipped to the form's box and stretched so that the box fills the
+    // rectangle.
     virtual shared_ptr<DIZ::IDOMGroup> createPlacedGroup(const DIZ::Rect& rect) = 0;
 };
 
@@ -69,17 +70,18 @@ struct CBorderStyle {
     bool operator==(const CBorderStyle&) const = default;
 };
 
-// The corners of a piece of text: usually upper left, upper right, lower left, lower right.
+// These are the corners of a piece of text, usually in the order upper left, upper right, lower left, lower right.
 using CQuadPoint = std::array<DIZ::Point, 4>;
 
-// From an annotation's rectangle inwards to what it draws.
+// These are the distances from an annotation's rectangle inwards to what it draws.
 struct CRectDifferences {
     double left = 0, top = 0, right = 0, bottom = 0;
     bool operator==(const CRectDifferences&) const = default;
 };
 
-// Callable from any thread. Lengths are in 1/96 inch, y grows downwards, and the points of an annotation count from the
-// top left corner of its rectangle. Colours are in device spaces, or null. Cast it to the interface of its kind.
+// Any thread may use an annotation. Lengths are in 1/96 inch, y grows downwards, and an annotation's points count from
+// the top left corner of its rectangle. Colours are in device spaces, or null. Cast an annotation to the interface of
+// its type for more.
 class IAnnotation : public DIZ::IRCObject {
 public:
     enum eAnnotationType : int32_t {
@@ -129,55 +131,56 @@ public:
     using eAppearanceType = IAnnotationAppearance::eAppearanceType;
 
     // The store's root is the annotation's dictionary. The catalogue has the forms of its appearance streams under
-    // their object numbers. The media box is in points, the unit in points a unit of the page's own space. Throws
-    // errInvalidAnnotation for one without a place, errUndefined for a malformed one.
+    // their object numbers. The media box is in points, and userUnit is the page's /UserUnit. An annotation without a
+    // rectangle throws errInvalidAnnotation, and a malformed one errUndefined.
     static shared_ptr<IAnnotation> create(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMCatalog>& catalog,
                                           const shared_ptr<IPDFObjectStore>& store, const DIZ::Rect& mediaBox,
                                           double userUnit);
 
-    virtual shared_ptr<IAnnotation> clone() = 0; // with the same reference
+    virtual shared_ptr<IAnnotation> clone() = 0; // The clone has the same reference.
     virtual shared_ptr<IAnnotationReference> getReference() = 0;
     virtual bool matchesReference(const shared_ptr<IAnnotationReference>& reference) = 0;
     virtual eAnnotationType getType() = 0;
     virtual CEDLString getSubtype() = 0;
-    // From the page's top left corner.
+    // The rectangle is measured from the page's top left corner.
     virtual DIZ::Rect getRect() = 0;
     virtual void setRect(const DIZ::Rect& rect) = 0;
-    // Follows a page of this size that is turned clockwise by 0, 90, 180 or 270 degrees.
+    // Moves the annotation along with a page of this size that is turned clockwise by 0, 90, 180 or 270 degrees.
     virtual void rotate(uint16_t degrees, double pageWidth, double pageHeight) = 0;
 
     virtual CEDLString getContents() = 0;
     virtual void setContents(const CEDLString& text) = 0;
     virtual shared_ptr<DIZ::IDOMColor> getColor() = 0;
     virtual void setColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
-    virtual shared_ptr<DIZ::IEDLTime> getModifiedDate() = 0; // or null
+    virtual shared_ptr<DIZ::IEDLTime> getModifiedDate() = 0; // It may be null.
     virtual void setModifiedDate(const shared_ptr<DIZ::IEDLTime>& time) = 0;
     virtual CBorderStyle getBorderStyle() = 0;
     virtual void setBorderStyle(const CBorderStyle& border) = 0;
     virtual uint32_t getFlags() = 0;
     virtual void setFlags(uint32_t flags) = 0;
-    // The layers that it belongs to, or null. Content: from which the details answer when they are given none.
+    // Returns the layers that the annotation belongs to, or null. The details answer from this content when they are
+    // later given none.
     virtual shared_ptr<IOptionalContentDetails> getOptionalContentDetails(IOptionalContent* content) = 0;
 
     virtual Appearances getAppearances() = 0;
     // A missing rollover or down appearance gives the normal one. Throws errAppearanceNotFound.
     virtual shared_ptr<IAnnotationAppearance> getAppearance(eAppearanceType type, const CEDLString& state) = 0;
-    // Replaces that of the same type and state. Those of one type all have a state, or none has. The appearance
-    // dictionary gets a reference to a null object, in whose place the form is to be written.
+    // Replaces the appearance of the same type and state. Either all appearances of one type have a state, or none has.
+    // The appearance dictionary gets a reference to a null object, in whose place the output writes the form.
     virtual void addAppearance(const shared_ptr<IAnnotationAppearance>& appearance) = 0;
     virtual void clearAppearances() = 0;
     virtual CEDLString getAppearanceState() = 0;
     virtual void setAppearanceState(const CEDLString& state) = 0;
-    virtual bool hasNormalAppearance() = 0; // for the current state
+    virtual bool hasNormalAppearance() = 0; // It answers for the current appearance state.
 
     // ----- for writing
-    virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0; // its own
-    virtual int32_t getStructParent() = 0;                    // negative: none
+    virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0; // This is the store itself, not a copy.
+    virtual int32_t getStructParent() = 0;                    // It is negative when there is none.
     virtual void setStructParent(int32_t key) = 0;
-    virtual shared_ptr<IPDFArray> getAssociatedFiles() = 0; // or null
+    virtual shared_ptr<IPDFArray> getAssociatedFiles() = 0; // It may be null.
     virtual void setAssociatedFiles(const shared_ptr<IPDFArray>& files) = 0;
-    // A copy of its store with rectangle, border and points in the space of a page, given as for create, and without
-    // the page's reference. Parent: of a pop-up or a widget, or null.
+    // Returns a copy of the store whose rectangle, border and points are in the space of the given page, and which has
+    // no /P entry. The parent is that of a pop-up or a widget, or null.
     virtual shared_ptr<IPDFObjectStore> prepareStoreForWriting(const shared_ptr<IPDFObject>& parent,
                                                                const DIZ::Rect& mediaBox, double userUnit) = 0;
 };
@@ -189,7 +192,7 @@ inline bool annotationPrints(uint32_t flags) {
 inline constexpr DIZ::CLossKind lossAnnotation{"annotation is damaged and was left out",
                                                "annotations are damaged and were left out"};
 
-// The window of a markup annotation. It takes no appearances.
+// A pop-up is the window of a markup annotation. It takes no appearances.
 class IPopupAnnotation : public IAnnotation {
 public:
     virtual bool getOpen() = 0;
@@ -200,34 +203,34 @@ class ILinkAnnotation : public IAnnotation {
 public:
     virtual std::vector<CQuadPoint> getQuadPoints() = 0;
     virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
-    // An action's dictionary, a destination, or null. A destination doesn't replace an action.
+    // The action is an action dictionary, a destination, or null. Setting a destination doesn't replace an action.
     virtual shared_ptr<IPDFObject> getAction() = 0;
     virtual void setAction(const shared_ptr<IPDFObject>& action) = 0;
-    virtual shared_ptr<IPDFObject> getHighlightMode() = 0; // a name, or null
+    virtual shared_ptr<IPDFObject> getHighlightMode() = 0; // It is a name, or null.
     virtual void setHighlightMode(const shared_ptr<IPDFObject>& mode) = 0;
-    virtual shared_ptr<IPDFObject> getPreviousAction() = 0; // or null
+    virtual shared_ptr<IPDFObject> getPreviousAction() = 0; // It may be null.
     virtual void setPreviousAction(const shared_ptr<IPDFObject>& action) = 0;
 };
 
-// ----- remarks of an author
+// ----- markup annotations
 
 class IMarkupAnnotation : public IAnnotation {
 public:
-    virtual CEDLString getTitle() = 0; // the author
+    virtual CEDLString getTitle() = 0; // PDF's title is the name of the author.
     virtual void setTitle(const CEDLString& title) = 0;
-    virtual shared_ptr<DIZ::IEDLTime> getCreationDate() = 0; // or null
+    virtual shared_ptr<DIZ::IEDLTime> getCreationDate() = 0; // It may be null.
     virtual void setCreationDate(const shared_ptr<DIZ::IEDLTime>& time) = 0;
     virtual float getOpacity() = 0;
     virtual void setOpacity(float opacity) = 0;
-    virtual shared_ptr<IAnnotationReference> getPopup() = 0; // or null
+    virtual shared_ptr<IAnnotationReference> getPopup() = 0; // It may be null.
     virtual void setPopup(const shared_ptr<IPopupAnnotation>& popup) = 0;
     virtual void setPopupReference(const shared_ptr<IAnnotationReference>& popup) = 0;
-    // A normal appearance made from its properties; it isn't added. Only text markup, shapes and notes have one: the
-    // others throw errUnsupported.
+    // Makes a normal appearance from the annotation's properties, without adding it. Only text markup, shapes and notes
+    // can do so; the others throw errUnsupported.
     virtual shared_ptr<IAnnotationAppearance> generateAppearance() = 0;
 };
 
-// A note.
+// A text annotation is a sticky note.
 class ITextAnnotation : public IMarkupAnnotation {
 public:
     virtual bool getOpen() = 0;
@@ -241,12 +244,13 @@ public:
     virtual CEDLString getIconName() = 0;
     virtual void setIconName(const CEDLString& name) = 0;
     virtual CEDLString getIntent() = 0;
-    virtual void setIntent(const CEDLString& intent) = 0; // any but "Stamp" resets the icon
+    virtual void setIntent(const CEDLString& intent) = 0; // Any intent but "Stamp" resets the icon.
 };
 
 class ISoundAnnotation : public IMarkupAnnotation {
 public:
-    // A copy, whose stream is a WAV file. Null when there is no sound, or once reading it has failed.
+    // Returns a copy of the sound, whose stream is a WAV file. The result is null when there is no sound or it can't be
+    // read.
     virtual shared_ptr<DIZ::IDOMAudioFile> getAudioFile() = 0;
 };
 
@@ -255,7 +259,7 @@ public:
     virtual CRectDifferences getRectDifferences() = 0;
 };
 
-// Highlight, underline, squiggle or strike-out.
+// This is a highlight, an underline, a squiggly underline or a strike-out.
 class ITextMarkupAnnotation : public IMarkupAnnotation {
 public:
     virtual std::vector<CQuadPoint> getQuadPoints() = 0;
@@ -267,7 +271,7 @@ public:
     virtual std::vector<CQuadPoint> getQuadPoints() = 0;
     virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
     virtual shared_ptr<DIZ::IDOMColor> getInteriorColor() = 0;
-    virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0; // RGB only
+    virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0; // The colour must be RGB.
 };
 
 class ILineAnnotation : public IMarkupAnnotation {
@@ -282,7 +286,7 @@ public:
     virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
 };
 
-// Polygon or polyline.
+// This is a polygon or a polyline.
 class IPolyAnnotation : public IMarkupAnnotation {
 public:
     virtual std::vector<DIZ::Point> getVertices() = 0;
@@ -291,12 +295,12 @@ public:
 
 class IInkAnnotation : public IMarkupAnnotation {
 public:
-    using InkList = std::vector<std::vector<DIZ::Point>>; // the points of each stroke
+    using InkList = std::vector<std::vector<DIZ::Point>>; // It has the points of each stroke.
     virtual InkList getInkList() = 0;
     virtual void setInkList(const InkList& strokes) = 0;
 };
 
-// Square or circle.
+// This is a square or a circle.
 class IShapeAnnotation : public IMarkupAnnotation {
 public:
     virtual CRectDifferences getRectDifferences() = 0;
@@ -307,13 +311,13 @@ public:
 class IFreeTextAnnotation : public IMarkupAnnotation {
 public:
     virtual CRectDifferences getRectDifferences() = 0;
-    virtual std::vector<DIZ::Point> getCalloutLine() = 0; // none, two or three points
+    virtual std::vector<DIZ::Point> getCalloutLine() = 0; // The line has two or three points, or none.
 };
 
 // ----- widgets
 
-// What a field of a form says itself, or the widget that shows it: a field's only widget often shares its dictionary.
-// Without a value: it says nothing, and the fields above it may.
+// These are the entries of a form field or of a widget, since a field's only widget often shares its dictionary. An
+// empty optional means that the entry is absent here, and may be inherited from the fields above.
 class IFieldEntries {
 public:
     enum eFieldType : int32_t { eButton = 1, eText, eChoice, eSignature };
@@ -325,10 +329,10 @@ public:
         eFieldPushButton = 0x10000,
         eFieldCombo = 0x20000,
     };
-    using Texts = std::vector<CEDLString>; // several when several options are chosen
+    using Texts = std::vector<CEDLString>; // A value has several texts when several options are chosen.
     struct COption {
         CEDLString text;
-        CEDLString exportValue; // empty: the text
+        CEDLString exportValue; // When it is empty, the text is exported.
         bool operator==(const COption&) const = default;
     };
     using Options = std::vector<COption>;
@@ -354,12 +358,13 @@ public:
     virtual void removeActions() = 0;
 };
 
-// How a widget is to be drawn. A value of its own: the widget doesn't see changes until it is set again. No lock.
+// These characteristics (/MK) say how a widget is to be drawn. The object is a copy without a lock: the widget doesn't
+// see changes until it is set again.
 class IWidgetAppearanceCharacteristics : public DIZ::IRCObject {
 public:
     static shared_ptr<IWidgetAppearanceCharacteristics> create(DIZ::IEDLClassFactory* factory);
 
-    virtual int32_t getRotation() const = 0; // degrees, counter-clockwise
+    virtual int32_t getRotation() const = 0; // It is in degrees, counter-clockwise.
     virtual void setRotation(int32_t degrees) = 0;
     virtual shared_ptr<DIZ::IDOMColor> getBorderColor() const = 0;
     virtual void setBorderColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
@@ -384,24 +389,24 @@ public:
         eHighlightToggle,
     };
 
-    // Adds appearances made from what the widget and its fields in the form say. The state is the one in which a check
-    // box or radio button is on. All text is set in the font given; captions at that size, in 1/96 inch.
+    // Adds appearances made from what the widget and its fields in the form say. A check box or radio button is on in
+    // onState. All text is set in the given font, and captions at captionSize, which is in 1/96 inch.
     virtual void createBasicAppearances(const shared_ptr<IForm>& form, const CEDLString& onState,
                                         const shared_ptr<DIZ::IDOMFont>& font, uint32_t faceIndex,
                                         float captionSize) = 0;
 
     virtual eHighlightMode getHighlightMode() = 0;
     virtual void setHighlightMode(eHighlightMode mode) = 0;
-    virtual shared_ptr<IWidgetAppearanceCharacteristics> getAppearanceCharacteristics() = 0; // or null
+    virtual shared_ptr<IWidgetAppearanceCharacteristics> getAppearanceCharacteristics() = 0; // It may be null.
     virtual void setAppearanceCharacteristics(const shared_ptr<IWidgetAppearanceCharacteristics>& characteristics) = 0;
-    // Of a list: the first option that is seen, and those that are chosen.
+    // For a list box, these are the first visible option and the selected options.
     virtual int32_t getTopIndex() = 0;
     virtual void setTopIndex(int32_t index) = 0;
     virtual std::vector<uint32_t> getSelectedIndices() = 0;
     virtual void setSelectedIndices(const std::vector<uint32_t>& indices) = 0;
-    virtual shared_ptr<IPDFDictionary> getAction() = 0; // or null
+    virtual shared_ptr<IPDFDictionary> getAction() = 0; // It may be null.
     virtual void setAction(const shared_ptr<IPDFDictionary>& action) = 0;
-    virtual shared_ptr<IPDFDictionary> getAdditionalActions() = 0; // or null
+    virtual shared_ptr<IPDFDictionary> getAdditionalActions() = 0; // It may be null.
     virtual void setAdditionalActions(const shared_ptr<IPDFDictionary>& actions) = 0;
 };
 

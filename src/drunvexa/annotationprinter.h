@@ -1,4 +1,5 @@
-// Draws the annotations that print, filled form fields among them, over the content of their page.
+// The printer draws the annotations that have the Print flag, filled form fields among them, over the content of their
+// page.
 #pragma once
 
 #include "drunvexa/document.h"
@@ -11,14 +12,16 @@ public:
     explicit CAnnotationPrinter(const shared_ptr<IDrunVexa>& root);
     ~CAnnotationPrinter();
 
-    // Edits the page's content when it has any. What can't be drawn is reported as a loss.
+    // Edits the page's content when there is something to print. An annotation that can't be drawn is reported as a
+    // loss.
     void print(IDocument& document, IPage& page);
-    // Placed on the page and in its layers; null when there is nothing to draw. A field without an appearance gets one,
-    // for which it must have the entries that it inherits, as those that print do.
+    // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
+    // A field without an appearance gets one. For that it must carry the entries that it inherits, as the results of
+    // IPage::getPrintingAnnotations do.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, const shared_ptr<IAnnotation>& annotation);
 
 private:
-    using Appearance = shared_ptr<IAnnotationAppearance>; // null: there is nothing to draw
+    using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation);
     void addFieldAppearance(const shared_ptr<IWidgetAnnotation>& widget);

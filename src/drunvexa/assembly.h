@@ -1,4 +1,4 @@
-// What opening a file gives, and what an output writes: documents in order.
+// An assembly is an ordered list of documents. Opening a file gives one, and an output writes one.
 #pragma once
 
 #include "drunvexa/document.h"
@@ -11,39 +11,40 @@ class IDOMSecurityInfo;
 
 namespace DrunVexa {
 
-// Callable from any thread. Documents of an input appear as they are asked for; indices count from 0.
+// Any thread may use an assembly. The documents of an input are read as they are asked for; indices count from 0.
 class IDocumentAssembly : public DIZ::IRCObject {
 public:
     static shared_ptr<IDocumentAssembly> create(const shared_ptr<IDrunVexa>& root,
                                                 const shared_ptr<IProgressMonitor>& monitor = nullptr);
 
-    virtual uint32_t getNumDocuments() = 0; // reads the whole input
+    virtual uint32_t getNumDocuments() = 0; // This reads the whole input.
     virtual shared_ptr<IDocument> getDocument(uint32_t index) = 0;
     virtual bool documentExists(uint32_t index) = 0;
-    // A print job that fails in the middle keeps the pages before the error, and ends there. This reads the whole
-    // input and throws that error, if there was one: ask when the pages have been dealt with.
+    // A print job that fails in the middle keeps the pages before the error, and ends there. This reads the whole input
+    // and throws that error, if there was one. Call it when the pages have been dealt with.
     virtual void throwInputError() = 0;
     virtual void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) = 0;
-    virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // wherever it stands
+    virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // It removes every occurrence.
     virtual void removeDocumentAt(uint32_t index) = 0;
     virtual void appendDocument(const shared_ptr<IDocument>& document) = 0;
 
-    // They throw when no document has it.
+    // These throw errTargetNotFound and errAnnotationNotFound when no document has what is looked for.
     virtual void findPageByDOMid(uint64_t id, uint32_t& documentIndex, uint32_t& pageIndex) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
                                                    uint32_t* documentIndex = nullptr,
                                                    uint32_t* pageIndex = nullptr) = 0;
 
-    // The copy shares what belongs to the whole job.
+    // The documents are cloned. The job ticket, core properties and thumbnail are shared with the clone.
     virtual shared_ptr<IDocumentAssembly> clone() = 0;
 
     virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
     virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
-    virtual shared_ptr<DIZ::IDOMMetadata> getCoreProperties() = 0; // or null
+    virtual shared_ptr<DIZ::IDOMMetadata> getCoreProperties() = 0; // It may be null.
     virtual void setCoreProperties(const shared_ptr<DIZ::IDOMMetadata>& properties) = 0;
-    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() = 0; // XMP, or null
+    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() = 0; // It is an XMP packet, or null.
     virtual void setMetadataStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
-    virtual shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() = 0; // of an encrypted PDF
+    // Returns the security information of an encrypted PDF, and null for any other input.
+    virtual shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() = 0;
     virtual shared_ptr<DIZ::IDOMImage> getThumbnail() = 0;
     virtual void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) = 0;
 };
@@ -59,8 +60,7 @@ public:
                        const shared_ptr<IProgressMonitor>& monitor, std::vector<shared_ptr<IDocument>> documents,
                        const shared_ptr<DIZ::IDOMDocumentSequence>& documentSequence,
                        const shared_ptr<DIZ::IInputStream>& metadataStream);
-    const shared_ptr<ISource>& getSource() const { return m_source; } // null: the assembly was made here
-
+    const shared_ptr<ISource>& getSource() const { return m_source; } // It is null unless an input was opened.
 
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;
@@ -87,15 +87,16 @@ public:
 private:
     void fetchDocumentsUpToLocked(uint32_t index);
     void completeLocked();
-    DIZ::IDOMDocumentSequence& sequenceLocked(); // made when there is none
+    DIZ::IDOMDocumentSequence& sequenceLocked(); // It makes the sequence when there is none.
 
-    // Set by the init functions, then read-only.
+    // The init functions set these, and nothing changes them later.
     shared_ptr<IDrunVexa> m_root;
-    shared_ptr<ISource> m_source; // null: the assembly was made here
+    shared_ptr<ISource> m_source; // It is null unless an input was opened.
     shared_ptr<IProgressMonitor> m_monitor;
 
-    DIZ::CEDLCriticalSection m_lock; // guards what follows; taken before the locks of documents and the source
-    bool m_complete = false;         // every document of the source is in the list
+    // This lock guards the members below. It is taken before the locks of the documents and the source.
+    DIZ::CEDLCriticalSection m_lock;
+    bool m_complete = false; // It is set once every document of the source is in the list.
     std::vector<shared_ptr<IDocument>> m_documents;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
     shared_ptr<DIZ::IInputStream> m_metadataStream;

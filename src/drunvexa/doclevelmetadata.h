@@ -1,4 +1,4 @@
-// What a document has besides its pages.
+// The document-level metadata are all that a document has besides its pages.
 #pragma once
 
 #include "drunvexa/documentobjects.h"
@@ -18,38 +18,39 @@ namespace DrunVexa {
 
 class IPDFObjectStore;
 
-// What the PDF output needs to add to the file that a document was read from.
+// The PDF output needs these facts to append an incremental update to the file that a document was read from.
 class CPDFFileInformation : public DIZ::IRCObject {
 public:
     static shared_ptr<CPDFFileInformation> create() { return new DIZ::CRCObjectSingle<CPDFFileInformation>; }
     shared_ptr<CPDFFileInformation> clone() const;
 
     struct Fields {
-        CEDLString firstId, secondId;     // of the trailer
-        int64_t crossReferenceOffset = 0; // of the newest section; 0: there was no good one
+        CEDLString firstId, secondId; // These are the two strings of the trailer's /ID.
+        // The newest cross-reference section starts here. It is 0 when the file had no sound one.
+        int64_t crossReferenceOffset = 0;
         bool crossReferenceIsStream = false;
-        int32_t firstFreeObject = 0; // new objects are numbered from here
+        int32_t firstFreeObject = 0; // New objects are numbered from here.
         CPDFReference root, info, encrypt, pages;
     } fields;
 };
 
-// A plain record like that of a page: a document changes its own clone.
+// This is a plain record. The one that a source hands out is shared, so a document changes only its own clone.
 class CDocumentLevelMetadata : public DIZ::IRCObject {
 public:
     static shared_ptr<CDocumentLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
-    shared_ptr<CDocumentLevelMetadata> clone(); // a complete one
+    shared_ptr<CDocumentLevelMetadata> clone(); // It completes this record first.
 
     // A source may give the output intents and the optional content alone, which pages are drawn with, and a loader for
     // the rest. Whoever reads another member calls complete() first, without locks that the loader takes.
     using Loader = std::function<void(CDocumentLevelMetadata&)>;
-    void setLoader(Loader loader); // null: as far as it is, it is complete
-    void complete();               // after an error: the next call tries again
+    void setLoader(Loader loader); // With a null loader, the record is complete as it is.
+    void complete();               // After an error, the next call tries again.
 
-    // The logical structure is large and seldom wanted, so it has a loader of its own, which the first request runs.
-    // Clones put the request off, too: the source must outlive them.
+    // The logical structure is large and seldom wanted, so it has a loader of its own, which the first request runs. A
+    // clone takes the loader along, so the source must outlive it.
     using StructureLoader = std::function<shared_ptr<IStructure>()>;
     void setStructureLoader(StructureLoader loader);
-    shared_ptr<IStructure> getStructure(); // or null
+    shared_ptr<IStructure> getStructure(); // It may be null.
     void setStructure(const shared_ptr<IStructure>& structure);
 
     shared_ptr<DIZ::IDOMJobTk> jobTicket;
@@ -70,7 +71,7 @@ protected:
 
 private:
     shared_ptr<IDrunVexa> m_root;
-    DIZ::CEDLCriticalSection m_loaderLock; // held while it loads
+    DIZ::CEDLCriticalSection m_loaderLock; // It is held while a loader runs.
     Loader m_loader;
     StructureLoader m_structureLoader;
     shared_ptr<IStructure> m_structure;

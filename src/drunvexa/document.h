@@ -1,4 +1,4 @@
-// A document: its pages in order and what belongs to all of them.
+// A document is an ordered list of pages, with what belongs to all of them: layers, bookmarks, a form and so on.
 #pragma once
 
 #include "drunvexa/page.h"
@@ -14,24 +14,24 @@ class IDOMOutline;
 
 namespace DrunVexa {
 
-// Callable from any thread. Pages of an input appear as they are asked for; indices count from 0.
+// Any thread may use a document. The pages of an input are read as they are asked for; indices count from 0.
 class IDocument : public DIZ::IRCObject {
 public:
     static shared_ptr<IDocument> create(const shared_ptr<IDrunVexa>& root,
                                         const shared_ptr<IProgressMonitor>& monitor = nullptr);
 
-    virtual uint32_t getNumPages() = 0; // reads the whole input
+    virtual uint32_t getNumPages() = 0; // This may read the whole input.
     virtual shared_ptr<IPage> getPage(uint32_t index) = 0;
     virtual bool pageExists(uint32_t index) = 0;
-    // The page itself goes in, not a copy. The document it comes from lets its bookmarks, layers and form
-    // fields come along.
+    // The page itself is inserted, not a copy. When the document that it comes from is given, its bookmarks, layers and
+    // form fields come along.
     virtual void insertPage(const shared_ptr<IPage>& page, uint32_t index,
                             const shared_ptr<IDocument>& sourceDocument = nullptr) = 0;
     virtual void appendPage(const shared_ptr<IPage>& page, const shared_ptr<IDocument>& sourceDocument = nullptr) = 0;
-    virtual void removePage(const shared_ptr<IPage>& page) = 0; // wherever it stands
+    virtual void removePage(const shared_ptr<IPage>& page) = 0; // It removes every occurrence.
     virtual void removePageAt(uint32_t index) = 0;
 
-    // They throw when no page has it.
+    // These throw errTargetNotFound and errAnnotationNotFound when no page has what is looked for.
     virtual uint32_t getPageIndexForDOMid(uint64_t id) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
                                                    uint32_t* pageIndex = nullptr) = 0;
@@ -50,17 +50,21 @@ public:
     virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getEmbeddedFiles() = 0;
     virtual void addEmbeddedFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
     virtual std::vector<shared_ptr<INamedDestination>> getNamedDestinations() = 0;
-    virtual void addNamedDestination(const shared_ptr<INamedDestination>& destination) = 0; // replaces its namesake
+    // Replaces the destination of the same name, if there is one.
+    virtual void addNamedDestination(const shared_ptr<INamedDestination>& destination) = 0;
     virtual void setNamedDestinations(const std::vector<shared_ptr<INamedDestination>>& destinations) = 0;
     virtual shared_ptr<IThreads> getThreads() = 0;
 
+    // The clone has all changes that were made so far, and pages of its own.
     virtual shared_ptr<IDocument> clone() = 0;
 
-    // From the document's own objects, else a page's; store tells whose. Null when nobody has it.
+    // Looks in the document's own objects and then in those of its pages, and sets store to where the object was found.
+    // The result is null when it is nowhere.
     virtual shared_ptr<IPDFObject> resolveObject(const shared_ptr<IPDFObject>& reference,
                                                  shared_ptr<IPDFObjectStore>& store) = 0;
     virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0;
-    // Of the file behind a PDF document; null for others.
+    // These read the PDF file behind the document, and return null for other documents. A null reference gives the
+    // catalogue.
     virtual shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) = 0;
     virtual shared_ptr<IPDFDictionary> getTrailer() = 0;
 };
@@ -75,10 +79,10 @@ public:
     void initFromPages(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                        const shared_ptr<CDocumentLevelMetadata>& metadata, std::vector<shared_ptr<IPage>> pages);
 
-    shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // read only
+    shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // The record must not be changed.
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
     uint32_t getDocumentIndex();
-    const shared_ptr<ISource>& getSource() const { return m_source; } // or null
+    const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.
 
     uint32_t getNumPages() override;
     shared_ptr<IPage> getPage(uint32_t index) override;
@@ -120,32 +124,34 @@ private:
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();
     void tick();
-    CDocumentLevelMetadata& metadataLocked(); // as far as the source gave it
+    CDocumentLevelMetadata& metadataLocked(); // The source's loader may not have run yet.
     CDocumentLevelMetadata& completeMetadataLocked();
 
-    // What comes along with a page of another document: the bookmarks that lead to it, and all layers.
+    // These take over what belongs to a page of another document: the bookmarks that lead to it, and all layers.
     void mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
     void mergeOptionalContentLocked(const shared_ptr<IDocument>& source);
-    // Widgets lie on pages, the fields that they show in the document's form.
+    // Widgets lie on pages, while their fields are in the document's form. These keep the two in step.
     void attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
     void detachWidgetsLocked(const shared_ptr<IPage>& page);
 
-    // Set by the init functions, then read-only.
+    // The init functions set these, and nothing changes them later.
     shared_ptr<IDrunVexa> m_root;
     shared_ptr<IProgressMonitor> m_monitor;
-    shared_ptr<ISource> m_source; // null: the document was made here
+    shared_ptr<ISource> m_source; // It is null unless the document comes from an input.
     uint32_t m_documentIndex = 0;
 
-    DIZ::CEDLCriticalSection m_lock; // guards what follows; taken before the locks of pages and the source
-    bool m_complete = false;         // every page of the source is in the list
+    // This lock guards the members below. It is taken before the locks of the pages and the source.
+    DIZ::CEDLCriticalSection m_lock;
+    bool m_complete = false; // It is set once every page of the source is in the list.
     bool m_pagesEdited = false;
     shared_ptr<CDocumentLevelMetadata> m_metadata;
-    bool m_ownMetadata = false; // m_metadata is this document's copy
-    // The own copy of the layers, when they were asked for before anything else. It belongs to m_metadata as soon as
-    // that is the document's own.
+    bool m_ownMetadata = false; // It is set when m_metadata is this document's own copy.
+    // This is the document's own copy of the layers, when they were asked for before anything else was copied. It moves
+    // into m_metadata as soon as that is the document's own.
     shared_ptr<IOptionalContent> m_optionalContent;
     std::vector<shared_ptr<IPage>> m_pages;
-    std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead; // those that were asked for out of turn
+    // These were asked for before the pages in front of them.
+    std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead;
 };
 
 } // namespace DrunVexa

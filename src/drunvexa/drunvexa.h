@@ -1,4 +1,4 @@
-// The root object as the SDK's own modules see it: caches and registries that everything shares.
+// This is the root object as the SDK's own modules see it, with the caches and registries that they all share.
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
@@ -19,7 +19,7 @@ namespace DrunVexa {
 class CImageCache;
 class IPage;
 
-// Forms that a page device keeps between pages. Registered with the root while it lives.
+// A DOM device keeps forms between pages in such a cache. It is registered with the root while it lives.
 class IFormCache {
 public:
     virtual ~IFormCache() = default;
@@ -40,22 +40,22 @@ public:
     void clearCaches() override;
     bool hasFont(const CEDLString& name) override;
     shared_ptr<DIZ::IDOMFontOpenType> getFontStream(const CEDLString& name, uint32_t& faceIndex) override;
-    // Of the font map, brought up to date.
+    // Brings the font map up to date and returns its path.
     CEDLString getFontMapPath();
     shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) override;
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate) override;
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
     DIZ::CDrunPool<DIZ::CRenderJob>& getRenderPool() override { return *m_renderPool; }
-    // For sources on their way out.
+    // A source calls this when it is destroyed.
     void evictSourceImages(uint64_t sourceSerial);
 
-    // Ends with '/'.
+    // The path ends with '/'.
     const CEDLString& getCacheDirectory() const { return m_cacheDirectory; }
-    // A further session over the same factory and temporary store.
+    // Makes a further session over the same factory and temporary store.
     shared_ptr<DIZ::CSession> createSession();
 
-    // Neither keeps what it names alive: pages and form caches take themselves out before they die.
+    // The registries keep nothing alive: pages and form caches take themselves out before they die.
     void registerLoadedPage(IPage* page);
     void unregisterLoadedPage(IPage* page);
     void registerFormCache(IFormCache* cache);
@@ -102,28 +102,28 @@ private:
     void chooseTempDirectory(const CEDLString& given);
     void chooseCacheDirectory(const CEDLString& given);
 
-    // Set by initialise, then read-only.
+    // initialise sets these, and nothing changes them later.
     CTempStoreSettings m_tempStoreSettings;
     CEDLString m_tempDirectory;
-    CEDLString m_privateDirectory; // The folder that this object has made and will remove, if any.
+    CEDLString m_privateDirectory; // This folder, if there is one, was made by the root and is removed with it.
     CEDLString m_cacheDirectory;
     std::unique_ptr<DIZ::IEDLMetaFactory> m_metaFactory;
-    DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's
+    DIZ::IEDLClassFactory* m_classFactory = nullptr; // The meta factory owns it.
     shared_ptr<DIZ::CSession> m_session;
     std::unique_ptr<CImageCache> m_images;
     std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
 
     DIZ::CEDLCriticalSection m_fontMapLock;
-    bool m_fontMapBuilt = false; // in this process
+    bool m_fontMapBuilt = false; // It is set once this process has brought the map up to date.
 
-    DIZ::CEDLCriticalSection m_registryLock; // guards the two registries
+    DIZ::CEDLCriticalSection m_registryLock; // It guards the two registries.
     std::set<IPage*> m_loadedPages;
     std::set<IFormCache*> m_formCaches;
 
     DIZ::CEDLCache<shared_ptr<IPDFName>> m_names;
 };
 
-// The root behind a factory, session or root; throws errBadArguments for any other.
+// Returns the implementation behind the interface. Any other object, or null, throws errBadArguments.
 shared_ptr<CDrunVexa> getRoot(const shared_ptr<IDrunVexa>& root);
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// The file formats by which input and output modules are chosen.
+// Input and output modules are chosen by these file formats.
 #pragma once
 
 #include <cstdint>

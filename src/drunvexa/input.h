@@ -1,4 +1,4 @@
-// Input modules: each opens files of one format as an assembly of documents.
+// An input module opens files of one format as an assembly of documents.
 #pragma once
 
 #include "drunvexa/assembly.h"
@@ -11,12 +11,14 @@ public:
     static shared_ptr<IInput> create(const shared_ptr<IDrunVexa>& root, eFormat format,
                                      const shared_ptr<IProgressMonitor>& monitor = nullptr);
 
-    // Nothing of the file is drawn yet. The assembly keeps what it needs of the input.
+    // Opening builds no page yet. The assembly keeps what it needs, so the input may be released.
     virtual shared_ptr<IDocumentAssembly> open(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     virtual shared_ptr<IDocumentAssembly> open(const CEDLString& path) = 0;
     shared_ptr<IDocumentAssembly> open(const CEDLWString& path);
+    // With true, the caller promises to fetch the content of each page only once, so that the PCL5 and PRN inputs can
+    // free it. The other inputs ignore this.
     virtual void setMode(bool /*mode*/) {}
-    // False: content gets no groups for its tags. For pages that are only drawn.
+    // With false, tagged content gets no groups for its tags. That saves time for pages that are only drawn.
     virtual void setKeepTags(bool /*keep*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);

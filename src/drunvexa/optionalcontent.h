@@ -1,4 +1,4 @@
-// The layers of a document: its optional content groups, and the configurations that say which of them are on.
+// The layers of a document are its optional content groups. Configurations say which of them are on.
 #pragma once
 
 #include "dom/nodes/contentdetails.h"
@@ -14,15 +14,15 @@ class IPDFObjectStore;
 
 using CObjectStoreList = std::vector<shared_ptr<IPDFObjectStore>>;
 
-// Every object here has a store of its own, whose root is its dictionary. Callable from any thread; where two objects
-// are locked, the optional content comes first.
+// Every object here has a store of its own, whose root is its dictionary. Any thread may use them; where two objects
+// are locked, the IOptionalContent is locked first.
 class IOptionalContentStored : public DIZ::IRCObject {
 public:
-    // For writing: a copy of its store that names the stores of what belongs to it, which are appended to the list.
+    // Returns a copy of the object's store that names the stores of what belongs to it, and appends those to the list.
     virtual shared_ptr<IPDFObjectStore> prepareStoreForWriting(CObjectStoreList& stores) = 0;
 };
 
-// How a group is meant to be used. The setters take an entry away when given its default.
+// A usage dictionary says how a group is meant to be used. The setters remove an entry when they are given its default.
 class IOptionalContentGroupUsage : public IOptionalContentStored {
 public:
     enum eCategory : int32_t { eOther = 0, eView, ePrint, eExport, eZoom, eUser, eLanguage };
@@ -36,7 +36,7 @@ public:
     virtual bool isLanguagePreferred() = 0;
     virtual void setExportState(eUsageState state) = 0;
     virtual eUsageState getExportState() = 0;
-    virtual void setZoom(float least, float most) = 0; // most < 0: no limit
+    virtual void setZoom(float least, float most) = 0; // A negative most means no limit.
     virtual void getZoom(float& least, float& most) = 0;
     virtual void setPrint(eUsageState state, const CEDLString& subtype) = 0;
     virtual eUsageState getPrintState() = 0;
@@ -47,13 +47,13 @@ public:
     virtual std::vector<CEDLString> getUser(CEDLString& type) = 0;
     virtual void setPageElement(const CEDLString& subtype) = 0;
     virtual CEDLString getPageElement() = 0;
-    // Off as soon as one of the categories says so.
+    // The state is off as soon as one of the categories says so.
     virtual eUsageState getStateForCategories(const std::vector<eCategory>& categories) = 0;
 };
 
 using eUsageCategory = IOptionalContentGroupUsage::eCategory;
 
-// For which event the usage of which groups is looked at.
+// A usage application says for which event, and for which groups, the usage dictionaries are consulted.
 class IOptionalContentGroupUsageApplication : public IOptionalContentStored {
 public:
     using Groups = std::vector<shared_ptr<IOptionalContentGroupReference>>;
@@ -70,11 +70,11 @@ public:
     virtual Groups getGroups() = 0;
     virtual void addGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual bool containsGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
-    // Strict: eOther is refused, else it is left out of the file.
+    // With strict, eOther is refused; without, it is left out of the file.
     virtual void setCategories(const std::vector<eUsageCategory>& categories, bool strict = true) = 0;
     virtual std::vector<eUsageCategory> getCategories() = 0;
     virtual bool hasCategory(eUsageCategory category) = 0;
-    virtual bool hasCategories(const std::vector<eUsageCategory>& categories) = 0; // all of them
+    virtual bool hasCategories(const std::vector<eUsageCategory>& categories) = 0; // It must have all of them.
 };
 
 class IOptionalContentGroup : public IOptionalContentStored {
@@ -89,9 +89,9 @@ public:
     virtual void setName(const CEDLString& name) = 0;
     virtual CEDLString getName() = 0;
     virtual void setIntents(const std::vector<CEDLString>& intents) = 0;
-    virtual std::vector<CEDLString> getIntents() = 0; // never empty
+    virtual std::vector<CEDLString> getIntents() = 0; // The list is never empty.
     virtual void setUsage(const shared_ptr<IOptionalContentGroupUsage>& usage) = 0;
-    virtual shared_ptr<IOptionalContentGroupUsage> getUsage() = 0; // or null
+    virtual shared_ptr<IOptionalContentGroupUsage> getUsage() = 0; // It may be null.
 
     void setIntent(const CEDLString& intent) { setIntents({intent}); }
 };
@@ -101,9 +101,9 @@ public:
     enum eBaseState : int32_t { eBaseOn = 0, eBaseOff, eBaseUnchanged };
     enum eListMode : int32_t { eAllPages = 0, eVisiblePages };
 
-    // A group, or a list with its label.
+    // An entry of /Order is a group, or a nested list with its label.
     struct COrderEntry {
-        shared_ptr<IOptionalContentGroupReference> group; // null: a list
+        shared_ptr<IOptionalContentGroupReference> group; // It is null for a list.
         CEDLString label = {};
         std::vector<COrderEntry> children = {};
     };
@@ -111,7 +111,7 @@ public:
     using Groups = IOptionalContentGroupUsageApplication::Groups;
     using Applications = std::vector<shared_ptr<IOptionalContentGroupUsageApplication>>;
 
-    // Without a store: a new one.
+    // Without a store, a new configuration is made.
     static shared_ptr<IOptionalContentConfiguration>
     create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store, const Applications& applications);
 
@@ -124,7 +124,8 @@ public:
     virtual eBaseState getBaseState() = 0;
     virtual void setOnGroups(const Groups& groups) = 0;
     virtual Groups getOnGroups() = 0;
-    virtual bool isOn(const shared_ptr<IOptionalContentGroupReference>& group) = 0; // listed as on
+    // It tells whether /ON lists the group.
+    virtual bool isOn(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual void setOffGroups(const Groups& groups) = 0;
     virtual Groups getOffGroups() = 0;
     virtual bool isOff(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
@@ -150,14 +151,14 @@ public:
     using Groups = std::vector<shared_ptr<IOptionalContentGroup>>;
     using Configurations = std::vector<shared_ptr<IOptionalContentConfiguration>>;
 
-    // The stores that a document's properties were cut into. Throws errInvalidOptionalContent when they don't fit
-    // together.
+    // These are the stores that a document's /OCProperties were cut into. When they don't fit together, create throws
+    // errInvalidOptionalContent.
     struct CStores {
         shared_ptr<IPDFObjectStore> properties;
         CObjectStoreList groups, usages, usageApplications, configurations;
     };
     static shared_ptr<IOptionalContent> create(DIZ::IEDLClassFactory* factory, const CStores& stores);
-    // The default configuration is one of the list. Without a store: a new one.
+    // The default configuration must be in the list. Without a store, new properties are made.
     static shared_ptr<IOptionalContent> create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
                                                const Groups& groups,
                                                const shared_ptr<IOptionalContentConfiguration>& defaultConfiguration,
@@ -165,15 +166,15 @@ public:
 
     virtual shared_ptr<IOptionalContent> clone() = 0;
     virtual shared_ptr<IOptionalContentGroup> createGroup(const CEDLString& name, bool visible) = 0;
-    // Gives the node that is in the layer now: the node itself or a new group in its place.
+    // Puts the node into the layer. The result is the node itself, or a new group that has taken its place.
     virtual shared_ptr<DIZ::IDOMNode> applyGroupToNode(const shared_ptr<DIZ::IDOMNode>& node,
                                                        const shared_ptr<IOptionalContentGroup>& group) = 0;
-    // Null configuration: the default one. An unknown reference throws errOptionalContentNotFound.
+    // A null configuration stands for the default one. An unknown reference throws errOptionalContentNotFound.
     virtual bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, eOptionalContentEvent event,
                            const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
     virtual bool isVisible(const shared_ptr<IOptionalContentGroup>& group, eOptionalContentEvent event,
                            const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
-    // The configuration isn't about groups of that intent.
+    // These tell whether the group has none of the configuration's intents, so that it has no say in what is visible.
     virtual bool isIgnoredByIntent(const shared_ptr<IOptionalContentGroupReference>& group,
                                    const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
     virtual bool isIgnoredByIntent(const shared_ptr<IOptionalContentGroup>& group,
@@ -182,7 +183,7 @@ public:
     virtual shared_ptr<IOptionalContentGroup> getGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual void setDefaultState(const shared_ptr<IOptionalContentGroup>& group, bool on) = 0;
     virtual Groups getGroups() = 0;
-    // With what the other document's default configuration says of it.
+    // Adds a group of another document, with what that document's default configuration says of it.
     virtual void addGroupFrom(const shared_ptr<IOptionalContentGroup>& group,
                               const shared_ptr<IOptionalContent>& source) = 0;
     virtual void addGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;

@@ -1,4 +1,4 @@
-// Output modules: each writes assemblies of documents in one format.
+// An output module writes assemblies of documents in one format.
 #pragma once
 
 #include "drunvexa/configutils.h"
@@ -13,7 +13,7 @@ class IOutputStream;
 
 namespace DrunVexa {
 
-// The bits of a PDF document's permission word.
+// These are the bits of a PDF document's permission word.
 enum ePermission : uint32_t {
     ePermissionPrint = 4,
     ePermissionModify = 8,
@@ -23,11 +23,11 @@ enum ePermission : uint32_t {
     ePermissionExtract = 512,
     ePermissionAssemble = 1024,
     ePermissionPrintWell = 2048,
-    ePermissionUnchecked = 4092, // all of them: nothing is checked
+    ePermissionUnchecked = 4092, // With all bits set, nothing is checked.
 };
 
-// Page by page: for each document beginDocument, its pages, endDocument; finish last. Calls out of order throw
-// errUndefined, an abort errAborted.
+// A writer takes one page at a time. For each document call beginDocument, writePage for its pages and endDocument;
+// then call finish. A call out of order throws errUndefined, and an abort throws errAborted.
 class IOutputWriter : public DIZ::IRCObject {
 public:
     virtual void beginDocument(const shared_ptr<IDocument>& document) = 0;
@@ -45,7 +45,7 @@ public:
     // Unknown presets, keys and values throw errGeneralConfiguration.
     virtual void setPreset(const CEDLString& name) = 0;
     virtual void setParameter(const CEDLString& key, const CEDLString& value) = 0;
-    // The document is written when its owner granted one of these.
+    // A secured document is written only when it grants at least one of these permissions.
     virtual void setAllowedPermissions(uint32_t permissions) = 0;
     virtual void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly,
                                const shared_ptr<DIZ::IOutputStream>& stream) = 0;
@@ -59,20 +59,22 @@ public:
     shared_ptr<IOutputWriter> openWriter(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path);
 
 protected:
-    // openWriter for a path, by the one for a stream. The file gets its name when the writer has finished.
+    // Does openWriter for a path by way of the one for a stream. The file gets its name when the writer has finished.
     shared_ptr<IOutputWriter> openFileWriter(DIZ::IEDLClassFactory* factory,
                                              const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path);
 };
 
-// The work of writeAssembly: tells the monitor how many pages there are, opens a writer, and gives it all of them.
+// Does the work of writeAssembly: it tells the monitor how many pages there are, opens a writer, and gives it all of
+// them.
 void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
                     const std::function<shared_ptr<IOutputWriter>()>& openWriter);
 // The monitor may be null.
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 
-// Throws errSecurityPermissions when the secured document that the assembly comes from grants none of them.
+// Throws errSecurityPermissions when the assembly comes from a secured document that grants none of the permissions.
 void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions);
-// Revision 2 had fewer bits: what it grants stands for the later ones.
+// Tells whether one of the requested permissions is granted. Revision 2 of the security handler had fewer bits, which
+// stand for the later ones too.
 bool isPermitted(uint32_t requested, uint32_t granted, uint32_t revision);
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// An output intent: the printing condition that a document was made for.
+// An output intent describes the printing condition that a document was made for.
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
@@ -12,7 +12,7 @@ class IFileSpec;
 
 namespace DrunVexa {
 
-// Never changes. Absent values are empty.
+// An intent never changes. Values that the document doesn't give are empty.
 class IOutputIntent : public DIZ::IRCObject {
 public:
     struct Data {
@@ -21,8 +21,9 @@ public:
         CEDLString outputConditionIdentifier;
         CEDLString registryName;
         CEDLString info;
-        shared_ptr<DIZ::IDOMICCProfile> destOutputProfile; // null: the first file embedded among the URLs gives it
-        // Of a profile that lies elsewhere:
+        // When this is null, the first embedded file among the URLs gives the profile.
+        shared_ptr<DIZ::IDOMICCProfile> destOutputProfile;
+        // The rest describes a profile that lies outside the document (/DestOutputProfileRef).
         CEDLString checkSum;
         DIZ::CEDLVector<CEDLString> colorantTable;
         int32_t iccVersion = 0;

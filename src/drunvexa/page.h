@@ -1,4 +1,4 @@
-// A page of a document: its content, fetched when asked for, its boxes and what else belongs to it.
+// A page of a document has content, which is built when it is asked for, and boxes, annotations and other metadata.
 #pragma once
 
 #include "drunvexa/source.h"
@@ -10,50 +10,48 @@ namespace DrunVexa {
 class CDrunVexa;
 class ITextRun;
 
-// In points.
-struct PDFBox {
-    double left = 0, bottom = 0, top = 0, right = 0;
-    bool operator==(const PDFBox&) const = default;
-};
-
-// The matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
+// Returns the matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
 DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
 
-// Callable from any thread. Sizes and boxes are in 1/96 inch from the top left corner unless something else is said.
+// Any thread may use a page. Sizes and boxes are in 1/96 inch from the top left corner, except for the media box.
 class IPage : public DIZ::IRCObject {
 public:
-    // A blank page without a source.
+    // Makes a blank page without a source.
     static shared_ptr<IPage> create(const shared_ptr<IDrunVexa>& root);
 
     virtual double getWidth() = 0;
     virtual double getHeight() = 0;
-    // A page without a crop box gives its whole area; one without another box its crop box.
+    // A missing crop box is the whole page, and any other missing box is the crop box.
     virtual DIZ::Rect getCropBox() = 0;
     virtual DIZ::Rect getBleedBox() = 0;
     virtual DIZ::Rect getTrimBox() = 0;
     virtual DIZ::Rect getContentBox() = 0;
     virtual int32_t getRotate() = 0;
-    virtual void setRotate(int32_t degrees) = 0; // a multiple of 90
+    virtual void setRotate(int32_t degrees) = 0; // The angle is clockwise, and must be a multiple of 90.
     virtual PDFBox getMediaBox() = 0;
+    // Content, boxes and annotations keep their places in PDF's coordinates.
     virtual void setMediaBox(const PDFBox& box) = 0;
-    // For writing a PDF: the unit that brings the page within its limits. userUnitUnavailable: refuse larger pages.
+    // Returns the user unit that brings the page within PDF's limit of 14,400 units. With userUnitUnavailable, a page
+    // that needs one throws errPageTooLarge.
     virtual float getUserUnit(bool userUnitUnavailable) = 0;
 
-    // A cache: it may be released and fetched again unless it was edited.
+    // The content is only a cache until it is edited: it may be released and built again. Use editContent to change it.
     virtual shared_ptr<DIZ::IDOMFixedPage> getContent() = 0;
-    virtual shared_ptr<IPageRaster> getPageRaster() = 0; // or null
+    virtual shared_ptr<IPageRaster> getPageRaster() = 0; // It is null unless the input delivers pixels.
     virtual shared_ptr<DIZ::IDOMFixedPage> editContent() = 0;
     virtual void setContent(const shared_ptr<DIZ::IDOMFixedPage>& content) = 0;
     virtual bool hasContent() = 0;
     virtual bool isEdited() = 0;
-    // Back to what the source says.
+    // Drops all changes. A page without a source throws errRevertPage.
     virtual void revert() = 0;
+    // Frees the content, unless it was edited or the page has no source.
     virtual void releaseContent() = 0;
-    virtual void releaseDOMContent() = 0; // a raster stays
+    virtual void releaseDOMContent() = 0; // It does the same, but keeps a raster.
+    // Says that somebody else holds the page's metadata, so that the next change is made to a fresh copy.
     virtual void markMetadataShared() = 0;
 
     virtual std::vector<shared_ptr<IAnnotation>> getAnnotations() = 0;
-    // Copies of those that print, for drawing them: they may lack what isn't needed for that, and cost far less.
+    // Returns copies of the annotations that print. They may lack what isn't needed to draw them, and cost far less.
     virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations() = 0;
     virtual void addAnnotation(const shared_ptr<IAnnotation>& annotation) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference) = 0;
@@ -61,7 +59,7 @@ public:
     virtual void removeAnnotationAt(uint32_t index) = 0;
     virtual void removeAllAnnotations() = 0;
 
-    // In drawing order. See textrun.h.
+    // The runs come in drawing order; see textrun.h.
     virtual std::vector<shared_ptr<ITextRun>> getTextRuns() = 0;
 
     virtual shared_ptr<DIZ::IDOMCatalog> getCatalog() = 0;
@@ -69,20 +67,24 @@ public:
     virtual std::vector<shared_ptr<IOutputIntent>> getOutputIntents() = 0;
     virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
     virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
-    virtual shared_ptr<IPageLabel> getPageLabel() = 0; // or null
+    virtual shared_ptr<IPageLabel> getPageLabel() = 0; // It may be null.
     virtual void setPageLabel(const shared_ptr<IPageLabel>& label) = 0;
 
     virtual shared_ptr<IPage> clone() = 0;
 
-    // From the page's own objects, else the fallback's; store tells whose. Null when neither has it.
+    // Looks in the page's own objects and then in the fallback's, and sets store to where the object was found. The
+    // result is null when neither has it.
     virtual shared_ptr<IPDFObject> resolveObject(const shared_ptr<IPDFObject>& reference,
                                                  shared_ptr<IPDFObjectStore>& store,
                                                  const shared_ptr<IDocument>& fallback) = 0;
     virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0;
 };
 
-// Metadata of a page with a source: none -> the source's record -> a copy of its own as soon as something is changed or
-// a changeable part is handed out -> the source's again after revert.
+// A page with a source copies its metadata on write:
+//
+// none -> the source's record   getPageLevelMetadata
+// any -> its own copy           getEditablePageLevelMetadata, for each change and each changeable part handed out
+// its own copy -> none          revert
 class CPage : public IPage {
 public:
     CPage();
@@ -93,17 +95,17 @@ public:
     void initFromSource(const shared_ptr<IDrunVexa>& root, const shared_ptr<ISource>& source, uint32_t documentIndex,
                         uint32_t pageIndex);
 
-    // The current record, in line with edited content: read only.
+    // Returns the current record, brought in line with edited content. It must not be changed.
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata();
-    // The page's own copy.
+    // Returns the page's own copy, which is made when there is none.
     shared_ptr<CPageLevelMetadata> getEditablePageLevelMetadata();
-    // Whether the page has such a copy, which may differ from what its source says.
+    // Tells whether the page has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
     CPageBoxes getPageBoxes();
     shared_ptr<IPDFFarReference> getObjectStoreRoot();
     uint32_t getDocumentIndex();
     uint32_t getPageIndex();
-    uint64_t getSourceSerial(); // 0 without a source
+    uint64_t getSourceSerial(); // It is 0 for a page without a source.
     std::vector<uint64_t> getDOMids();
 
     double getWidth() override;
@@ -158,18 +160,18 @@ private:
     void setRoot(const shared_ptr<IDrunVexa>& root);
     void createCatalog();
 
-    DIZ::CEDLCriticalSection m_lock; // guards all that follows
+    DIZ::CEDLCriticalSection m_lock; // It guards the members below.
     shared_ptr<CDrunVexa> m_root;
-    shared_ptr<ISource> m_source; // null: the page was made here
+    shared_ptr<ISource> m_source; // It is null unless the page comes from an input.
     uint32_t m_documentIndex = 0;
     uint32_t m_pageIndex = 0;
     shared_ptr<DIZ::IDOMFixedPage> m_content;
     shared_ptr<IPageRaster> m_raster;
     bool m_edited = false;
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
-    bool m_metadataShared = false; // the next change takes a fresh copy
+    bool m_metadataShared = false; // When it is set, the next change takes a fresh copy.
     shared_ptr<CPageLevelMetadata> m_metadata;
-    bool m_ownMetadata = false; // m_metadata is this page's copy
+    bool m_ownMetadata = false; // It is set when m_metadata is this page's own copy.
 };
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// A page's label: what readers show as its number.
+// A page label is what viewers show as the number of a page.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -10,7 +10,7 @@ using DIZ::CEDLString;
 using DIZ::shared_ptr;
 
 enum ePageLabelStyle : uint32_t {
-    ePageLabelNone, // the prefix alone
+    ePageLabelNone, // The label is the prefix alone.
     ePageLabelDecimal,
     ePageLabelUpperRoman,
     ePageLabelLowerRoman,
@@ -18,7 +18,7 @@ enum ePageLabelStyle : uint32_t {
     ePageLabelLowerLetters,
 };
 
-// Callable from any thread. The setters throw errBadArguments and change nothing for a bad value.
+// Any thread may use a label. For a bad value, the setters throw errBadArguments and change nothing.
 class IPageLabel : public DIZ::IRCObject {
 public:
     static shared_ptr<IPageLabel> create();
@@ -27,7 +27,7 @@ public:
     virtual void setStyle(ePageLabelStyle style) = 0;
     virtual CEDLString getPrefix() const = 0;
     virtual void setPrefix(const CEDLString& prefix) = 0;
-    virtual int32_t getStartValue() const = 0; // of the first page of a range; from 1
+    virtual int32_t getStartValue() const = 0; // This is the number of the first page of the range, at least 1.
     virtual void setStartValue(int32_t value) = 0;
     virtual shared_ptr<IPageLabel> clone() const = 0;
 };

@@ -1,4 +1,4 @@
-// What a page has besides its drawing.
+// The page-level metadata are all that a page has besides its drawing.
 #pragma once
 
 #include "drunvexa/documentobjects.h"
@@ -20,33 +20,33 @@ constexpr DIZ::Rect absentBox{0, 0, -1, -1};
 inline bool isAbsent(const DIZ::Rect& box) { return box.width < 0 || box.height < 0; }
 
 struct CPageBoxes {
-    DIZ::Rect mediaBox = absentBox; // points, y up
-    // In 1/96 inch from the media box's top left corner, y down.
+    DIZ::Rect mediaBox = absentBox; // It is in points, with y upwards.
+    // The other boxes are in 1/96 inch from the media box's top left corner, with y downwards.
     DIZ::Rect cropBox = absentBox;
     DIZ::Rect bleedBox = absentBox;
     DIZ::Rect trimBox = absentBox;
-    DIZ::Rect artBox = absentBox; // the page model's content box
-    int32_t rotate = 0;           // degrees, clockwise
-    float userUnit = 1;           // points a unit of the page's own space
+    DIZ::Rect artBox = absentBox; // The page model calls it the content box.
+    int32_t rotate = 0;           // It is in degrees, clockwise.
+    float userUnit = 1;           // One unit of the PDF page is this many points.
 
     bool operator==(const CPageBoxes&) const = default;
 };
 
-// A plain record: its users serialise access. What a source hands out is shared and stays as it is; pages change
-// clones.
+// This is a plain record, whose users serialise access. The one that a source hands out is shared, so a page changes
+// only its own clone.
 class CPageLevelMetadata : public DIZ::IRCObject {
 public:
     static shared_ptr<CPageLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
-    // Shares nothing that changes.
+    // The clone shares only the page label with this record.
     shared_ptr<CPageLevelMetadata> clone() const;
     std::vector<shared_ptr<IAnnotation>> clonePrintingAnnotations() const;
 
-    uint64_t domId = 0; // by which targets and the catalogue name the page
+    uint64_t domId = 0; // Link targets and the catalogue name the page by this id.
     CPageBoxes boxes;
     shared_ptr<DIZ::IDOMJobTk> jobTicket;
     shared_ptr<IPDFObjectStore> objectStore;
     std::vector<shared_ptr<IAnnotation>> annotations;
-    std::vector<uint64_t> domIds; // of link targets on the page
+    std::vector<uint64_t> domIds; // These are the ids of the link targets on the page.
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
     shared_ptr<IPageLabel> pageLabel;
 

@@ -1,4 +1,5 @@
-// The objects of a PDF document besides its pages' drawing, by their numbers in the file that is being written.
+// The storage holds the objects of a PDF document besides its pages' drawing, by their numbers in the file that is
+// being written.
 #pragma once
 
 #include "drunvexa/pdfpagespace.h"
@@ -15,8 +16,9 @@ namespace DIZ {
 
 class IDOMPageRectTarget;
 
-// It neither parses nor writes a file: the metadata packer or an input fills it, and an output reads it. No lock.
-// References that are not in the object table lead nowhere in a new file; in an update they name the file's objects.
+// It neither parses nor writes a file: the metadata packer or an input fills it, and an output reads it. It has no
+// lock. References that are not in the object table lead nowhere in a new file; in an update they name the file's
+// objects.
 class CPDFDocumentStorage : public CPDFMetadataStorage {
 public:
     using CPDFReference = DrunVexa::CPDFReference;
@@ -28,11 +30,11 @@ public:
     static constexpr CClassID classID{"506a672f-5448-19f5-ab1a-4bbe04533d10"};
     struct Data : CClassParams {
         IEDLClassFactory* factory = nullptr;
-        shared_ptr<IDOMCatalog> domCatalog; // tells which page a DOMid stands for
+        shared_ptr<IDOMCatalog> domCatalog; // It tells which page a DOMid stands for.
         Data();
         ~Data() override;
     };
-    // With an empty catalogue and an empty information dictionary, and without free object numbers.
+    // The storage starts with an empty catalogue and information dictionary, and without free object numbers.
     static shared_ptr<CPDFDocumentStorage> create(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& domCatalog);
     static shared_ptr<IEDLObject> createObjectOfClass(CClassParams* params, IEDLClassFactory* factory);
 
@@ -45,16 +47,17 @@ public:
 
     // ---- The trailer
 
-    // Of the file that the document was read from; without one only the information dictionary may have a reference.
+    // This is the trailer of the file that the document was read from. Without such a file, only the information
+    // dictionary may have a reference.
     struct CTrailer {
-        Reference root, info, encrypt; // null: none
+        Reference root, info, encrypt; // Each is null when the trailer has none.
         CEDLString firstId, secondId;
-        int64_t crossReferenceOffset = 0; // of the newest section; 0: unknown
+        int64_t crossReferenceOffset = 0; // The newest section starts here; 0 means unknown.
         bool crossReferenceIsStream = false;
     } trailer;
 
     const Dictionary& getCatalog() const { return m_catalog; }
-    // Null takes the entry away.
+    // A null value removes the entry.
     void setCatalogEntry(const CEDLString& key, const Object& value);
     void markCatalogChanged() { m_isCatalogChanged = true; }
     bool isCatalogChanged() const { return m_isCatalogChanged; }
@@ -68,31 +71,31 @@ public:
     // A count of 0 or less is never used up. Ranges are handed out in the order they were added.
     void addFreeObjectNumbers(int32_t first, int32_t count);
     Reference allocateReference() override;
-    // The /Size of an update's trailer: the next number of the last range.
+    // Returns the next number of the last range, which is the /Size of an update's trailer.
     int32_t getNextFreeNumber() const { return m_freeNumbers.empty() ? 0 : m_freeNumbers.back().first; }
 
-    void setObject(const CPDFReference& reference, const Object& object); // null takes it away
-    // Under a new reference, and marked as changed. Throws errUndefined when no number is left.
+    void setObject(const CPDFReference& reference, const Object& object); // A null object removes it.
+    // Stores the object under a new reference and marks it as changed. Throws errUndefined when no number is left.
     Reference addObject(const Object& object);
     bool createObject(Dictionary& dictionary, Reference& reference);
-    // Null for what isn't in the table.
+    // These return null for an object that isn't in the table.
     Object lookupReference(const CPDFReference& reference) const;
     Object lookupReference(const Reference& reference) const;
-    // What is no reference comes back as it is.
+    // An object that is not a reference is returned as it is.
     Object resolve(const Object& object) const;
-    // The resolved entry as a T, or null.
+    // Returns the resolved entry, or null unless that is a T.
     template<class T = DrunVexa::IPDFObject>
     shared_ptr<T> get(const DrunVexa::IPDFDictionary& dictionary, const CEDLString& key) const {
         return dynamicCast<T>(resolve(dictionary.get(key)));
     }
     const std::map<CPDFReference, Object>& getObjects() const { return m_objects; }
 
-    // What an update has to write, because it is new or was edited. What is no reference marks nothing.
+    // An update has to write the changed objects, which are new or were edited. Only a reference marks anything.
     void markChanged(const Object& reference);
     const std::set<CPDFReference>& getChangedObjects() const { return m_changedObjects; }
 
-    // Appearances that have no stream in the document's own file: each is to be drawn and written under its reference.
-    // The forms are shared with their annotations; whoever wants to change one takes a copy.
+    // These appearances have no stream in the document's own file, so each is to be drawn and written under its
+    // reference. The forms are shared with their annotations; whoever wants to change one takes a copy.
     struct CNewForm {
         shared_ptr<IDOMForm> form;
         CPDFReference reference;
@@ -100,11 +103,12 @@ public:
     bool registerObject(const shared_ptr<IDOMForm>& form, int32_t objectNumber, int32_t generation) override;
     const std::vector<CNewForm>& getNewForms() const { return m_newForms; }
 
-    // The output's references for what the pages' content names by far references.
+    // These map the far references in the pages' content to the output's references.
     std::map<CPDFFarReference, CPDFReference> optionalContentGroups;
-    std::map<CPDFFarReference, CPDFReference> structureReferences; // forms and images that structure elements name
-    std::map<CPDFReference, CPDFFarReference> structureIdentities; // the same, reversed
-    std::map<CPDFFarReference, Object> structureObjects;           // what marked content and XObjects refer to
+    // Structure elements name these forms and images.
+    std::map<CPDFFarReference, CPDFReference> structureReferences;
+    std::map<CPDFReference, CPDFFarReference> structureIdentities; // This is the same map, reversed.
+    std::map<CPDFFarReference, Object> structureObjects;           // Marked content and XObjects refer to these.
 
     // ---- Pages
 
@@ -112,7 +116,7 @@ public:
         Reference reference;
         Dictionary dictionary;
         shared_ptr<IDOMPageAnnotationManager> annotationManager;
-        // In the page's own space, y up. Empty: absent.
+        // The boxes are in the page's own space, with y upwards. An absent box is empty.
         Rect mediaBox = emptyRect, cropBox = emptyRect, bleedBox = emptyRect, trimBox = emptyRect, artBox = emptyRect;
         float userUnit = 1;
         int32_t rotate = 0;
@@ -127,17 +131,18 @@ public:
     void setPage(int32_t number, const PageRecord& record);
     // A page that was never set has a reference without a number.
     const std::vector<CPDFReference>& getPageList() const { return m_pageList; }
-    const PageRecord* findPage(const CPDFReference& page) const; // or null
+    const PageRecord* findPage(const CPDFReference& page) const; // It returns null for an unknown page.
     const PageRecord* findPageByDOMId(DOMid id) const;
-    Reference getPageReference(int32_t number) const; // or null
+    Reference getPageReference(int32_t number) const; // It returns null for an unknown page.
     int32_t getCurrentPageNumber() const { return m_currentPageNumber; }
-    Rect getPageBox(const Reference& page) const; // the media box; empty for an unknown page
+    // It returns the media box, which is empty for an unknown page.
+    Rect getPageBox(const Reference& page) const;
     bool referenceFromDOMId(DOMid id, Reference& reference) const;
 
     // ---- Annotations
 
-    Array getPageAnnots(const CPDFReference& page) const; // or null
-    // Null for an element that is no dictionary. The reference is set when the element is one.
+    Array getPageAnnots(const CPDFReference& page) const; // It may be null.
+    // Returns null for an element that is not a dictionary. The reference is set when the element is indirect.
     Dictionary getPageAnnotation(const CPDFReference& page, uint32_t index, CPDFReference& reference) const;
     // Marks the object that holds the page's list: the list itself or else the page.
     void markPageAnnotsChanged(const Reference& page);
@@ -145,10 +150,10 @@ public:
     bool setPageAnnotationManager(const Reference& page, const shared_ptr<IDOMPageAnnotationManager>& manager);
     bool findAnnotationManager(const Reference& page, shared_ptr<IDOMPageAnnotationManager>& manager) override;
 
-    // Writes what the page model knows of the annotation. False for a kind that can't be written as a new one.
+    // Writes what the page model knows of the annotation. Returns false for a kind that can't be written as a new one.
     bool fillAnnotationDictionary(const Dictionary& dictionary, const shared_ptr<IDOMAnnotation>& annotation,
                                   const DrunVexa::CPDFPageSpace& space);
-    // The annotation says now what its stored dictionary does: an update writes what changes from here on.
+    // Notes that the annotation now says what its stored dictionary does, so that an update writes only later changes.
     void noteAnnotationInStep(IDOMAnnotation& annotation, const Reference& reference,
                               const DrunVexa::CPDFPageSpace& space);
     bool insertPageAnnotation(const Reference& page, const Reference& before,
@@ -168,20 +173,20 @@ public:
     // Stores the target as an action under the key, in place of the holder's /Dest.
     bool writeTargetAction(const shared_ptr<IDOMTarget>& target, DrunVexa::IPDFDictionary& holder,
                            const CEDLString& key) const;
-    // Null when the page isn't in the document.
+    // These return null when the page isn't in the document.
     Array makePageDestination(int32_t number) const;
     Array makePageRectDestination(const IDOMPageRectTarget& target) const;
-    // A URI action, or a launch action for a file's URI or a bare name.
+    // Makes a URI action, or a launch action for a file's URI or a bare name.
     Dictionary makeUriAction(const CEDLString& uri, bool isMap) const;
     bool setOpenAction(const shared_ptr<IDOMTarget>& target) override;
 
-    // Walks the bookmarks in the document's order: null gives the first, and is the answer behind the last. The level
-    // follows the walk up and down. Items that were met before end it.
+    // Walks the bookmarks in the document's order. A null current gives the first, and null is returned after the last.
+    // The level follows the walk up and down. An item that was met before ends the walk.
     Reference nextOutlineItem(const Reference& current, int32_t& level);
 
-    // The root of one of the catalogue's name trees, or null.
+    // Returns the root of one of the catalogue's name trees, or null.
     Dictionary getNameTree(const CEDLString& key) const;
-    // The value as it stands in its leaf, or null. Leaves are indexed when they are first searched, and not again.
+    // Returns the value as it stands in its leaf, or null. A leaf is indexed when it is first searched, and not again.
     Object lookupNameTree(const CEDLString& key, const Object& node);
 
 private:
@@ -189,11 +194,11 @@ private:
         int32_t first, count;
     };
     struct CLeafIndex {
-        Array names; // keeps the address taken that the index is found by
+        Array names; // The index is found by this array's address, which must stay taken.
         std::map<CEDLString, Object> values;
     };
     Array getPageAnnotsForWriting(const PageRecord& page);
-    Dictionary makeAction(const IDOMTarget& target) const; // of a single action; or null
+    Dictionary makeAction(const IDOMTarget& target) const; // It makes one action without /Next, or null.
     const CLeafIndex& indexLeaf(const Array& names);
 
     IEDLClassFactory* m_factory = nullptr;
@@ -210,7 +215,8 @@ private:
     std::vector<CPDFReference> m_pageList;
     std::map<CPDFReference, PageRecord> m_pages;
     int32_t m_currentPageNumber = 0;
-    std::map<CPDFReference, Dictionary> m_annotationDescriptions; // what the page model said when it was last in step
+    // These hold what the page model said when each annotation was last in step.
+    std::map<CPDFReference, Dictionary> m_annotationDescriptions;
 
     std::set<CPDFReference> m_walkedOutlineItems;
     std::map<const DrunVexa::IPDFArray*, CLeafIndex> m_leafIndexes;
@@ -227,7 +233,8 @@ bool ensureFontForLanguageIsPresentInFontsDictionary(IEDLClassFactory* factory,
                                                      CJKLanguage language);
 
 struct CFormFonts {
-    CEDLString cidOrdering; // of the values' main language, such as "Japan1"; empty when they have no such text
+    // This is the ordering of the values' main language, such as "Japan1". It is empty when they have no such text.
+    CEDLString cidOrdering;
     bool hasCompositeFont = false;
 };
 // Gives the form's default resources a font for each Chinese, Japanese or Korean script in its fields' values. The

@@ -1,4 +1,5 @@
-// Between the page model's space (1/96 inch from the media box's top left corner, y down) and a PDF page's own.
+// This converts between the page model's space (1/96 inch from the media box's top left corner, y downwards) and a PDF
+// page's own.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
@@ -10,17 +11,17 @@
 namespace DrunVexa {
 
 struct CPDFPageSpace {
-    DIZ::Rect mediaBox;  // in the page's own space, y up
-    double userUnit = 1; // points a unit of that space; above 0
+    DIZ::Rect mediaBox;  // It is in the page's own space, with y upwards.
+    double userUnit = 1; // One unit of that space is this many points. It must be above 0.
 
-    // For a media box that is given in points. Throws errBadArguments for a unit of 0 or less.
+    // Takes a media box that is given in points. A unit of 0 or less throws errBadArguments.
     static CPDFPageSpace ofBoxInPoints(const DIZ::Rect& mediaBox, double userUnit);
 
     double toPdfLength(double length) const { return length / userUnit * 72 / 96; }
     DIZ::Point toPdfPoint(DIZ::Point point) const {
         return {mediaBox.x + toPdfLength(point.x), mediaBox.y + mediaBox.height - toPdfLength(point.y)};
     }
-    // An empty rectangle stays one, here and below.
+    // An empty rectangle stays empty, in both directions.
     DIZ::Rect toPdfRect(const DIZ::Rect& rect) const {
         if (rect.isEmpty())
             return {0, 0, -1, -1};
@@ -39,10 +40,11 @@ struct CPDFPageSpace {
         return {corner.x, corner.y, fromPdfLength(rect.width), fromPdfLength(rect.height)};
     }
 
-    // Between the numbers of PDF arrays and the page model's places (pdfdoc/annotationvalues.cpp).
-    DIZ::Rect makeRect(std::span<const double, 4> corners) const; // any two that lie opposite
+    // These convert between the numbers of PDF arrays and the page model's places. They are in
+    // pdfdoc/annotations/annotationvalues.cpp.
+    DIZ::Rect makeRect(std::span<const double, 4> corners) const; // It takes any two opposite corners.
     shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect) const;
-    // The points count from the origin given. An odd number at the end is passed over.
+    // The points count from the given origin. A last number without a partner is ignored.
     std::vector<DIZ::Point> makePoints(std::span<const double> numbers, const DIZ::Point& origin = {}) const;
     shared_ptr<IPDFArray> makePointArray(std::span<const DIZ::Point> points, const DIZ::Point& origin = {}) const;
 };

@@ -1,4 +1,4 @@
-// What a render is asked for: shared by the SDK's renderer and the engine instance that does the work.
+// These parameters describe a render, both to the SDK's renderer and to the job that does the work.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -12,18 +12,18 @@
 
 namespace DIZ {
 
-// A plane of the caller's, which has to live until the render returns.
+// This describes a plane in the caller's memory, which has to live until the render returns.
 struct CFrameBufferInfo {
     uint8_t* buffer = nullptr;
-    uint32_t offset = 0;     // bytes to the first sample
-    int32_t rowStride = 0;   // bytes
-    int32_t pixelStride = 0; // bytes; 0: samples lie side by side
+    uint32_t offset = 0;     // The first sample lies this many bytes into the buffer.
+    int32_t rowStride = 0;   // Rows lie this many bytes apart.
+    int32_t pixelStride = 0; // Samples lie this many bytes apart; with 0 they lie side by side.
 };
 
-// The bit of a node's flags that asks for it to be in the mask of a rendered image.
+// This bit of a node's flags asks for the node to be in the mask of a rendered image.
 constexpr uint32_t nodeFlagMasked = 11;
 
-// What holds for all of a page. The first of its bands finds it out for the others.
+// These facts hold for a whole page. The first of its bands finds them out for the others.
 struct CPageFacts {
     std::once_flag found;
     bool hasTransparency = false;
@@ -35,31 +35,34 @@ struct CRenderParameters {
     CRenderParameters& operator=(const CRenderParameters&);
     ~CRenderParameters();
 
-    // The part of the page that is drawn, in 1/96 inch, and the pixels that it fills. A negative size: all of it.
+    // The rectangle is the part of the page that is drawn, in 1/96 inch, and it fills width by height pixels. With a
+    // negative size, the whole page is drawn.
     Rect rectangle{0, 0, -1, -1};
     uint32_t width = 0, height = 0;
     // With bandRows only these rows of the picture are drawn, and the planes hold them alone. Bands give the same
     // pixels as the whole picture does.
     uint32_t firstRow = 0, bandRows = 0;
-    std::shared_ptr<CPageFacts> pageFacts; // shared by the bands of one page; may be null
-    uint8_t depth = 8;                     // bits of a sample: 8 or 16
-    bool machineByteOrder = true;          // of 16-bit samples; else their bytes are exchanged
-    // Every pixel is the mean of this many by this many.
+    std::shared_ptr<CPageFacts> pageFacts; // The bands of one page share these. It may be null.
+    uint8_t depth = 8;                     // A sample has 8 or 16 bits.
+    bool machineByteOrder = true;          // With false, the two bytes of 16-bit samples are exchanged.
+    // Every pixel is the mean of this many by this many samples.
     uint8_t antiAliasing = 1;
 
     shared_ptr<IDOMColorSpace> colorSpace;
-    std::vector<CEDLString> processColorants; // for targets of other than 1, 3 or 4 components
-    std::vector<CEDLString> retainedSpots;    // get a plane each, after the process colorants
-    std::vector<CEDLString> droppedSpots;     // aren't drawn
-    bool alpha = false;                       // a plane of its own, the last
+    // Only targets of other than 1, 3 or 4 components need these names.
+    std::vector<CEDLString> processColorants;
+    std::vector<CEDLString> retainedSpots; // Each gets a plane, after the process colorants.
+    std::vector<CEDLString> droppedSpots;  // These inks aren't drawn.
+    bool alpha = false;                    // Alpha gets the last plane.
 
-    // Null: as the page was read.
+    // With null, the layers are as they were when the page was read.
     shared_ptr<DrunVexa::IOptionalContent> optionalContent;
     DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentNone;
 
     bool preserveBlackText = false;
     bool preserveBlackGraphics = false;
-    bool processColorPassThrough = false; // device colours of the target's own model stay as they are
+    // With true, device colours of the target's own model stay as they are.
+    bool processColorPassThrough = false;
 };
 
 } // namespace DIZ

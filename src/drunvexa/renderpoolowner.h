@@ -1,4 +1,4 @@
-// What the root offers transforms besides its public interface.
+// The root lends transforms its pool of render jobs through this interface.
 #pragma once
 
 namespace DIZ {
@@ -9,7 +9,7 @@ template<class Job> class CDrunPool;
 class IRenderPoolOwner {
 public:
     virtual ~IRenderPoolOwner() = default;
-    // Renders borrow decoders, so the two kinds of job have a pool each.
+    // A render may borrow a decompression job, so the two kinds have separate pools and can't wait for each other.
     virtual CDrunPool<CRenderJob>& getRenderPool() = 0;
 };
 

@@ -1,4 +1,5 @@
-// What an input module tells the document model about its file: documents by index, pages by index.
+// A source is what an input module tells the document model about its file. Documents and pages are named by their
+// indices.
 #pragma once
 
 #include "drunvexa/format.h"
@@ -19,17 +20,17 @@ namespace DrunVexa {
 
 class CDocumentLevelMetadata;
 
-// A page that comes as pixels.
+// This is a page that comes as pixels.
 class IPageRaster : public DIZ::IRCObject {
 public:
     virtual void releasePixels() = 0;
 };
 
 // A source reads only as far as a question needs, takes its own lock for each, and never calls back into its callers.
-// Shared by the assembly, its documents and their pages.
+// The assembly, its documents and their pages share it.
 class ISource : public DIZ::IRCObject {
 public:
-    // Whether every document and page is known. Complete reads on until they are.
+    // isComplete tells whether every document and page is known, and complete reads on until they are.
     virtual bool isComplete() = 0;
     virtual void complete() = 0;
     virtual bool documentExists(uint32_t document) = 0;
@@ -42,32 +43,32 @@ public:
     // that it had finished: to all other questions it simply ends there.
     virtual void throwInputError() {}
 
-    // A new tree for each call.
+    // Each call builds a new tree.
     virtual shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<IPageRaster> getPageRaster(uint32_t /*document*/, uint32_t /*page*/) { return nullptr; }
     virtual uint64_t getPageId(uint32_t document, uint32_t page) = 0;
     virtual CPageBoxes getPageBoxes(uint32_t document, uint32_t page) = 0;
 
-    // Made once and shared: read only.
+    // These records are made once and shared, so they must not be changed.
     virtual shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
-    // False where the source can tell that there are none without making the page's metadata.
+    // Returns false where the source can tell that there are none without making the page's metadata.
     virtual bool mayHaveAnnotations(uint32_t /*document*/, uint32_t /*page*/) { return true; }
-    // See IPage.
+    // This serves IPage::getPrintingAnnotations.
     virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) {
         return getPageLevelMetadata(document, page)->clonePrintingAnnotations();
     }
 
     virtual shared_ptr<DIZ::ISession> getSession() = 0;
     virtual shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() = 0;
-    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() { return nullptr; } // XMP
+    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() { return nullptr; } // It is an XMP packet.
     virtual shared_ptr<DIZ::IDOMCatalog> getCatalog() = 0;
-    virtual uint64_t getSerial() = 0; // unique in the process, never 0
-    // With a position of its own; null where the input can't be read again.
+    virtual uint64_t getSerial() = 0; // It is unique in the process, and never 0.
+    // Returns the input with a position of its own, or null where it can't be read again.
     virtual shared_ptr<DIZ::IInputStream> getInputStream() { return nullptr; }
     virtual eFormat getFormat() = 0;
 
-    // PDF only. Null reference: the document's catalogue.
+    // Only a PDF source answers these. A null reference gives the document's catalogue.
     virtual shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& /*reference*/) { return nullptr; }
     virtual shared_ptr<IPDFDictionary> getTrailer() { return nullptr; }
 };

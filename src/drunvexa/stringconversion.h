@@ -1,4 +1,5 @@
-// Text between the SDK's string types, and out of old encodings. What isn't valid throws errInvalidUnicode.
+// These functions convert text between the SDK's string types, and from legacy encodings. Invalid text throws
+// errInvalidUnicode.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -23,11 +24,12 @@ CEDLString ShiftJISStringToU8String(const CEDLString& bytes);
 enum eEncoding : int32_t {
     eEncodingMacRoman = 0,
     eEncodingWindows1252 = 1,
-    eEncodingMacRomanToo = 2, // fonts name it twice
+    eEncodingMacRomanToo = 2, // Fonts have two codes for this encoding.
     eEncodingPDFText = 3,
     eEncodingShiftJIS = 4,
 };
-// Valid UTF-8 is taken for that; bytes that don't fit the encoding for a PDF text string. Never throws.
+// Bytes that are valid UTF-8 are read as that, whatever the encoding. Bytes that don't fit the encoding are read as a
+// PDF text string, so this never throws.
 CEDLWString EncodedStringToU16String(const CEDLString& bytes, eEncoding encoding);
 
 } // namespace DrunVexa

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 
 #include <cstdlib>
+#include <cstring>
 
 namespace platform {
 namespace {
@@ -35,6 +36,21 @@ void* reserve_memory(size_t size) {
 bool commit_memory(void* start, size_t size) { return mprotect(start, size, PROT_READ | PROT_WRITE) == 0; }
 
 void release_memory(void* start, size_t size) { munmap(start, size); }
+
+void clear_committed_memory(void* start, size_t size) {
+    constexpr size_t very_long = 16 * large_page_size;
+    auto* bytes = static_cast<uint8_t*>(start);
+    if (size >= very_long) {
+        const size_t head = -reinterpret_cast<uintptr_t>(start) % large_page_size;
+        const size_t pages = (size - head) / large_page_size * large_page_size;
+        if (madvise(bytes + head, pages, MADV_DONTNEED) == 0) {
+            memset(bytes, 0, head);
+            memset(bytes + head + pages, 0, size - head - pages);
+            return;
+        }
+    }
+    memset(bytes, 0, size);
+}
 
 void prefer_large_pages(void* start, size_t size) {
     const auto first = (reinterpret_cast<uintptr_t>(start) + large_page_size - 1) & ~(large_page_size - 1);

@@ -16,6 +16,9 @@ void* reserve_memory(size_t size);
 // Makes the range readable and writable. It holds zeros where it was not committed before.
 bool commit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
+// Zeroes any part of a committed range. The pages of a very long part go back to the system instead, so that they cost
+// neither time nor memory until they are used.
+void clear_committed_memory(void* start, size_t size);
 
 inline constexpr size_t large_page_size = 2 << 20;
 // Asks for large pages behind the whole ones that a range holds. One of them costs less to touch than a few dozen

@@ -6,6 +6,7 @@
 #include "controller/hostservices.h"
 #include "controller/text/numbertext.h"
 
+#include <algorithm>
 #include <span>
 #include <unordered_set>
 
@@ -32,7 +33,7 @@ constexpr StringRange expertSubset[] = {
 
 [[noreturn]] void fail() { throwError(errFontProcessing); }
 
-int offsetSize(size_t last) { return last <= 0xff ? 1 : last <= 0xffff ? 2 : last <= 0xffffff ? 3 : 4; }
+int offsetSize(size_t last) { return 1 + (last > 0xff) + (last > 0xffff) + (last > 0xffffff); }
 
 void put(CEDLString& out, uint64_t value, int bytes) {
     while (bytes--)
@@ -53,8 +54,10 @@ CEDLString packIndex(const std::vector<CEDLString>& index) {
     put(out, uint64_t(size), 1);
     end = 1;
     put(out, end, size);
-    for (const CEDLString& object : index)
-        put(out, end += object.size(), size);
+    for (const CEDLString& object : index) {
+        end += object.size();
+        put(out, end, size);
+    }
     for (const CEDLString& object : index)
         out += object;
     return out;
@@ -84,26 +87,39 @@ void putNumber(CEDLString& out, double value) {
     }
     if (!std::isfinite(value))
         fail();
-    // Half bytes: digits, a point, the exponent.
+    // A real is written as nibbles: digits, a point, the exponent.
     char text[40];
     dizSnprintf(text, sizeof text, "%.9g", value);
-    std::vector<uint8_t> halves;
+    std::vector<uint8_t> nibbles;
     for (const char* next = text; *next; ++next) {
         if (*next >= '0' && *next <= '9')
-            halves.push_back(uint8_t(*next - '0'));
+            nibbles.push_back(uint8_t(*next - '0'));
         else if (*next == '.')
-            halves.push_back(0xa);
+            nibbles.push_back(0xa);
         else if (*next == '-')
-            halves.push_back(0xe);
-        else if (*next == 'e')
-            halves.push_back(next[1] == '-' ? (++next, 0xc) : 0xb);
+            nibbles.push_back(0xe);
+        else if (*next == 'e') // A sign always follows, and goes with it.
+            nibbles.push_back(*++next == '-' ? 0xc : 0xb);
     }
-    halves.push_back(0xf);
-    if (halves.size() % 2)
-        halves.push_back(0xf);
+    nibbles.push_back(0xf);
+    if (nibbles.size() % 2)
+        nibbles.push_back(0xf);
     out += char(30);
-    for (size_t i = 0; i < halves.size(); i += 2)
-        out += char(halves[i] << 4 | halves[i + 1]);
+    for (size_t i = 0; i < nibbles.size(); i += 2)
+        out += char(nibbles[i] << 4 | nibbles[i + 1]);
+}
+
+// Other entries, such as those of multiple masters, are dropped: strict readers refuse a font that has them.
+bool isKnownKey(uint16_t key) {
+    return key <= eCFFnominalWidthX || (key >= eCFFCopyright && key <= eCFFForceBold) ||
+           (key >= eCFFLanguageGroup && key <= eCFFPostScript) || (key >= eCFFROS && key <= eCFFFontName);
+}
+
+bool isPlace(double value) { return value >= 0 && value <= INT32_MAX; }
+
+std::span<const StringRange> predefinedCharset(size_t number) {
+    const std::span<const StringRange> charsets[] = {isoAdobe, expert, expertSubset};
+    return charsets[number];
 }
 
 bool isOffset(uint16_t key) {
@@ -169,7 +185,8 @@ public:
         size_t data = at + size_t(count + 1) * size_t(size) - 1;
         uint32_t start = number(at, size);
         for (uint32_t i = 0; i < count; ++i) {
-            uint32_t end = number(at += size_t(size), size);
+            at += size_t(size);
+            uint32_t end = number(at, size);
             if (end < start)
                 fail();
             objects.push_back(bytes(data + start, end - start));
@@ -177,6 +194,18 @@ public:
         }
         at = data + start;
         return objects;
+    }
+    double real(size_t& at) const {
+        static constexpr const char* parts[] = {"0", "1", "2", "3", "4",  "5", "6", "7",
+                                                "8", "9", ".", "E", "E-", "",  "-"};
+        for (CEDLString text;;) {
+            const uint32_t byte = number(at++, 1);
+            for (const uint32_t nibble : {byte >> 4, byte & 15}) {
+                if (nibble == std::size(parts))
+                    return dizStrtod(text.c_str(), nullptr);
+                text += parts[nibble];
+            }
+        }
     }
     static Dict dict(const CEDLString& text);
 
@@ -194,7 +223,9 @@ CCFFFont::Dict CCFFFont::Reader::dict(const CEDLString& text) {
             auto key = uint16_t(first);
             if (first == 12)
                 key = uint16_t(0xc00 | in.number(at++, 1));
-            result[key] = std::exchange(operands, {});
+            if (isKnownKey(key))
+                result[key] = operands;
+            operands.clear();
         } else if (first == 28) {
             operands.push_back(int16_t(in.number(at, 2)));
             at += 2;
@@ -202,16 +233,7 @@ CCFFFont::Dict CCFFFont::Reader::dict(const CEDLString& text) {
             operands.push_back(int32_t(in.number(at, 4)));
             at += 4;
         } else if (first == 30) {
-            static constexpr const char* parts[] = {"0", "1", "2", "3", "4",  "5", "6", "7",
-                                                    "8", "9", ".", "E", "E-", "",  "-"};
-            CEDLString number;
-            for (bool more = true; more;) {
-                uint32_t byte = in.number(at++, 1);
-                for (uint32_t half : {byte >> 4, byte & 15})
-                    if (more && (more = half != 15))
-                        number += parts[half];
-            }
-            operands.push_back(dizStrtod(number.c_str(), nullptr));
+            operands.push_back(in.real(at));
         } else if (first >= 32 && first <= 246) {
             operands.push_back(int32_t(first) - 139);
         } else if (first >= 247 && first <= 250) {
@@ -228,7 +250,7 @@ namespace {
 // Where an entry of one number points to.
 size_t offsetOf(const std::map<uint16_t, std::vector<double>>& dict, uint16_t key) {
     auto entry = dict.find(key);
-    if (entry == dict.end() || entry->second.size() != 1 || entry->second[0] < 0)
+    if (entry == dict.end() || entry->second.size() != 1 || !isPlace(entry->second[0]))
         fail();
     return size_t(entry->second[0]);
 }
@@ -299,9 +321,7 @@ void CCFFFont::readCharset(const Reader& file) {
     if (at <= 2) {
         if (isCIDFont())
             fail();
-        for (const StringRange& range : at == 0   ? std::span<const StringRange>(isoAdobe)
-                                        : at == 1 ? std::span<const StringRange>(expert)
-                                                  : std::span<const StringRange>(expertSubset))
+        for (const StringRange& range : predefinedCharset(at))
             for (uint16_t i = 0; i < range.count; ++i)
                 values.push_back(uint16_t(range.first + i));
         if (count > values.size())
@@ -350,7 +370,8 @@ void CCFFFont::renameDuplicates() {
 
 void CCFFFont::readPart(const Reader& file, Part& part) {
     auto entry = part.dict.find(eCFFPrivate);
-    if (entry == part.dict.end() || entry->second.size() != 2 || entry->second[0] < 0 || entry->second[1] < 0)
+    if (entry == part.dict.end() || entry->second.size() != 2 || !isPlace(entry->second[0]) ||
+        !isPlace(entry->second[1]))
         fail();
     auto size = size_t(entry->second[0]), at = size_t(entry->second[1]);
     part.privateDict = Reader::dict(file.bytes(at, size));
@@ -658,6 +679,12 @@ CEDLString CCFFFont::write() {
         top[eCFFFDArray] = top[eCFFFDSelect] = {0};
         top.erase(eCFFPrivate);
         top.erase(eCFFEncoding);
+        // Merging may have handed out CIDs beyond the count that the font came with.
+        constexpr double usualCount = 8720;
+        const Numbers* count = find(eCFFCIDCount);
+        const double needed = m_cids.empty() ? 0 : std::ranges::max(m_cids) + 1;
+        if (needed > (count && !count->empty() ? count->front() : usualCount))
+            top[eCFFCIDCount] = {needed};
     } else {
         top[eCFFPrivate] = {0, 0};
         if (!m_encoding.empty())

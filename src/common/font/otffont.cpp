@@ -242,9 +242,7 @@ void COTFFont::readSubstitutions(const CEDLString& bytes) {
     uint32_t pages = m_os2.ulCodePageRange[0];
     std::vector<uint32_t> scripts = {tagOf("DFLT")};
     if (pages & japanese)
-        scripts.push_back(tagOf("kana"));
-    if (pages & japanese)
-        scripts.push_back(tagOf("hani"));
+        scripts.insert(scripts.end(), {tagOf("kana"), tagOf("hani")});
     if (pages & korean)
         scripts.insert(scripts.end(), {tagOf("hang"), tagOf("jamo")});
     if (pages & (korean | chinese) && !(pages & japanese))
@@ -260,7 +258,7 @@ void COTFFont::readSubstitutions(const CEDLString& bytes) {
             return;
         }
         for (const auto& [from, to] : subTables[0])
-            if (to < m_glyphs.size() && !m_glyphs[to]->isEmpty())
+            if (from < m_glyphs.size() && to < m_glyphs.size() && !m_glyphs[to]->isEmpty())
                 target.emplace(from, to);
     };
     for (uint32_t tag : scripts)
@@ -448,26 +446,33 @@ void COTFFont::createFontTablesAndAddToPackager(COTFPackager& packager) {
     }
     if (auto gsub = makeGSUBTable())
         packager.addTable(std::move(gsub));
+    if (m_cff)
+        addCFFOutlines(packager);
+    else
+        addTrueTypeOutlines(packager);
+}
 
-    if (m_cff) {
-        m_cff->clearGlyphs();
-        for (const auto& glyph : m_glyphs) {
-            if (glyph->type == COTFGlyph::eCFFCID)
-                m_cff->addCIDGlyph(glyph->data, uint16_t(glyph->cid), glyph->fdIndex);
-            else
-                m_cff->addGlyph(glyph->data, glyph->name);
-        }
-        packager.addTable(makeBlob(tagOf("CFF "), m_cff->write()));
-        if (m_vorg && m_vhea) {
-            Font::TTVORGTable vorg = *m_vorg;
-            vorg.vertOriginY.clear();
-            for (size_t i = 0; i < m_glyphs.size(); ++i)
-                if (m_glyphs[i]->verticalOriginY != vorg.defaultVertOriginY)
-                    vorg.vertOriginY[uint16_t(i)] = m_glyphs[i]->verticalOriginY;
-            add(vorg);
-        }
-        return;
+void COTFFont::addCFFOutlines(COTFPackager& packager) {
+    m_cff->clearGlyphs();
+    for (const auto& glyph : m_glyphs) {
+        if (glyph->type == COTFGlyph::eCFFCID)
+            m_cff->addCIDGlyph(glyph->data, uint16_t(glyph->cid), glyph->fdIndex);
+        else
+            m_cff->addGlyph(glyph->data, glyph->name);
     }
+    packager.addTable(makeBlob(tagOf("CFF "), m_cff->write()));
+    if (m_vorg && m_vhea) {
+        Font::TTVORGTable vorg = *m_vorg;
+        vorg.vertOriginY.clear();
+        for (size_t i = 0; i < m_glyphs.size(); ++i)
+            if (m_glyphs[i]->verticalOriginY != vorg.defaultVertOriginY)
+                vorg.vertOriginY[uint16_t(i)] = m_glyphs[i]->verticalOriginY;
+        packager.addTable(vorg.clone());
+    }
+}
+
+void COTFFont::addTrueTypeOutlines(COTFPackager& packager) const {
+    const auto count = uint16_t(m_glyphs.size());
     Font::TTLocaTable loca(count, true);
     CEDLString outlines;
     for (size_t i = 0; i < m_glyphs.size(); ++i) {
@@ -478,7 +483,7 @@ void COTFFont::createFontTablesAndAddToPackager(COTFPackager& packager) {
     loca.offsets[count] = uint32_t(outlines.size());
     if (outlines.empty())
         outlines.resize(12); // some readers refuse an empty table
-    add(loca);
+    packager.addTable(loca.clone());
     packager.addTable(makeBlob(tagOf("glyf"), outlines));
 }
 

@@ -84,6 +84,8 @@ private:
 
     // Building
     void createFontTablesAndAddToPackager(COTFPackager& packager);
+    void addCFFOutlines(COTFPackager& packager);
+    void addTrueTypeOutlines(COTFPackager& packager) const;
     std::unique_ptr<Font::TTTable> makeGSUBTable() const;
 
     void markModified();

@@ -181,6 +181,37 @@ TEST_F(FontModel, glyphsAreAdded) {
     }
 }
 
+TEST_F(FontModel, cidsGetGlyphsOfTheirOwn) {
+    IDOMFontOpenType::Data data = openBytes(readFile(fonts[0].file))->getData();
+    CEDLVector<uint16_t> glyphs{0, 36, 36};
+    data.cidMap = new CRCObjectSingle<IDOMFontOpenType::CCIDMap>("Adobe", "Japan1", 2, glyphs);
+    const Font font = IDOMFontOpenType::createFromData(root.get(), data);
+    auto model = load(font);
+    const uint16_t copy = model->getNumGlyphs();
+    EXPECT_TRUE(model->makeCIDsUnique(glyphs));
+    const Font built = build(*model);
+    EXPECT_EQ(built->getData().cidMap->glyphs[2], copy);
+    expectSameGlyph(font, 36, built, copy);
+}
+
+TEST_F(FontModel, legacyCharacterMapsFindGlyphs) {
+    // The Unicode map is declared to be one of Shift-JIS, and all others to be of an unknown platform.
+    CEDLString bytes = readFile(fonts[0].file);
+    const Font plain = openBytes(bytes);
+    const size_t cmap = dizReadUInt32(&bytes[bytes.find("cmap") + 8], dizBigEndian);
+    for (size_t i = 0; i < dizReadUInt16(&bytes[cmap + 2], dizBigEndian); ++i) {
+        char* record = &bytes[cmap + 4 + 8 * i];
+        if (record[1] == 3 && record[3] == 1)
+            record[3] = 2;
+        else
+            record[1] = 9;
+    }
+    const auto library = IFontLibrary::create(root.get());
+    constexpr uint32_t halfWidthA = 0xff71, itsCode = 0xb1;
+    EXPECT_EQ(library->getGlyphForUnicode(openBytes(bytes), 0, halfWidthA),
+              library->getGlyphForUnicode(plain, 0, itsCode));
+}
+
 TEST_F(FontModel, installedFontsAreFound) {
     uint32_t face = 7;
     for (const char* name : {"NimbusSans-Regular", "Nimbus Sans", "DejaVuSans", "DejaVu Sans"}) {

@@ -108,7 +108,8 @@ bool COTFFont::makeCIDsUnique(CEDLVector<uint16_t>& glyphs) {
         markModified();
         shared_ptr<COTFGlyph> copy = m_glyphs[glyph]->clone();
         copy->setCID(int32_t(cid));
-        used.insert(glyph = appendGlyph(copy));
+        glyph = appendGlyph(copy);
+        used.insert(glyph);
         added = true;
     }
     return added;
@@ -132,7 +133,8 @@ void COTFFont::makeCmapGlyphsUnique() {
             for (uint32_t i = 0; hasGlyphNamed(copy->name); ++i)
                 copy->name = base + ".alt" + std::to_string(i);
         }
-        used.insert(glyph = appendGlyph(copy));
+        glyph = appendGlyph(copy);
+        used.insert(glyph);
     }
 }
 
@@ -168,9 +170,12 @@ void COTFFont::addDependentGlyphs(CGlyphSet& wanted) const {
     }
 }
 
+// Drops the character codes and the substitutions that name any other glyph.
 void COTFFont::keepCodes(const CGlyphSet& wanted) {
-    std::erase_if(m_cmap.glyphs,
-                  [&](const auto& entry) { return entry.second >= wanted.size() || !wanted[entry.second]; });
+    const auto isGone = [&](uint16_t glyph) { return glyph >= wanted.size() || !wanted[glyph]; };
+    std::erase_if(m_cmap.glyphs, [&](const auto& entry) { return isGone(entry.second); });
+    for (CGlyphMap* map : {&m_verticalSubstitutions, &m_halfWidthSubstitutions})
+        std::erase_if(*map, [&](const auto& entry) { return isGone(entry.first) || isGone(entry.second); });
 }
 
 // All glyphs have a place in what comes back.
@@ -209,10 +214,6 @@ void COTFFont::subsetGlyphs(const CGlyphSet& chosen) {
         return;
     wanted.resize(count);
     keepCodes(wanted);
-    for (CGlyphMap* map : {&m_verticalSubstitutions, &m_halfWidthSubstitutions})
-        std::erase_if(*map, [&](const auto& entry) {
-            return entry.first >= count || entry.second >= count || !wanted[entry.first] || !wanted[entry.second];
-        });
     rebuildIndexes();
     markModified();
 }
@@ -237,8 +238,7 @@ void COTFFont::subsetAndRenumberGlyphs(const CGlyphSet& chosen, CGlyphMap& oldTo
     for (CGlyphMap* map : {&m_verticalSubstitutions, &m_halfWidthSubstitutions}) {
         CGlyphMap renumbered;
         for (const auto& [from, to] : *map)
-            if (oldToNew.contains(from) && oldToNew.contains(to))
-                renumbered[oldToNew.at(from)] = oldToNew.at(to);
+            renumbered[oldToNew.at(from)] = oldToNew.at(to);
         *map = std::move(renumbered);
     }
     rebuildIndexes();

@@ -33,8 +33,8 @@ bool sameNumbers(const CCFFFont::Numbers* a, const CCFFFont::Numbers* b) {
 
 // What both have must be the same; either may have more, unless calls would count from another number then.
 template<class F> bool sameSubrs(uint32_t a, uint32_t b, F&& isEqual) {
-    auto size = [](uint32_t count) { return count < 1240 ? 0 : count < 33900 ? 1 : 2; };
-    if (!a != !b || size(a) != size(b))
+    const auto haveSameBias = (a < 1240) == (b < 1240) && (a < 33900) == (b < 33900);
+    if ((a == 0) != (b == 0) || !haveSameBias)
         return false;
     for (uint32_t i = 0; i < std::min(a, b); ++i)
         if (!isEqual(i))

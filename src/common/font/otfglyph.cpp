@@ -4,6 +4,8 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 
+#include <utility>
+
 namespace DIZ {
 
 namespace {
@@ -21,7 +23,13 @@ template<class F> size_t visitComponents(const CEDLString& data, F&& visit) {
             throwError(errFontProcessing);
         uint16_t flags = read(data, at);
         visit(at, flags);
-        at += 6 + (flags & words ? 2 : 0) + (flags & scale ? 2 : flags & twoScales ? 4 : flags & matrix ? 8 : 0);
+        at += flags & words ? 8 : 6;
+        if (flags & scale)
+            at += 2;
+        else if (flags & twoScales)
+            at += 4;
+        else if (flags & matrix)
+            at += 8;
         if (!(flags & more))
             return at;
     }
@@ -32,15 +40,29 @@ constexpr uint16_t haveInstructions = 0x100;
 // Whether the charstring ends in a way that can draw an accented character: with numbers before its end, or in a
 // subroutine.
 bool findSeac(const CEDLString& charString) {
-    enum { operation, number, call, end } last = operation, previous = operation;
+    enum : uint8_t {
+        callsubr = 10,
+        escape = 12,
+        endchar = 14,
+        shortInteger = 28,
+        callgsubr,
+        firstNumber = 32,
+        firstTwoByteNumber = 247,
+        fixedPoint = 255
+    };
+    uint8_t last = 0, previous = 0; // the first bytes of the last two tokens
     size_t count = 0;
     for (size_t i = 0; i < charString.size(); ++count) {
-        auto b = uint8_t(charString[i]);
-        previous = last;
-        last = b == 10 ? call : b == 14 ? end : b == 28 || b >= 32 ? number : operation;
-        i += b == 28 ? 3 : b == 12 || (b >= 247 && b < 255) ? 2 : b == 255 ? 5 : 1;
+        previous = std::exchange(last, uint8_t(charString[i++]));
+        if (last == fixedPoint)
+            i += 4;
+        else if (last == shortInteger)
+            i += 2;
+        else if (last == escape || last >= firstTwoByteNumber)
+            i += 1;
     }
-    return count && (last != end || (count > 1 && (previous == call || (previous == number && count > 2))));
+    const bool afterNumber = previous == shortInteger || previous >= firstNumber;
+    return count && (last != endchar || previous == callsubr || previous == callgsubr || (afterNumber && count > 2));
 }
 
 bool sameMetric(const Font::TTMetric& a, const Font::TTMetric& b) {

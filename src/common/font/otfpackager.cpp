@@ -36,8 +36,8 @@ std::vector<uint8_t> COTFPackager::makeDirectory() {
     bool isCFF = false;
     for (const auto& table : m_tables) {
         isCFF |= getTag(*table) == tagOf("CFF ");
-        if (getTag(*table) == tagOf("head") && !(head = dynamic_cast<Font::TTHeadTable*>(table.get())))
-            throwError(errFontProcessing);
+        if (getTag(*table) == tagOf("head"))
+            head = dynamic_cast<Font::TTHeadTable*>(table.get());
     }
     if (!head)
         throwError(errFontProcessing);
@@ -47,8 +47,8 @@ std::vector<uint8_t> COTFPackager::makeDirectory() {
     std::vector<uint8_t> directory(12 + 16 * size_t(count));
     uint16_t power = std::bit_floor(count);
     FieldWriter writer(directory.data(), dizBigEndian);
-    writer&(isCFF ? tagOf("OTTO") : uint32_t(0x10000)) & count& uint16_t(16 * power) &
-        uint16_t(std::countr_zero(power)) & uint16_t(16 * (count - power));
+    visitFields(writer, isCFF ? tagOf("OTTO") : uint32_t(0x10000), count, uint16_t(16 * power),
+                uint16_t(std::countr_zero(power)), uint16_t(16 * (count - power)));
     auto offset = uint32_t(directory.size());
     uint32_t sum = 0;
     for (const auto& table : m_tables) {
@@ -56,7 +56,7 @@ std::vector<uint8_t> COTFPackager::makeDirectory() {
         int32_t size = table->getPackedSize();
         if (size < 0)
             throwError(errFontProcessing);
-        writer& getTag(*table) & checksum& offset& uint32_t(size);
+        visitFields(writer, getTag(*table), checksum, offset, uint32_t(size));
         offset += uint32_t(size + table->getPaddingSize());
         sum += checksum;
     }

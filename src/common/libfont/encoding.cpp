@@ -2,6 +2,7 @@
 
 #include "controller/hostservices.h"
 
+#include FT_TRUETYPE_TABLES_H
 #include <unicode/ucnv.h>
 
 namespace DIZ {
@@ -74,6 +75,10 @@ std::unique_ptr<CEncoding> chooseEncoding(FT_Face face) {
         for (int i = 0; i < face->num_charmaps; ++i) {
             FT_CharMap map = face->charmaps[i];
             if (map->platform_id != row.platform || (row.encoding != any && map->encoding_id != row.encoding))
+                continue;
+            // FreeType makes up a Unicode map from the glyph names of a font that has none. The font's own maps know
+            // more.
+            if (FT_IS_SFNT(face) && FT_Get_CMap_Format(map) < 0)
                 continue;
             if (FT_Set_Charmap(face, map))
                 dizDebugMessage("CFreeTypeFace::getEncodingMap",

@@ -41,6 +41,11 @@ private:
     DizByteOrder m_order;
 };
 
+// Reads or writes the fields one after another.
+template<class Stream, class... Fields> void visitFields(Stream& stream, Fields&&... fields) {
+    (stream & ... & fields);
+}
+
 constexpr uint32_t tagOf(const char (&text)[5]) {
     return uint32_t(text[0]) << 24 | uint32_t(text[1]) << 16 | uint32_t(text[2]) << 8 | uint32_t(text[3]);
 }

@@ -202,7 +202,7 @@ const uint8_t* TTGSUBTable::pack(DizByteOrder order) {
     }
     FieldWriter writer(store(uint32_t(2 * out.words().size())), order);
     for (uint16_t word : out.words())
-        writer& word;
+        visitFields(writer, word);
     return m_bytes.data();
 }
 

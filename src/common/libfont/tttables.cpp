@@ -12,11 +12,11 @@ namespace DIZ::Font {
 // ---- Headers and metrics
 
 template<class Stream, class Table> static void visitHeader(Stream&& stream, Table& t) {
-    stream& t.version& t.ascender& t.descender& t.lineGap& t.advanceMax& t.minFirstSideBearing& t
-        .minSecondSideBearing& t.maxExtent& t.caretSlopeRise& t.caretSlopeRun& t.caretOffset;
+    visitFields(stream, t.version, t.ascender, t.descender, t.lineGap, t.advanceMax, t.minFirstSideBearing,
+                t.minSecondSideBearing, t.maxExtent, t.caretSlopeRise, t.caretSlopeRun, t.caretOffset);
     for (auto& value : t.reserved)
-        stream& value;
-    stream& t.metricDataFormat& t.numberOfMetrics;
+        visitFields(stream, value);
+    visitFields(stream, t.metricDataFormat, t.numberOfMetrics);
 }
 static constexpr uint32_t headerSize = 36;
 
@@ -40,9 +40,9 @@ template class TTHeaderTable<true>;
 template<bool vertical> const uint8_t* TTMetricsTable<vertical>::pack(DizByteOrder order) {
     FieldWriter writer(this->store(uint32_t(4 * metrics.size() + 2 * extraSideBearings.size())), order);
     for (const TTMetric& metric : metrics)
-        writer& metric.advance& metric.sideBearing;
+        visitFields(writer, metric.advance, metric.sideBearing);
     for (int16_t bearing : extraSideBearings)
-        writer& bearing;
+        visitFields(writer, bearing);
     return this->m_bytes.data();
 }
 template<bool vertical>
@@ -51,9 +51,9 @@ bool TTMetricsTable<vertical>::unpack(DizByteOrder order, const uint8_t* data, u
         return false;
     FieldReader reader(data, order);
     for (TTMetric& metric : metrics)
-        reader& metric.advance& metric.sideBearing;
+        visitFields(reader, metric.advance, metric.sideBearing);
     for (int16_t& bearing : extraSideBearings)
-        reader& bearing;
+        visitFields(reader, bearing);
     return true;
 }
 template<bool vertical> bool TTMetricsTable<vertical>::getTag(uint32_t& tag) const {
@@ -78,11 +78,11 @@ const uint8_t* TTNameTable::pack(DizByteOrder order) {
         return nullptr;
     uint8_t* bytes = store(uint32_t(size));
     FieldWriter writer(bytes, order);
-    writer& uint16_t(0) & uint16_t(records.size()) & uint16_t(start);
+    visitFields(writer, uint16_t(0), uint16_t(records.size()), uint16_t(start));
     size_t offset = 0;
     for (const NameRecord& record : records) {
-        writer& record.platformID& record.encodingID& record.languageID& record.nameID& uint16_t(record.text.size()) &
-            uint16_t(offset);
+        visitFields(writer, record.platformID, record.encodingID, record.languageID, record.nameID,
+                    uint16_t(record.text.size()), uint16_t(offset));
         std::memcpy(bytes + start + offset, record.text.data(), record.text.size());
         offset += record.text.size();
     }
@@ -95,13 +95,13 @@ bool TTNameTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     }
     uint16_t format, count, start;
     FieldReader reader(data, order);
-    reader& format& count& start;
+    visitFields(reader, format, count, start);
     if (format != 0)
         return false;
     for (uint32_t i = 0; i < count && 18 + 12 * i <= length; ++i) {
         NameRecord record;
         uint16_t size, offset;
-        reader& record.platformID& record.encodingID& record.languageID& record.nameID& size& offset;
+        visitFields(reader, record.platformID, record.encodingID, record.languageID, record.nameID, size, offset);
         uint32_t at = uint32_t(start) + offset;
         if (at + size > length)
             continue; // a name that isn't there
@@ -118,29 +118,32 @@ bool TTNameTable::getTag(uint32_t& tag) const {
 // ---- OS/2
 
 template<class Stream, class Table> static void visitOS2(Stream&& stream, Table& t) {
-    stream& t.xAvgCharWidth& t.usWeightClass& t.usWidthClass& t.fsType& t.ySubscriptXSize& t.ySubscriptYSize& t
-        .ySubscriptXOffset& t.ySubscriptYOffset& t.ySuperscriptXSize& t.ySuperscriptYSize& t.ySuperscriptXOffset& t
-        .ySuperscriptYOffset& t.yStrikeoutSize& t.yStrikeoutPosition& t.sFamilyClass;
+    visitFields(stream, t.xAvgCharWidth, t.usWeightClass, t.usWidthClass, t.fsType, t.ySubscriptXSize,
+                t.ySubscriptYSize, t.ySubscriptXOffset, t.ySubscriptYOffset, t.ySuperscriptXSize, t.ySuperscriptYSize,
+                t.ySuperscriptXOffset, t.ySuperscriptYOffset, t.yStrikeoutSize, t.yStrikeoutPosition, t.sFamilyClass);
     for (auto& value : t.panose)
-        stream& value;
+        visitFields(stream, value);
     for (auto& value : t.ulUnicodeRange)
-        stream& value;
+        visitFields(stream, value);
     for (auto& value : t.achVendID)
-        stream& value;
-    stream& t.fsSelection& t.usFirstCharIndex& t.usLastCharIndex& t.sTypoAscender& t.sTypoDescender& t.sTypoLineGap& t
-        .usWinAscent& t.usWinDescent;
+        visitFields(stream, value);
+    visitFields(stream, t.fsSelection, t.usFirstCharIndex, t.usLastCharIndex, t.sTypoAscender, t.sTypoDescender,
+                t.sTypoLineGap, t.usWinAscent, t.usWinDescent);
     if (t.version >= 1)
-        stream& t.ulCodePageRange[0] & t.ulCodePageRange[1];
+        visitFields(stream, t.ulCodePageRange[0], t.ulCodePageRange[1]);
     if (t.version >= 2)
-        stream& t.sxHeight& t.sCapHeight& t.usDefaultChar& t.usBreakChar& t.usMaxContext;
+        visitFields(stream, t.sxHeight, t.sCapHeight, t.usDefaultChar, t.usBreakChar, t.usMaxContext);
     if (t.version >= 5)
-        stream& t.usLowerOpticalPointSize& t.usUpperOpticalPointSize;
+        visitFields(stream, t.usLowerOpticalPointSize, t.usUpperOpticalPointSize);
 }
-static uint32_t sizeOfOS2(uint16_t version) { return version == 0 ? 78 : version == 1 ? 86 : version < 5 ? 96 : 100; }
+static uint32_t sizeOfOS2(uint16_t version) {
+    constexpr uint32_t sizes[] = {78, 86, 96, 96, 96, 100};
+    return sizes[std::min<uint16_t>(version, 5)];
+}
 
 const uint8_t* TTOS2Table::pack(DizByteOrder order) {
     FieldWriter writer(store(sizeOfOS2(version)), order);
-    writer& std::min<uint16_t>(version, 5);
+    visitFields(writer, std::min<uint16_t>(version, 5));
     visitOS2(writer, *this);
     return m_bytes.data();
 }
@@ -148,7 +151,7 @@ bool TTOS2Table::unpack(DizByteOrder order, const uint8_t* data, uint32_t length
     if (!choose(data, length, sizeOfOS2(0)))
         return false;
     FieldReader reader(data, order);
-    reader& version;
+    visitFields(reader, version);
     // Some old fonts claim more than they have.
     while (version > 0 && sizeOfOS2(version) > length)
         --version;
@@ -183,8 +186,8 @@ const std::vector<CEDLString>& macintoshGlyphNames() {
 }
 
 template<class Stream, class Table> void visitPost(Stream&& stream, Table& t) {
-    stream& t.version& t.italicAngle& t.underlinePosition& t.underlineThickness& t.isFixedPitch& t.minMemType42& t
-        .maxMemType42& t.minMemType1& t.maxMemType1;
+    visitFields(stream, t.version, t.italicAngle, t.underlinePosition, t.underlineThickness, t.isFixedPitch,
+                t.minMemType42, t.maxMemType42, t.minMemType1, t.maxMemType1);
 }
 constexpr uint32_t postSize = 32, withNames = 0x20000, withoutNames = 0x30000;
 
@@ -201,7 +204,7 @@ const uint8_t* TTPostTable::pack(DizByteOrder order) {
     uint16_t next = 258;
     if (version == withNames) {
         for (const CEDLString& name : glyphNames) {
-            bool isOwn = name != ".notdef";
+            const bool isOwn = name != ".notdef" && next != 0; // The last glyphs of a huge font go without names.
             indices.push_back(isOwn ? next++ : 0);
             if (isOwn)
                 (strings += char(std::min<size_t>(name.size(), 255))).append(name, 0, 255);
@@ -211,9 +214,9 @@ const uint8_t* TTPostTable::pack(DizByteOrder order) {
     FieldWriter writer(bytes, order);
     visitPost(writer, *this);
     if (version == withNames) {
-        writer& uint16_t(indices.size());
+        visitFields(writer, uint16_t(indices.size()));
         for (uint16_t index : indices)
-            writer& index;
+            visitFields(writer, index);
         std::memcpy(bytes + postSize + 2 + 2 * indices.size(), strings.data(), strings.size());
     }
     return bytes;
@@ -231,7 +234,7 @@ bool TTPostTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     if (version != withNames || length < postSize + 2)
         return false;
     uint16_t count;
-    reader& count;
+    visitFields(reader, count);
     uint32_t stringsAt = postSize + 2 + 2 * uint32_t(count);
     if (stringsAt > length)
         return false;
@@ -241,7 +244,7 @@ bool TTPostTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     const std::vector<CEDLString>& standard = macintoshGlyphNames();
     for (uint32_t i = 0; i < count; ++i) {
         uint16_t index;
-        reader& index;
+        visitFields(reader, index);
         // Every glyph keeps its place, whatever its name is.
         if (index < standard.size())
             glyphNames.push_back(standard[index]);
@@ -262,9 +265,9 @@ const uint8_t* TTLocaTable::pack(DizByteOrder order) {
     FieldWriter writer(store(uint32_t(offsets.size()) * (longFormat ? 4 : 2)), order);
     for (uint32_t offset : offsets) {
         if (longFormat)
-            writer& offset;
+            visitFields(writer, offset);
         else
-            writer& uint16_t(offset / 2);
+            visitFields(writer, uint16_t(offset / 2));
     }
     return m_bytes.data();
 }
@@ -275,9 +278,9 @@ bool TTLocaTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     for (uint32_t& offset : offsets) {
         uint16_t half;
         if (longFormat) {
-            reader& offset;
+            visitFields(reader, offset);
         } else {
-            reader& half;
+            visitFields(reader, half);
             offset = half * 2u;
         }
     }
@@ -292,9 +295,9 @@ const uint8_t* TTVORGTable::pack(DizByteOrder order) {
     if (version != 0x10000 || vertOriginY.size() > 0xffff)
         return nullptr;
     FieldWriter writer(store(uint32_t(8 + 4 * vertOriginY.size())), order);
-    writer& version& defaultVertOriginY& uint16_t(vertOriginY.size());
+    visitFields(writer, version, defaultVertOriginY, uint16_t(vertOriginY.size()));
     for (const auto& [glyph, y] : vertOriginY)
-        writer& glyph& y;
+        visitFields(writer, glyph, y);
     return m_bytes.data();
 }
 bool TTVORGTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t length) {
@@ -304,14 +307,14 @@ bool TTVORGTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     }
     uint16_t count;
     FieldReader reader(data, order);
-    reader& version& defaultVertOriginY& count;
+    visitFields(reader, version, defaultVertOriginY, count);
     if (version != 0x10000 || 8 + 4 * uint32_t(count) > length)
         return false;
     vertOriginY.clear();
     for (; count; --count) {
         uint16_t glyph;
         int16_t y;
-        reader& glyph& y;
+        visitFields(reader, glyph, y);
         vertOriginY[glyph] = y;
     }
     return true;

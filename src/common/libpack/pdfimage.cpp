@@ -11,6 +11,11 @@ namespace DIZ {
 
 namespace {
 
+// Missing rows are made up only as far as this. A damaged height would otherwise keep a writer busy for hours with an
+// image of a few bytes. Even the shortest row takes some time to pass on, so it counts as leastRowCost bytes.
+constexpr uint64_t mostMissingBytes = uint64_t{1} << 30;
+constexpr uint32_t leastRowCost = 1024;
+
 class CPDFImageFrame : public CImageFrameReader {
 public:
     CPDFImageFrame(const shared_ptr<IPDFImageDecompressor>& decompressor, const IDOMPDFImage::Data& image)
@@ -94,6 +99,8 @@ private:
         }
         if (complete)
             return;
+        if (uint64_t{m_info.height - m_nextRow} * std::max(size, leastRowCost) > mostMissingBytes)
+            throwError(errImageDecode, "The image is far larger than its data");
         std::fill_n(row, size, uint8_t(0));
         reportLossOf(lossImageInPart, m_data);
     }

@@ -150,4 +150,12 @@ shared_ptr<IPDFArray> IPDFArray::create(const CEDLVector<shared_ptr<IPDFObject>>
     return array;
 }
 
+bool IPDFArray::getRect(PDFBox& box) const {
+    CEDLVector<double> numbers;
+    if (!getNumbers(numbers) || numbers.size() != 4)
+        return false;
+    box = {.left = numbers[0], .bottom = numbers[1], .top = numbers[3], .right = numbers[2]};
+    return true;
+}
+
 } // namespace DrunVexa

@@ -275,4 +275,41 @@ shared_ptr<IPDFStream> IPDFStream::create(IEDLClassFactory* factory, const share
     return new CRCObjectSingle<CPDFStream>(factory, data, capacity);
 }
 
+shared_ptr<IPDFObject> IPDFDictionary::get(const shared_ptr<IPDFName>& key) const {
+    if (!key)
+        throwError(errBadArguments);
+    return get(key->getValue());
+}
+
+void IPDFDictionary::remove(const shared_ptr<IPDFName>& key) {
+    if (!key)
+        throwError(errBadArguments);
+    remove(key->getValue());
+}
+
+IPDFDictionary::CIterator::CIterator(IPDFDictionary& dictionary, uint32_t index)
+    : m_dictionary(&dictionary), m_index(index), m_count(dictionary.getLength()) {
+    skipHoles();
+}
+
+shared_ptr<IPDFName> IPDFDictionary::CIterator::getKey() const { return m_dictionary->getKeyAt(getIndex()); }
+shared_ptr<IPDFObject> IPDFDictionary::CIterator::operator*() const { return m_dictionary->getValueAt(getIndex()); }
+
+IPDFDictionary::CIterator& IPDFDictionary::CIterator::operator++() {
+    m_index = getIndex() + 1;
+    skipHoles();
+    return *this;
+}
+
+uint32_t IPDFDictionary::CIterator::getIndex() const {
+    if (m_index >= m_count)
+        throwError(errIndex);
+    return m_index;
+}
+
+void IPDFDictionary::CIterator::skipHoles() {
+    while (m_index < m_count && !m_dictionary->getKeyAt(m_index))
+        ++m_index;
+}
+
 } // namespace DrunVexa

@@ -148,4 +148,30 @@ TEST_F(PDFObjects, arraysCheckTheirIndexes) {
     EXPECT_EQ(array->getLength(), 6u);
 }
 
+TEST_F(PDFObjects, iteratorsPassOverHoles) {
+    const auto dictionary = IPDFDictionary::create(factory, 6);
+    for (const char* key : {"A", "B", "C", "D"})
+        dictionary->put(key, IPDFString::create(key));
+    dictionary->remove(name("A"));
+    dictionary->remove(name("C"));
+    CEDLString seen;
+    for (auto entry = dictionary->begin(); entry != dictionary->end(); ++entry) {
+        seen += entry.getKey()->getValue();
+        EXPECT_EQ(*entry, dictionary->get(entry.getKey()));
+    }
+    EXPECT_EQ(seen, "BD");
+    EXPECT_THROW(*dictionary->end(), CEDLError);
+}
+
+TEST_F(PDFObjects, aRectangleIsFourNumbers) {
+    const auto array = IPDFArray::create(0);
+    PDFBox box;
+    for (const double edge : {0.0, 1.0, 612.5, 792.0}) {
+        EXPECT_FALSE(array->getRect(box));
+        array->append(IPDFObject::createNumber(edge));
+    }
+    ASSERT_TRUE(array->getRect(box));
+    EXPECT_EQ(box, (PDFBox{.left = 0, .bottom = 1, .top = 792, .right = 612.5}));
+}
+
 } // namespace

@@ -1,28 +1,29 @@
-// The numbered objects of a document or a page, which references name.
+// An object store holds the indirect objects of a document or a page, which references name by number.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 
-// No lock of its own: its owner serialises access. Unknown references throw errPDFObjectNotFound where they are
-// resolved and errUndefined elsewhere.
+// A store has no lock; its owner serialises access. An unknown reference throws errPDFObjectNotFound where it is
+// resolved, and errUndefined elsewhere. An object is dirty when it has changed, so that an incremental update must
+// write it.
 class IPDFObjectStore : public DIZ::IRCObject {
 public:
     // Stores that are made from the same source share its id.
     static shared_ptr<IPDFObjectStore> create(DIZ::IEDLClassFactory* factory, int64_t sourceId);
-    // With a fresh id and an empty dictionary as root.
+    // Makes a store with a fresh source id and an empty dictionary as its root.
     static shared_ptr<IPDFObjectStore> createWithRoot(DIZ::IEDLClassFactory* factory);
 
     virtual shared_ptr<IPDFObjectStore> clone() = 0;
     virtual shared_ptr<IPDFFarReference> getRootReference() = 0;
     virtual shared_ptr<IPDFObject> getRoot() = 0;
     virtual bool hasObject(const shared_ptr<IPDFObject>& reference) = 0;
-    // What is no reference comes back as it is.
+    // An object that is not a reference is returned as it is.
     virtual shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) = 0;
     // Replaces an array that holds references by one that holds their objects.
     virtual void resolveArray(shared_ptr<IPDFArray>& array) = 0;
-    // A container marks the numbered object that holds it.
+    // Takes a reference or a container. A container marks the indirect object that holds it.
     virtual void markDirty(const shared_ptr<IPDFObject>& object) = 0;
     virtual void markRootDirty() = 0;
     virtual shared_ptr<IPDFReference> newReference() = 0;
@@ -32,11 +33,12 @@ public:
     virtual shared_ptr<IPDFFarReference> getFarReference(const shared_ptr<IPDFReference>& reference) = 0;
 };
 
+// These are the further operations that the document layer needs. Every store has them.
 class CObjectStore : public IPDFObjectStore {
 public:
-    // A null reference is given the next number.
+    // Reserves the reference's number. A null reference is set to the next free number.
     virtual void addReference(shared_ptr<IPDFReference>& reference) = 0;
-    // A null reference: a root without a number.
+    // With a null reference, the root has no number.
     virtual void setRoot(const shared_ptr<IPDFObject>& object, shared_ptr<IPDFReference> reference) = 0;
     virtual bool hasRoot() const = 0;
     virtual bool isDirty(const shared_ptr<IPDFObject>& reference) = 0;
@@ -44,7 +46,8 @@ public:
     virtual void clearRootDirty() = 0;
     virtual bool hasUnnumberedRoot() const = 0;
     virtual int64_t getSourceId() const = 0;
-    // In the order of their numbers; objects may be null.
+    // The callback gets the objects in the order of their numbers. The object of a number that is only reserved is
+    // null.
     using ObjectCallback = void (*)(void* context, const CPDFFarReference& identity,
                                     const shared_ptr<IPDFObject>& object, bool dirty);
     virtual void forEachObject(ObjectCallback callback, void* context) = 0;

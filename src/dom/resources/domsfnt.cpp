@@ -17,9 +17,6 @@ namespace Font {
 
 namespace {
 
-// Reads or writes the fields one after another.
-template<class Stream, class... Fields> void visitFields(Stream& stream, Fields&... fields) { (stream & ... & fields); }
-
 template<class Stream> void visitHead(Stream&& stream, TTHeadTable& t) {
     visitFields(stream, t.version, t.fontRevision, t.checkSumAdjustment, t.magicNumber, t.flags, t.unitsPerEm,
                 t.created, t.modified, t.xMin, t.yMin, t.xMax, t.yMax, t.macStyle, t.lowestRecPPEM, t.fontDirectionHint,

@@ -402,7 +402,7 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m)
     hashValue(height, key);
     shared_ptr<IRCObject>& reduced = page.reducedMasks[key];
     if (!reduced)
-        reduced = reduceMask(page.factory, *parts.mask, uint32_t(width), uint32_t(height));
+        reduced = reduceMask(page.factory, *parts.mask, *parts.source, uint32_t(width), uint32_t(height));
     parts.mask = dynamicCast<IDOMImage>(reduced)->getImageFrame(page.factory);
     parts.maskWidth = width;
     parts.maskHeight = height;

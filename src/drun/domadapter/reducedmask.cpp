@@ -1,6 +1,8 @@
 #include "drun/domadapter/reducedmask.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
@@ -11,15 +13,36 @@
 
 namespace DIZ::domadapter {
 
-shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, uint32_t width, uint32_t height) {
+namespace {
+
+// False when the row is missing or damaged; that is told as a loss.
+bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_t>& row) {
+    const uint64_t before = countReportedLosses(lossImageInPart);
+    try {
+        mask.readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size() * sizeof(uint64_t));
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted)
+            throw;
+        reportLossOf(lossImageInPart, &source);
+    }
+    return countReportedLosses(lossImageInPart) == before;
+}
+
+} // namespace
+
+shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source, uint32_t width,
+                                 uint32_t height) {
     const uint64_t fineWidth = mask.getWidth(), fineHeight = mask.getHeight();
     const size_t rowBytes = (size_t{width} + 7) / 8, words = mask.getRowBytes() / 8 + 2;
     std::vector<uint8_t> reduced(rowBytes * height);
     std::vector<uint64_t> row(words), joined(words);
-    for (uint64_t y = 0, fineRow = 0; y < height; ++y) {
+    bool whole = true;
+    for (uint64_t y = 0, fineRow = 0; y < height && whole; ++y) {
         std::fill(joined.begin(), joined.end(), 0);
         for (; fineRow < (y + 1) * fineHeight / height; ++fineRow) {
-            mask.readScanLine(reinterpret_cast<uint8_t*>(row.data()), words * 8);
+            whole = readMaskRow(mask, source, row);
+            if (!whole)
+                break;
             for (size_t i = 0; i < words; ++i)
                 joined[i] |= row[i];
         }

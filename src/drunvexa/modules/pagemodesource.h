@@ -1,5 +1,5 @@
-// CPageModeSource: the source of an input that is read by a filter pipeline. For each question it posts a get message
-// and steps the pipeline's job until the producing filter has answered. Metadata is kept, page content never.
+// CPageModeSource is the source of an input that is read by a filter pipeline. For each question it posts a get message
+// and steps the pipeline's job until the producing filter has answered. It keeps metadata, but never page content.
 #pragma once
 
 #include "drunvexa/source.h"
@@ -38,7 +38,7 @@ public:
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override;
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override;
 
-    // One of the source's own, on which the producer's messages travel.
+    // The source has a session of its own, on which the producer's messages travel.
     shared_ptr<DIZ::ISession> getSession() override;
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
@@ -57,19 +57,19 @@ private:
     struct CPageDetails {
         uint64_t id = 0;
         std::vector<uint64_t> linkTargets;
-        shared_ptr<CPageLevelMetadata> metadata; // once it was asked for
+        shared_ptr<CPageLevelMetadata> metadata; // It is null until it is asked for.
     };
     struct CDocumentDetails {
         shared_ptr<DIZ::IDOMFixedDocument> fixedDocument;
         shared_ptr<CDocumentLevelMetadata> metadata;
-        std::map<uint32_t, CPageDetails> pages; // those that are known to exist
+        std::map<uint32_t, CPageDetails> pages; // It holds the pages that are known to exist.
         int64_t serial = 0;
     };
 
     shared_ptr<CDocumentLevelMetadata> makeDocumentMetadata(const DIZ::IDOMFixedDocument& document, int64_t serial);
     void unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata);
     void stepJobLocked();
-    // Null when the producer has no such thing.
+    // Returns null when the producer has no such document or page.
     shared_ptr<DIZ::CTSCGetMessage> requestLocked(int32_t kind, uint32_t document, uint32_t page, bool headerOnly);
     CDocumentDetails* findDocumentLocked(uint32_t document);
     CDocumentDetails& getDocumentLocked(uint32_t document);
@@ -81,7 +81,7 @@ private:
     const uint64_t m_serial;
     const shared_ptr<DIZ::ISession> m_session;
 
-    DIZ::CEDLCriticalSection m_lock; // guards what follows
+    DIZ::CEDLCriticalSection m_lock; // It guards the members below.
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_sequence;
     shared_ptr<DIZ::CJob> m_job;

@@ -1,4 +1,4 @@
-// Decoded images that everything under one root object shares.
+// Everything under one root object shares this cache of decoded images.
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
@@ -18,18 +18,19 @@ template<class Job> class CDrunPool;
 
 namespace DrunVexa {
 
-// Callable from any thread. Belongs to the session's factory, which outlives it and all it hands out.
+// Any thread may use the cache. It belongs to the session's factory, which outlives it and all that it hands out.
 class CImageCache {
 public:
     explicit CImageCache(const shared_ptr<DIZ::ISession>& session);
     ~CImageCache();
 
-    // Null until the image was asked for several times, unless immediate.
+    // Returns null until the image has been asked for several times, so that images drawn once don't push others out.
+    // With immediate, it is cached at once.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate);
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image);
 
-    // The source goes away, and its file with it.
+    // Drops the images that may read the file of a source that is being destroyed.
     void evictSourceImages(uint64_t sourceSerial);
     void clear();
 
@@ -37,9 +38,9 @@ private:
     const shared_ptr<DIZ::ISession> m_session;
     const std::unique_ptr<DIZ::CDrunPool<DIZ::CDecompressionJob>> m_engines;
 
-    DIZ::CEDLCriticalSection m_lock; // held from the look into the cache until what was missing is in it
+    DIZ::CEDLCriticalSection m_lock; // It is held from a lookup until what was missing has been inserted.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;
-    std::map<uint64_t, uint64_t> m_requests; // by key, of images that aren't kept yet
+    std::map<uint64_t, uint64_t> m_requests; // It counts the requests for each image key.
     uint64_t m_requestsBeforeCaching;
     uint64_t m_costLimit;
 };

@@ -52,6 +52,14 @@ TEST_F(PDFImages, plainData) {
                                                                           12));
 }
 
+TEST_F(PDFImages, gigabytesOfMissingRowsAreNotMadeUp) {
+    const auto frame =
+        IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 3, 2'000'000'000, 8)->getImageFrame(root.get());
+    uint8_t row[3];
+    frame->readScanLine(row, sizeof row);
+    EXPECT_THROW(frame->readScanLine(row, sizeof row), IEDLError);
+}
+
 TEST_F(PDFImages, filtersOfTheEngine) {
     // The run, and a literal.
     EXPECT_EQ(rowsOf(image("\xfe"

@@ -27,24 +27,62 @@ bool within(const code_map::range& r, uint32_t code, int n) {
     return true;
 }
 
+// The place of a code among those of a range. A range is a box with one side for each byte, and counts row by row.
+// Some makers write plain intervals, such as <00FE> <0101>, which make no box.
+std::optional<uint32_t> cmap_range_offset(uint32_t code, const code_map::range& r) {
+    if (code < r.low || code > r.high)
+        return std::nullopt;
+    if (!within(r, r.low, r.nbytes))
+        return code - r.low;
+    if (!within(r, code, r.nbytes))
+        return std::nullopt;
+    uint32_t offset = 0;
+    for (int shift = 8 * (r.nbytes - 1); shift >= 0; shift -= 8) {
+        const auto byte = [shift](uint32_t v) { return v >> shift & 0xff; };
+        offset = offset * (byte(r.high) - byte(r.low) + 1) + byte(code) - byte(r.low);
+    }
+    return offset;
+}
+
+void sort_ranges(std::vector<code_map::range>& ranges) {
+    for (uint32_t i = 0; i < ranges.size(); ++i)
+        ranges[i].rank = i;
+    std::ranges::stable_sort(ranges, before);
+    for (size_t i = 0; i < ranges.size(); ++i) {
+        const bool follows = i > 0 && ranges[i - 1].nbytes == ranges[i].nbytes;
+        ranges[i].reach = std::max(ranges[i].high, follows ? ranges[i - 1].reach : 0);
+    }
+}
+
+// Of the ranges that hold a code, the one that was given first counts. Without overlaps only one range is looked at.
+const code_map::range* find_range(const std::vector<code_map::range>& ranges, uint32_t code, uint8_t nbytes) {
+    const code_map::range* best = nullptr;
+    const code_map::range wanted{code, code, 0, 0, nbytes, rip_status::ok};
+    for (auto at = std::make_reverse_iterator(std::ranges::upper_bound(ranges, wanted, before));
+         at != ranges.rend() && at->nbytes == nbytes && at->reach >= code; ++at)
+        if ((!best || at->rank < best->rank) && cmap_range_offset(code, *at))
+            best = &*at;
+    return best;
+}
+
 } // namespace
 
 void code_map::finish() {
-    std::stable_sort(cids.begin(), cids.end(), before);
-    std::stable_sort(notdefs.begin(), notdefs.end(), before);
+    sort_ranges(cids);
+    sort_ranges(notdefs);
 }
 
-const code_map::range* code_map::find(const std::vector<range>& ranges, uint32_t code, uint8_t nbytes) const {
-    auto after = std::upper_bound(ranges.begin(), ranges.end(), range{code, 0, 0, 0, nbytes, rip_status::ok}, before);
-    // Ranges seldom overlap: the nearest one that begins before the code decides, or one of a few before it.
-    for (int tries = 0; after != ranges.begin() && tries < 4; ++tries) {
-        --after;
-        if (after->nbytes != nbytes)
-            break;
-        if (code <= after->high && within(*after, code, nbytes))
-            return &*after;
-    }
-    return nullptr;
+bool code_map::look_up(mapped_code& found) const {
+    const range* r = find_range(cids, found.code, found.nbytes);
+    const uint32_t offset = r ? *cmap_range_offset(found.code, *r) : 0;
+    if (!r)
+        r = find_range(notdefs, found.code, found.nbytes);
+    if (!r)
+        return parent && parent->look_up(found);
+    found.font = r->font;
+    found.name = r->name;
+    found.cid = r->first + offset;
+    return true;
 }
 
 mapped_code code_map::next(std::span<const uint8_t> text) const {
@@ -82,21 +120,7 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     result.code = code;
     result.nbytes = length;
     result.in_codespace = true;
-    for (const code_map* map = this; map; map = map->parent.get())
-        if (const range* r = map->find(map->cids, code, length)) {
-            result.mapped = true;
-            result.font = r->font;
-            result.name = r->name;
-            result.cid = r->first + (code - r->low);
-            return result;
-        }
-    for (const code_map* map = this; map; map = map->parent.get())
-        if (const range* r = map->find(map->notdefs, code, length)) {
-            result.mapped = true;
-            result.font = r->font;
-            result.cid = r->first;
-            break;
-        }
+    result.mapped = look_up(result);
     return result;
 }
 
@@ -166,58 +190,65 @@ private:
     size_t at = 0;
 };
 
+// Reads the rows of one block, such as begincidrange, up to the first token that doesn't belong into it.
+void read_range_block(cmap_reader& reader, std::string_view keyword, uint16_t font,
+                      std::vector<code_map::range>& target) {
+    constexpr size_t most_ranges = 1 << 20;
+    const bool single = keyword.ends_with("char"), has_values = keyword != "begincodespacerange";
+    for (cmap_token low = reader.next(); low.kind == cmap_token::code; low = reader.next()) {
+        const cmap_token high = single ? low : reader.next();
+        const cmap_token first = has_values ? reader.next() : cmap_token{cmap_token::number, {}, 0, 0};
+        if (high.kind != cmap_token::code)
+            return;
+        const auto add = [&](uint32_t from, uint32_t to, uint32_t value) {
+            if (low.nbytes >= 1 && low.nbytes <= 4 && target.size() < most_ranges)
+                target.push_back({from, to, value, font, low.nbytes, rip_status::ok});
+        };
+        if (first.kind == cmap_token::number || first.kind == cmap_token::code) {
+            add(low.value, high.value, first.value);
+        } else if (first.text == "[") { // There is one value for each code.
+            uint32_t code = low.value;
+            for (cmap_token v = reader.next(); v.kind == cmap_token::code; v = reader.next(), ++code)
+                add(code, code, v.value);
+        } else if (first.kind != cmap_token::name) {
+            return;
+        }
+    }
+}
+
+std::vector<code_map::range>* ranges_of_block(code_map& map, std::string_view keyword) {
+    if (keyword == "begincodespacerange")
+        return &map.codespace;
+    if (keyword == "beginnotdefrange" || keyword == "beginnotdefchar")
+        return &map.notdefs;
+    if (keyword == "begincidrange" || keyword == "begincidchar" || keyword == "beginbfrange" ||
+        keyword == "beginbfchar")
+        return &map.cids;
+    return nullptr;
+}
+
 } // namespace
 
 bool code_map::parse(std::string_view text, std::string_view& parent_name) {
     cmap_reader reader(text);
-    cmap_token before{cmap_token::end, {}, 0, 0};
+    cmap_token previous{cmap_token::end, {}, 0, 0};
     bool any = false;
     uint16_t font = 0;
-    constexpr size_t most_ranges = 1 << 20;
     for (cmap_token token = reader.next(); token.kind != cmap_token::end; token = reader.next()) {
-        if (token.kind == cmap_token::word) {
-            const std::string_view word = token.text;
-            const bool space = word == "begincodespacerange",
-                       range = word == "begincidrange" || word == "beginnotdefrange" || word == "beginbfrange",
-                       single = word == "begincidchar" || word == "beginnotdefchar" || word == "beginbfchar";
-            if (word == "usecmap" && before.kind == cmap_token::name) {
-                parent_name = before.text;
-                any = true;
-            } else if (word == "usefont" && before.kind == cmap_token::number) {
-                font = static_cast<uint16_t>(before.value);
-            } else if (space || range || single) {
-                any = true;
-                std::vector<code_map::range>& target = space                               ? codespace
-                                                       : word.find("notdef") < word.size() ? notdefs
-                                                                                           : cids;
-                for (;;) {
-                    const cmap_token low = reader.next();
-                    if (low.kind != cmap_token::code)
-                        break;
-                    const cmap_token high = single ? low : reader.next();
-                    const cmap_token first = space ? cmap_token{cmap_token::number, {}, 0, 0} : reader.next();
-                    if (high.kind != cmap_token::code)
-                        break;
-                    const auto add = [&](uint32_t from, uint32_t to, uint32_t value) {
-                        if (low.nbytes >= 1 && low.nbytes <= 4 && target.size() < most_ranges)
-                            target.push_back({from, to, value, font, low.nbytes, rip_status::ok});
-                    };
-                    if (first.kind == cmap_token::number || first.kind == cmap_token::code) {
-                        add(low.value, high.value, first.value);
-                    } else if (first.text == "[") { // one value for each code
-                        uint32_t code = low.value;
-                        for (cmap_token v = reader.next(); v.kind == cmap_token::code; v = reader.next(), ++code)
-                            add(code, code, v.value);
-                    } else if (first.kind != cmap_token::name) {
-                        break;
-                    }
-                }
-            }
-        } else if (token.kind == cmap_token::number && before.kind == cmap_token::name && before.text == "WMode") {
+        const std::string_view word = token.kind == cmap_token::word ? token.text : "";
+        if (word == "usecmap" && previous.kind == cmap_token::name) {
+            parent_name = previous.text;
+            any = true;
+        } else if (word == "usefont" && previous.kind == cmap_token::number) {
+            font = static_cast<uint16_t>(previous.value);
+        } else if (std::vector<range>* target = ranges_of_block(*this, word)) {
+            read_range_block(reader, word, font, *target);
+            any = true;
+        } else if (token.kind == cmap_token::number && previous.kind == cmap_token::name && previous.text == "WMode") {
             has_wmode = true;
             vertical = token.value == 1;
         }
-        before = token;
+        previous = token;
     }
     finish();
     return any;

@@ -32,6 +32,7 @@ public:
         uint16_t font;
         uint8_t nbytes;
         ps_value name; // all codes stand for this glyph name; 0: for CIDs
+        uint32_t rank = 0, reach = 0;
     };
     std::vector<range> codespace, cids, notdefs;
     std::shared_ptr<const code_map> parent; // what this one adds to
@@ -56,7 +57,7 @@ public:
 
 private:
     bool parse(std::string_view text, std::string_view& parent);
-    const range* find(const std::vector<range>& ranges, uint32_t code, uint8_t nbytes) const;
+    bool look_up(mapped_code& code) const;
 };
 
 // One of the resource files, by name. Null: there is none.

@@ -38,6 +38,7 @@ rip_status read_ranges(ps_value source, uint32_t step, bool names, std::vector<c
         if (!ps_get_int(v[2], &font))
             return rip_status::typecheck;
         r.font = static_cast<uint16_t>(font);
+        const uint32_t last = r.high;
         const auto value = [&](ps_value given) {
             if (given.is_int())
                 r.first = static_cast<uint32_t>(given.integer());
@@ -47,12 +48,16 @@ rip_status read_ranges(ps_value source, uint32_t step, bool names, std::vector<c
                 r.first = big_endian(given.as<ps_string>());
             else
                 return false;
-            ranges.push_back(r);
+            if (r.name) // Names don't count upwards.
+                r.high = r.low;
+            if (r.low <= last)
+                ranges.push_back(r);
             return true;
         };
-        if (names && ps_is_array(v[3])) { // one for each code
+        if (names && ps_is_array(v[3])) { // There is one value for each code, or one to count from.
             for (ps_value item : *v[3].as<ps_array>()) {
-                r.high = r.low;
+                if (v[3].as<ps_array>()->length > 1)
+                    r.high = r.low;
                 r.name = rip_status::ok;
                 if (!value(item))
                     return rip_status::typecheck;

@@ -24,10 +24,7 @@ void for_contours(glyph_shape& shape, auto use) {
             use(std::span(shape.points).subspan(begin, end - begin));
         if (step == glyph_shape::to_move)
             begin = end;
-        end += step == glyph_shape::to_close   ? 0
-               : step == glyph_shape::to_quad  ? 2
-               : step == glyph_shape::to_curve ? 3
-                                               : 1;
+        end += static_cast<size_t>(glyph_shape::points_of(step));
     }
     if (end > begin)
         use(std::span(shape.points).subspan(begin));

@@ -113,12 +113,13 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
         if (const auto found = list.find(chars); found != list.end())
             return found->second;
     }
-    const size_t skip = chars.starts_with("uni") && chars.size() >= 7 ? 3
-                        : chars.starts_with("u") && chars.size() >= 5 ? 1
-                                                                      : 0;
-    if (!skip)
+    std::string_view digits;
+    if (chars.starts_with("uni") && chars.size() >= 7)
+        digits = chars.substr(3, 4);
+    else if (chars.starts_with("u") && chars.size() >= 5)
+        digits = chars.substr(1, 6);
+    else
         return 0;
-    const std::string_view digits = chars.substr(skip, skip == 3 ? 4 : 6);
     uint32_t code = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code, 16);
     return error == std::errc() && end == digits.data() + digits.size() ? code : 0;

@@ -56,13 +56,16 @@ struct face_program::state {
     void describe_charstrings(program_description& to) const;
     bool has_names() const { return type1 || (cff && !cff->top().cid_keyed) || !post_names.empty(); }
     uint32_t count() const {
-        return truetype ? truetype->glyph_count() : type1 ? type1->glyph_count() : cff->glyph_count();
+        if (truetype)
+            return truetype->glyph_count();
+        return type1 ? type1->glyph_count() : cff->glyph_count();
     }
     std::string_view name_of(uint32_t glyph) const {
-        return cff     ? cff->glyph_name(glyph)
-               : type1 ? glyph < type1->glyph_count() ? type1->glyph_name(glyph) : std::string_view()
-               : glyph < post_names.size() ? post_names[glyph]
-                                           : std::string_view();
+        if (cff)
+            return cff->glyph_name(glyph);
+        if (type1)
+            return glyph < type1->glyph_count() ? type1->glyph_name(glyph) : std::string_view();
+        return glyph < post_names.size() ? post_names[glyph] : std::string_view();
     }
     void name_characters(rip_context* ctx);
     void through(const rip_matrix& m);
@@ -86,13 +89,17 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
         name = sfnt_name(file);
         if (const font_bytes table = file.table(sfnt_tag("CFF ")); !table.empty())
             cff = cff_font::open(table);
-        else if ((truetype = tt_font::open(data, index, source)))
+        else
+            truetype = tt_font::open(data, index, source);
+        if (truetype)
             post_names = sfnt_glyph_names(file);
         if (metrics.units)
             units = static_cast<float>(metrics.units);
         return cff || truetype;
     }
-    if (byte_at(data, 0) == 1 && (cff = cff_font::open(data, index, given_weights))) {
+    if (byte_at(data, 0) == 1)
+        cff = cff_font::open(data, index, given_weights);
+    if (cff) {
         name = cff->name();
         by_cid = cff->top().cid_keyed;
         const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(0).font_matrix;
@@ -103,7 +110,8 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
             units = units_of(whole);
         return true;
     }
-    if ((type1 = t1_file::open(data))) {
+    type1 = t1_file::open(data);
+    if (type1) {
         name = type1->name();
         units = units_of(type1->matrix());
     }
@@ -302,7 +310,9 @@ uint32_t face_program::glyph_of_code(uint32_t platform, uint32_t encoding, uint3
 }
 
 uint32_t face_program::glyph_of_builtin_code(uint32_t code) const {
-    return s->cff ? s->cff->glyph_of_code(code) : s->type1 ? s->type1->glyph_of_code(code) : 0;
+    if (s->cff)
+        return s->cff->glyph_of_code(code);
+    return s->type1 ? s->type1->glyph_of_code(code) : 0;
 }
 
 // Characters by the names of their glyphs. Variants, such as small capitals, come last.

@@ -264,6 +264,19 @@ TEST(CidMap, readsCodesOfSeveralKinds) {
     EXPECT_TRUE(cid_map_expand({map.data(), 11}, font).empty());
 }
 
+TEST(CidMap, prefersAlternativesToSequencesThatTheFontLacks) {
+    const std::vector<uint8_t> glyphs{0, 10, 0, 11, 0, 12}, sequence{0, 0, 1, 0, 99};
+    const std::vector<uint8_t> map{
+        0, 2, 0,    0b1100010, 0,    0, 0, 1,  0, 0, 0, 2,  // codes, sequences and alternatives; one CID; codes up to 2
+        0, 0, 0,    27,        0,    0, 0, 31, 0, 0, 0, 36, // where their data lie
+        0, 0, 0x60,                                         // the CID has alternatives
+        0, 1, 0,    2,                                      // the codes 1 and 2
+        1, 0, 0xfe, 0,         0x01,                        // one selector, which goes with a short code
+        0, 1, 2,    0x51};                                  // two alternatives: a sequence, then a code
+    EXPECT_EQ(cid_map_expand(map, {glyphs, 2, {{0xfe00, sequence}}}), (std::vector<uint8_t>{0, 99}));
+    EXPECT_EQ(cid_map_expand(map, {glyphs, 2, {}}), (std::vector<uint8_t>{0, 12}));
+}
+
 TEST(Type1File, endsInsideANumber) {
     const std::string_view text = "%!FontType1 /FontName /A def /FontMatrix [0.001";
     const std::vector<uint8_t> exact(text.begin(), text.end()); // the sanitizers watch its end

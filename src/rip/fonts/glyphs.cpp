@@ -297,12 +297,14 @@ rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, gly
             return status;
     const ps_holder held_shape(ctx, shape);
     entry = shape ? glyph_entry_new(ctx, shape->x0, shape->y0, shape->x1, shape->y1) : nullptr;
-    if (entry)
+    if (entry) {
         glyph_entry_add_region(entry, shape, 0, 0);
-    else if ((entry = glyph_entry_new(ctx, 0, 0, 0, 0)))
+    } else {
+        entry = glyph_entry_new(ctx, 0, 0, 0, 0);
+        if (!entry)
+            return rip_status::VMerror;
         entry->as_path = !path->empty();
-    else
-        return rip_status::VMerror;
+    }
     font_keep_glyph(ctx, font, glyph, entry);
     return rip_status::ok;
 }

@@ -103,8 +103,10 @@ float stem_width(const font_description& wanted) {
 
 face_program* standard_font(rip_context* ctx, const std::string& family, bool bold, bool italic) {
     const bool times = family == "Times";
-    const std::string style = std::string(bold ? "Bold" : "") + (!italic ? "" : times ? "Italic" : "Oblique");
-    return installed_font(ctx, family + (!style.empty() ? "-" + style : times ? "-Roman" : ""));
+    if (!bold && !italic)
+        return installed_font(ctx, times ? "Times-Roman" : family);
+    const char* const slanted = times ? "Italic" : "Oblique";
+    return installed_font(ctx, family + (bold ? "-Bold" : "-") + (italic ? slanted : ""));
 }
 
 // Some producers write the same x-height for all fonts, so a height that is far from the master's isn't believed.

@@ -153,7 +153,9 @@ rip_status cid_map_from_remap(rip_context* ctx, const sfnt_view& font, ps_value 
     const uint32_t format = details ? be16_at(codes, 0) : 0;
     const bool compressed = format == 2;
     int64_t last_code = compressed ? cid_map_last_code(codes) : 0;
-    map.width = compressed ? (last_code < 0x10000 ? 2 : 4) : static_cast<int>(byte_at(codes, 3));
+    map.width = last_code < 0x10000 ? 2 : 4;
+    if (!compressed)
+        map.width = static_cast<int>(byte_at(codes, 3));
     if (format > 2 || last_code < 0 || map.width < 1 || map.width > 4)
         return rip_status::rangecheck;
     const auto width = static_cast<size_t>(map.width);

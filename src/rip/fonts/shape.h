@@ -15,6 +15,11 @@ struct glyph_shape {
     std::vector<step> steps;
     std::vector<device_point> points; // 1, 1, 2, 3 and 0 for each step
 
+    static int points_of(step s) {
+        constexpr int counts[] = {1, 1, 2, 3, 0};
+        return counts[s];
+    }
+
     void clear() {
         steps.clear();
         points.clear();
@@ -44,9 +49,9 @@ struct glyph_shape {
                 break;
             case to_close:
                 out.close();
-                continue;
+                break;
             }
-            p += s == to_quad ? 2 : s == to_curve ? 3 : 1;
+            p += points_of(s);
         }
     }
 

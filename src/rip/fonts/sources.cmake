@@ -19,6 +19,7 @@ rip_folder(fonts
     decode.cpp
     definefont.cpp
     description.cpp
+    emulation.cpp
     encodings.cpp
     face.cpp
     fontops.cpp
@@ -26,7 +27,6 @@ rip_folder(fonts
     glyphdevices.cpp
     glyphmarkers.cpp
     glyphs.cpp
-    emulation.cpp
     installed.cpp
     interpreted.cpp
     layout.cpp

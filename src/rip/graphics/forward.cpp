@@ -340,8 +340,8 @@ void dev_halftone_scale(rip_context* ctx) {
             scale = 0;
         } else {
             const halftone_entry& first = gs->halftone->entries[0];
-            scale = first.frequency != 0 ? first.frequency
-                                         : resolution / (first.kind == screen_kind::stochastic ? 4.0F : 2.0F);
+            const float pixels_per_line = first.kind == screen_kind::stochastic ? 4 : 2;
+            scale = first.frequency != 0 ? first.frequency : resolution / pixels_per_line;
         }
     } else if (scale == 0) {
         scale = resolution / 2;

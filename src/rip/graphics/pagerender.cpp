@@ -126,9 +126,9 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     const bool spots = !ctx->gs->erasing() && sep_has_spots(ctx, colour);
     if (!spots && !page.spot_area)
         return rip_status::ok;
-    region* area = !page.spot_area ? region_share(ctx, shape)
-                   : spots         ? region_union(ctx, page.spot_area, shape, region_result::owned)
-                                   : region_subtract(ctx, page.spot_area, shape, region_result::owned);
+    const auto combine = spots ? region_union : region_subtract;
+    region* area =
+        page.spot_area ? combine(ctx, page.spot_area, shape, region_result::owned) : region_share(ctx, shape);
     replace(ctx, page.spot_area, area);
     return area ? rip_status::ok : rip_status::VMerror;
 }

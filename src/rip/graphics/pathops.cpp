@@ -289,9 +289,9 @@ struct paint_frame {
         ps_ref(path);
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
+        const fill_rule rule = kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd;
         const rip_status status =
-            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke)
-                              : dev_fill_current(ctx, path, kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd);
+            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke) : dev_fill_current(ctx, path, rule);
         if (failed(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = std::exchange(path, nullptr);

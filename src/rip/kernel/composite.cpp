@@ -1,4 +1,5 @@
 // Operators that make, read, write and convert strings and arrays, and the user objects.
+#include "platform/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -44,7 +45,7 @@ rip_status op_array(rip_context* ctx, ps_object* self) {
     if (static_cast<ps_operator*>(self)->variant == 1) { // `string`
         ps_string* text = ps_string_new(ctx, static_cast<size_t>(n), ctx->vm_mode);
         if (text)
-            memset(text->bytes, 0, text->length);
+            platform::clear_committed_memory(text->bytes, text->length);
         made = text;
     } else
         made = ps_array_new(ctx, static_cast<size_t>(n), ctx->vm_mode);

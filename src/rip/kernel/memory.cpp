@@ -430,7 +430,9 @@ void* mem_realloc(rip_context* ctx, void* block, size_t size) {
 
 void* mem_calloc(rip_context* ctx, size_t size) {
     void* block = mem_alloc(ctx, size);
-    return block ? memset(block, 0, size) : nullptr;
+    if (block)
+        platform::clear_committed_memory(block, size);
+    return block;
 }
 
 void* mem_calloc_n(rip_context* ctx, size_t count, size_t element_size) {

@@ -5,6 +5,7 @@
 #include "rip/fonts/installed.h"
 #include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
+#include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/domjob.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -583,12 +584,9 @@ private:
         }
         const bool symbolic = flags & font_description::symbolic;
         const auto by_code = [&]() -> uint32_t {
-            for (uint32_t base : {0xF000U, 0U, 0xF100U, 0xF200U})
-                if (const uint32_t found = face->glyph_of_code(3, 0, base + code))
-                    return found;
-            if (const uint32_t found = face->glyph_of_code(1, 0, code))
-                return found;
-            return 0;
+            const cmap_entry* symbols = face->tables()->find_cmap(3, 0);
+            const uint32_t found = symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;
+            return found ? found : face->glyph_of_code(1, 0, code);
         };
         const auto by_names = [&]() -> uint32_t { return glyph == ps_no_value ? 0 : by_character(glyph); };
         uint32_t found = symbolic || !named ? by_code() : by_names();

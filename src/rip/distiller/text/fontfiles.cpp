@@ -4,6 +4,7 @@
 #include "rip/fonts/cff/flatten.h"
 
 #include <cstdio>
+#include <cstdlib>
 
 namespace rip {
 namespace {
@@ -76,6 +77,17 @@ void drop_inverted_zones(cff_private& values) {
     }
 }
 
+// A counter mask that repeats the one before it adds nothing to a glyph's hints.
+void drop_repeated_counter_masks(cff_build& font) {
+    for (cff_build::glyph& glyph : font.glyphs) {
+        const cff_private& values = font.top.cid_keyed ? font.dicts.at(glyph.dict).priv : font.top.priv;
+        t2_writer writer;
+        writer.drops_repeated_counter_masks = true;
+        if (const std::optional<float> width = t2_walk(glyph.charstring, values, writer))
+            glyph.charstring = writer.finish(*width, values);
+    }
+}
+
 byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const glyph_names& names,
                            const std::string& name) {
     cff_build font = face.description.font;
@@ -99,6 +111,8 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
         add_cid_glyphs(face, font);
     else
         add_named_glyphs(face, names, font);
+    if (const char* setting = std::getenv("D_REMOVE_DUPLICATE_CNTRMASK"); setting && std::atoi(setting) != 0)
+        drop_repeated_counter_masks(font);
     return cff_assemble(font);
 }
 

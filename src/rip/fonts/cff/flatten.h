@@ -2,6 +2,7 @@
 // blends are worked out and accents are merged with their letters.
 #pragma once
 
+#include "rip/fonts/cff/opcodes.h"
 #include "rip/fonts/cff/writer.h"
 
 #include <optional>
@@ -52,23 +53,26 @@ public:
     // The charstring, with its width written against the default and nominal widths of `values`.
     byte_buffer finish(float width, const cff_private& values);
 
+    // Whether a counter mask that repeats the one before it is left out.
+    bool drops_repeated_counter_masks = false;
+
 private:
     struct hint {
         int32_t edge, width;
     };
 
     t2_point step_to(t2_point to);
-    void add(int op, int continued_by, std::initializer_list<int32_t> operands);
+    void add(charstring_op op, charstring_op continued_by, std::initializer_list<int32_t> operands);
     void end_operator();
     void write_stems(byte_buffer& out, bool vertical) const;
 
     std::vector<hint> stems[2]; // horizontal ones, vertical ones
     byte_buffer body, last_counter_mask;
     t2_point at;
-    int open_op = 0;     // whose operands are being written
-    int next_op = 0;     // the kind of segment that can be added to it
-    int operands = 0;    // that it has so far
-    bool masked = false; // there is a hintmask
+    charstring_op open_op{}; // whose operands are being written
+    charstring_op next_op{}; // the kind of segment that can be added to it
+    int operands = 0;        // that it has so far
+    bool masked = false;     // there is a hintmask
 };
 
 } // namespace rip

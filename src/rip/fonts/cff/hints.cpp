@@ -41,7 +41,6 @@ void t2_hints::set_size(const rip_matrix& m) {
     slant = zero(lean) ? 0 : lean / unit;
 }
 
-// Flat and round letters of one height share a row, as long as the difference is too small to be seen.
 // The height of the tallest family zone that a zone of very different height is still aligned with.
 static int32_t max_alignment_height() {
     const char* setting = std::getenv("D_CFF_HINTS_MAX_ALIGNMENT_HEIGHT");
@@ -50,6 +49,7 @@ static int32_t max_alignment_height() {
     return height >= 0 && height <= INT32_MAX && !*end ? static_cast<int32_t>(height) : 1000;
 }
 
+// Flat and round letters of one height share a row, as long as the difference is too small to be seen.
 void t2_hints::build_zones() {
     zones.clear();
     zones_of = priv;
@@ -102,7 +102,8 @@ void t2_hints::build_zones() {
         };
         if (priv->blue_scale > y.scale * unit) {
             const bool low = (z.align_top - z.align_bottom) * unit * y.scale < 1;
-            const double flat = row(low ? (z.align_bottom + z.align_top) / 2 : z.is_top ? z.align_bottom : z.align_top);
+            const double flat_edge = z.is_top ? z.align_bottom : z.align_top;
+            const double flat = row(low ? (z.align_bottom + z.align_top) / 2 : flat_edge);
             entry(z.bottom - fuzz, flat);
             entry(z.top + fuzz, flat);
         } else {
@@ -199,7 +200,8 @@ double t2_stem_pixels(double scale, int32_t width, const short_list<int32_t, 12>
     for (int32_t snap : snaps)
         if (distance(snap) < distance(nearest))
             nearest = snap;
-    const double w = scale * (distance(nearest) * scale < (ideographic ? 0.85 : 0.55) ? nearest : width);
+    const double snap_distance = ideographic ? 0.85 : 0.55; // in pixels
+    const double w = scale * (distance(nearest) * scale < snap_distance ? nearest : width);
     if (!bold)
         return std::round(std::max(1.0, w - 0.07));
     return w + 0.33 < 1.2 ? 1 : std::round(std::max(2.0, w + 0.33));
@@ -436,12 +438,9 @@ void t2_hints::build_edges(axis which) {
     }
 }
 
-// Spaces stems between the first and the last one, so that equal counters stay equal.
-void t2_hints::distribute(axis which, std::vector<stem*>& run) const {
+// Where a run has no placed neighbour, its end goes in proportion between the outermost stems of the glyph.
+void t2_hints::place_run_ends(axis which, stem& first, stem& last) const {
     const axis_state& a = axis_of[which];
-    stem &first = *run.front(), &last = *run.back();
-
-    // Without neighbours they go between the outermost stems of the glyph.
     const stem *lowest = nullptr, *highest = nullptr;
     for (const stem& s : a.stems)
         if (s.positioned) {
@@ -467,84 +466,62 @@ void t2_hints::distribute(axis which, std::vector<stem*>& run) const {
         last.at_high = between(last.high);
         last.at_low = last.at_high - last.width;
     }
-    const size_t n = run.size();
-    if (n < 3)
-        return;
+}
 
-    struct counter {
-        double size, pixels, left; // `left`: what rounding took away
-    };
-    const bool ideographic = priv->language_group == 1;
+// The gaps between the stems of a run, in whole pixels. In ideographs, those that are nearly equal become equal.
+std::vector<t2_hints::counter> t2_hints::counters_of(axis which, std::span<stem* const> run) const {
+    const double scale = axis_of[which].scale;
     std::vector<counter> counters;
-    for (size_t i = 1; i < n; ++i)
-        counters.push_back({std::max(0.0, double{1} * run[i]->low - run[i - 1]->high), 0, 0});
-    double allowance = 0;
-    if (ideographic) {
-        std::vector<double> sizes;
-        for (const counter& c : counters)
-            sizes.push_back(c.size);
-        std::sort(sizes.begin(), sizes.end());
-        const double median = sizes[(sizes.size() - 1) / 2];
-        for (counter& c : counters)
-            if (const double off = c.size - median; std::abs(off) * a.scale <= 1)
-                c.size = median + (std::abs(off) < 25 * unit ? 0 : off * 1e-4);
-        allowance = std::round(priv->expansion_factor * 500 * unit * a.scale);
+    std::vector<double> sizes;
+    for (size_t i = 1; i < run.size(); ++i) {
+        sizes.push_back(std::max(0.0, static_cast<double>(run[i]->low) - run[i - 1]->high));
+        counters.push_back({sizes.back(), 0, 0});
     }
-    double excess = first.at_high - last.at_low;
-    for (size_t i = 1; i + 1 < n; ++i)
-        excess += run[i]->width;
+    std::ranges::sort(sizes);
+    const double median = sizes[(sizes.size() - 1) / 2];
     for (counter& c : counters) {
-        c.pixels = std::round(c.size * a.scale);
-        c.left = c.size * a.scale - c.pixels;
-        excess += c.pixels;
+        if (const double off = c.size - median; priv->language_group == 1 && std::abs(off) * scale <= 1)
+            c.size = median + (std::abs(off) < 25 * unit ? 0 : off * 1e-4);
+        c.pixels = std::round(c.size * scale);
+        c.left = c.size * scale - c.pixels;
     }
-    const double share = std::trunc(excess / static_cast<double>(counters.size()));
-    for (counter& c : counters)
-        if (share && c.pixels > share) {
-            c.pixels -= share;
-            excess -= share;
-        }
+    return counters;
+}
 
+// An ideograph rather grows, or gets other stems, than uneven counters. True when that has settled the `excess` pixels.
+bool t2_hints::absorb_in_stems(axis which, std::span<stem* const> run, std::span<const counter> counters,
+                               double excess) const {
+    const axis_state& a = axis_of[which];
+    stem &first = *run.front(), &last = *run.back();
+    const std::span<stem* const> inner = run.subspan(1, run.size() - 2);
+    if (std::abs(excess) <= std::round(priv->expansion_factor * 500 * unit * a.scale)) {
+        // Only an outermost stem of the glyph may give way.
+        const bool at_end = last.high == a.stems.back().high;
+        if (!at_end && first.low != a.stems.front().low)
+            return false;
+        stem& outer = at_end ? last : first;
+        outer.at_low += at_end ? excess : -excess;
+        outer.at_high += at_end ? excess : -excess;
+        return true;
+    }
     const bool equal_counters =
-        std::all_of(counters.begin(), counters.end(), [&](const counter& c) { return c.pixels == counters[0].pixels; });
-    const bool equal_stems =
-        std::all_of(run.begin() + 1, run.end() - 1, [&](const stem* s) { return s->width == run[1]->width; });
-    if (excess && ideographic && current_group >= 0) {
-        if (std::abs(excess) <= allowance) {
-            // The outermost stem may give way.
-            if (last.high == a.stems.back().high) {
-                last.at_low += excess;
-                last.at_high += excess;
-                excess = 0;
-            } else if (first.low == a.stems.front().low) {
-                first.at_low -= excess;
-                first.at_high -= excess;
-                excess = 0;
-            }
-        } else if (excess == static_cast<double>(n - 2) && equal_stems && run[1]->width > 1 && equal_counters) {
-            for (size_t i = 1; i + 1 < n; ++i)
-                run[i]->width -= 1;
-            excess = 0;
-        } else if (excess == -2 && equal_stems) {
-            if (equal_counters) {
-                first.at_high += 1;
-                last.at_low -= 1;
-            }
-            excess = 0;
-        }
+        std::ranges::all_of(counters, [&](const counter& c) { return c.pixels == counters[0].pixels; });
+    if (!std::ranges::all_of(inner, [&](const stem* s) { return s->width == inner[0]->width; }))
+        return false;
+    if (excess == static_cast<double>(inner.size()) && inner[0]->width > 1 && equal_counters) {
+        for (stem* s : inner)
+            s->width -= 1;
+        return true;
     }
-    if (excess && n == 3 && priv->language_group == 0 && (run[1]->groups & last.groups)) {
-        const double step = excess > 0 ? 1 : -1;
-        if (last.by == low_edge) {
-            counter& larger = counters[counters[1].size > counters[0].size ? 1 : 0];
-            larger.pixels -= step;
-        } else {
-            last.at_low += step;
-            last.at_high += step;
-        }
-        excess = 0;
+    if (excess == -2 && equal_counters) {
+        first.at_high += 1;
+        last.at_low -= 1;
     }
-    // One pixel at a time, where rounding was most generous.
+    return excess == -2;
+}
+
+// Takes or gives one pixel at a time, where rounding was most generous or most mean.
+void t2_hints::absorb_in_counters(std::span<counter> counters, double excess) {
     const bool shrink = excess > 0;
     std::vector<size_t> order(counters.size());
     for (size_t i = 0; i < order.size(); ++i)
@@ -558,11 +535,51 @@ void t2_hints::distribute(axis which, std::vector<stem*>& run) const {
         counters[i].pixels -= shrink ? 1 : -1;
         excess -= shrink ? 1 : -1;
     }
+}
+
+// Spaces the stems between the first and the last one of a run, so that equal counters stay equal. Stems and counters
+// are rounded one by one; `excess` is how many pixels they then take beyond the room that there is.
+void t2_hints::distribute(axis which, std::vector<stem*>& run) const {
+    stem &first = *run.front(), &last = *run.back();
+    place_run_ends(which, first, last);
+    const size_t n = run.size();
+    if (n < 3)
+        return;
+
+    std::vector<counter> counters = counters_of(which, run);
+    double excess = first.at_high - last.at_low;
+    for (size_t i = 1; i + 1 < n; ++i)
+        excess += run[i]->width;
+    for (const counter& c : counters)
+        excess += c.pixels;
+    const double share = std::trunc(excess / static_cast<double>(counters.size()));
+    for (counter& c : counters)
+        if (share && c.pixels > share) {
+            c.pixels -= share;
+            excess -= share;
+        }
+
+    if (excess && priv->language_group == 1 && current_group >= 0 && absorb_in_stems(which, run, counters, excess))
+        excess = 0;
+    if (excess && n == 3 && priv->language_group == 0 && (run[1]->groups & last.groups)) {
+        const double step = excess > 0 ? 1 : -1;
+        if (last.by == low_edge) {
+            counter& larger = counters[counters[1].size > counters[0].size ? 1 : 0];
+            larger.pixels -= step;
+        } else {
+            last.at_low += step;
+            last.at_high += step;
+        }
+        excess = 0;
+    }
+    absorb_in_counters(counters, excess);
+
     double at = first.at_high;
     for (size_t i = 1; i + 1 < n; ++i) {
         at += counters[i - 1].pixels;
         run[i]->at_low = at;
-        run[i]->at_high = at += run[i]->width;
+        at += run[i]->width;
+        run[i]->at_high = at;
     }
 }
 

@@ -54,6 +54,9 @@ private:
     struct edge {
         double place, device, slope;
     };
+    struct counter {
+        double size, pixels, left; // `left` is what rounding took away.
+    };
     struct axis_state {
         double scale = 0, offset = 0; // device pixels for each 16.16 unit
         bool flip = false;
@@ -69,6 +72,11 @@ private:
     void place_extremes();
     void build_edges(axis which);
     void distribute(axis which, std::vector<stem*>& run) const;
+    void place_run_ends(axis which, stem& first, stem& last) const;
+    std::vector<counter> counters_of(axis which, std::span<stem* const> run) const;
+    bool absorb_in_stems(axis which, std::span<stem* const> run, std::span<const counter> counters,
+                         double excess) const;
+    static void absorb_in_counters(std::span<counter> counters, double excess);
     double device(axis which, int32_t place) const;
 
     enum { other, upright_axes, exchanged } axes = other;

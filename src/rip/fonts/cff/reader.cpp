@@ -1,6 +1,7 @@
 #include "rip/fonts/cff/reader.h"
 
 #include "rip/fonts/cff/masters.h"
+#include "rip/fonts/cff/opcodes.h"
 #include "rip/fonts/cff/type2.h"
 #include "rip/kernel/names.h"
 
@@ -82,8 +83,19 @@ private:
         return static_cast<int32_t>(std::clamp(std::trunc(v), -32767.0, 32767.0) * 65536);
     }
     double read_real(font_bytes dict, size_t& at) const;
+    void sid(int32_t& field) const {
+        if (count)
+            field = integer();
+    }
     void find_weights();
-    bool apply(int op, size_t position, int depth);
+    bool apply(dict_op op, size_t position, int depth);
+    bool read_private(int depth);
+    bool read_synthetic_base(int depth);
+    // Each of these answers how many operands the entry takes, or 0 for an entry that is not of its kind.
+    int descriptive_entry(dict_op op);
+    int structural_entry(dict_op op);
+    int private_entry(dict_op op, size_t position);
+    int master_entry(dict_op op);
     void matrix();
 
     font_bytes font;
@@ -98,22 +110,22 @@ double dict_reader::read_real(font_bytes dict, size_t& at) const {
     int places = 0, exponent = 0, sign = 1, exponent_sign = 0;
     bool fraction = false;
     for (bool high = true; at < dict.size(); high = !high) {
-        const int half = high ? dict[at] >> 4 : dict[at++] & 15;
-        if (half == 15) {
+        const int nibble = high ? dict[at] >> 4 : dict[at++] & 15;
+        if (nibble == 15) {
             if (high)
                 ++at;
             break;
         }
-        if (half < 10 && exponent_sign) {
-            exponent = std::min(exponent * 10 + half, 1000);
-        } else if (half < 10) {
-            mantissa = mantissa * 10 + half;
+        if (nibble < 10 && exponent_sign) {
+            exponent = std::min(exponent * 10 + nibble, 1000);
+        } else if (nibble < 10) {
+            mantissa = mantissa * 10 + nibble;
             places += fraction;
-        } else if (half == 10) {
+        } else if (nibble == 10) {
             fraction = true;
-        } else if (half == 11 || half == 12) {
-            exponent_sign = half == 11 ? 1 : -1;
-        } else if (half == 14) {
+        } else if (nibble == 11 || nibble == 12) {
+            exponent_sign = nibble == 11 ? 1 : -1;
+        } else if (nibble == 14) {
             sign = -1;
         }
     }
@@ -134,245 +146,255 @@ void dict_reader::find_weights() {
         record.weights = design_weights(design_normalised(record.design, record.design_map), record.weights.size());
 }
 
-bool dict_reader::apply(int op, size_t position, int depth) {
-    constexpr int escape = 0x100;
-    cff_private& p = record.priv;
-    int used = 1;
-    const auto sid = [&](int32_t& field) {
-        if (count)
-            field = integer();
-    };
+int dict_reader::descriptive_entry(dict_op op) {
     switch (op) {
-    case 0:
+    case dict_op::version:
         sid(record.version);
-        break;
-    case 1:
+        return 1;
+    case dict_op::notice:
         sid(record.notice);
-        break;
-    case 2:
+        return 1;
+    case dict_op::full_name:
         sid(record.full_name);
-        break;
-    case 3:
+        return 1;
+    case dict_op::family_name:
         sid(record.family_name);
-        break;
-    case 4:
+        return 1;
+    case dict_op::weight:
         sid(record.weight);
-        break;
-    case 5:
+        return 1;
+    case dict_op::font_bbox:
         record.bbox = {real(3), real(2), real(1), real(0)};
-        used = 4;
-        break;
-    case 6:
-        deltas(p.blue_values);
-        break;
-    case 7:
-        deltas(p.other_blues);
-        break;
-    case 8:
-        deltas(p.family_blues);
-        break;
-    case 9:
-        deltas(p.family_other_blues);
-        break;
-    case 10:
-        p.std_hw = fixed(top());
-        break;
-    case 11:
-        p.std_vw = fixed(top());
-        break;
-    case 13:
+        return 4;
+    case dict_op::unique_id:
         record.unique_id = integer();
         record.has_unique_id = true;
-        break;
-    case 14:
+        return 1;
+    case dict_op::xuid:
         record.xuid.clear();
         for (int i = count; i-- > 0;)
             record.xuid.push_back(integer(i));
-        used = count;
-        break;
-    case 15:
-        record.charset = integer();
-        break;
-    case 16:
-        record.encoding = integer();
-        break;
-    case 17:
-        record.char_strings = integer();
-        break;
-    case 18: {
-        record.private_size = integer(1);
-        record.private_position = integer(0);
-        drop(2);
-        used = 0;
-        const std::vector<double> kept(operands, operands + count);
-        const bool fine =
-            record.private_size >= 0 && record.private_position >= 0 &&
-            parse(static_cast<size_t>(record.private_position), static_cast<size_t>(record.private_size), depth + 1);
-        std::copy(kept.begin(), kept.end(), operands);
-        count = static_cast<int>(kept.size());
-        if (!fine && !record.cid_keyed)
-            return false;
-        if (!fine)
-            record.private_size = record.private_position = 0;
-        break;
+        return count;
+    case dict_op::copyright:
+        sid(record.copyright);
+        return 1;
+    case dict_op::is_fixed_pitch:
+        record.fixed_pitch = top() != 0;
+        return 1;
+    case dict_op::italic_angle:
+        record.italic_angle = real();
+        return 1;
+    case dict_op::underline_position:
+        record.underline_position = real();
+        return 1;
+    case dict_op::underline_thickness:
+        record.underline_thickness = real();
+        return 1;
+    case dict_op::post_script:
+        sid(record.post_script);
+        return 1;
+    case dict_op::base_font_name:
+        sid(record.base_font_name);
+        return 1;
+    case dict_op::font_name:
+        sid(record.font_name);
+        return 1;
+    default:
+        return 0;
     }
-    case 19:
+}
+
+int dict_reader::structural_entry(dict_op op) {
+    switch (op) {
+    case dict_op::charset:
+        record.charset = integer();
+        return 1;
+    case dict_op::encoding:
+        record.encoding = integer();
+        return 1;
+    case dict_op::char_strings:
+        record.char_strings = integer();
+        return 1;
+    case dict_op::paint_type:
+        record.paint_type = integer();
+        return 1;
+    case dict_op::charstring_type:
+        record.charstring_type = integer();
+        return 1;
+    case dict_op::font_matrix:
+        matrix();
+        return 6;
+    case dict_op::stroke_width:
+        record.stroke_width = real();
+        return 1;
+    case dict_op::ros:
+        record.registry = integer(count - 1);
+        record.ordering = integer(count - 2);
+        record.supplement = integer(count - 3);
+        record.cid_keyed = true;
+        return count;
+    case dict_op::cid_font_version:
+        record.cid_version = real();
+        return 1;
+    case dict_op::cid_font_revision:
+        record.cid_revision = integer();
+        return 1;
+    case dict_op::cid_font_type:
+        record.cid_type = integer();
+        return 1;
+    case dict_op::cid_count:
+        record.cid_count = integer();
+        return 1;
+    case dict_op::uid_base:
+        record.uid_base = integer();
+        return 1;
+    case dict_op::fd_array:
+        record.fd_array = integer();
+        return 1;
+    case dict_op::fd_select:
+        record.fd_select = integer();
+        return 1;
+    default:
+        return 0;
+    }
+}
+
+int dict_reader::private_entry(dict_op op, size_t position) {
+    cff_private& p = record.priv;
+    switch (op) {
+    case dict_op::blue_values:
+        deltas(p.blue_values);
+        return 1;
+    case dict_op::other_blues:
+        deltas(p.other_blues);
+        return 1;
+    case dict_op::family_blues:
+        deltas(p.family_blues);
+        return 1;
+    case dict_op::family_other_blues:
+        deltas(p.family_other_blues);
+        return 1;
+    case dict_op::std_hw:
+        p.std_hw = fixed(top());
+        return 1;
+    case dict_op::std_vw:
+        p.std_vw = fixed(top());
+        return 1;
+    case dict_op::subrs:
         p.subrs = {};
         if (integer() <= 0 || cff_index_read(font, position + static_cast<size_t>(integer()), p.subrs) < 0)
             p.subrs = {};
-        break;
-    case 20:
+        return 1;
+    case dict_op::default_width:
         p.default_width = real();
-        break;
-    case 21:
+        return 1;
+    case dict_op::nominal_width:
         p.nominal_width = real();
-        break;
-    case escape + 0:
-        sid(record.copyright);
-        break;
-    case escape + 1:
-        record.fixed_pitch = top() != 0;
-        break;
-    case escape + 2:
-        record.italic_angle = real();
-        break;
-    case escape + 3:
-        record.underline_position = real();
-        break;
-    case escape + 4:
-        record.underline_thickness = real();
-        break;
-    case escape + 5:
-        record.paint_type = integer();
-        break;
-    case escape + 6:
-        record.charstring_type = integer();
-        break;
-    case escape + 7:
-        matrix();
-        used = 6;
-        break;
-    case escape + 8:
-        record.stroke_width = real();
-        break;
-    case escape + 9:
+        return 1;
+    case dict_op::blue_scale:
         p.blue_scale = real() > 0.1F ? 0.039625F : real();
-        break;
-    case escape + 10:
+        return 1;
+    case dict_op::blue_shift:
         p.blue_shift = integer();
-        break;
-    case escape + 11:
+        return 1;
+    case dict_op::blue_fuzz:
         p.blue_fuzz = integer();
-        break;
-    case escape + 12:
+        return 1;
+    case dict_op::stem_snap_h:
         deltas(p.stem_snap_h, 65536);
-        break;
-    case escape + 13:
+        return 1;
+    case dict_op::stem_snap_v:
         deltas(p.stem_snap_v, 65536);
-        break;
-    case escape + 14:
+        return 1;
+    case dict_op::force_bold:
         p.force_bold = top() != 0;
-        break;
-    case escape + 15:
+        return 1;
+    case dict_op::force_bold_threshold:
         p.force_bold_threshold = real();
-        break;
-    case escape + 16:
+        return 1;
+    case dict_op::len_iv:
         p.len_iv = static_cast<int8_t>(integer());
-        break;
-    case escape + 17:
+        return 1;
+    case dict_op::language_group:
         p.language_group = static_cast<uint8_t>(integer());
-        break;
-    case escape + 18:
+        return 1;
+    case dict_op::expansion_factor:
         p.expansion_factor = real();
-        break;
-    case escape + 19:
+        return 1;
+    case dict_op::initial_random_seed:
         p.random_seed = static_cast<uint32_t>(integer());
-        break;
-    case escape + 20: {
-        // A synthetic font: another one's DICT, then the rest of this.
-        const int32_t base = integer();
-        drop(1);
-        used = 0;
-        if (base < 0 || static_cast<uint32_t>(base) >= tops.count)
-            return false;
-        const font_bytes dict = tops[static_cast<uint32_t>(base)];
-        if (dict.empty() || !parse(static_cast<size_t>(dict.data() - font.data()), dict.size(), depth + 1))
-            return false;
-        count = 0;
-        break;
+        return 1;
+    default:
+        return 0;
     }
-    case escape + 21:
-        sid(record.post_script);
-        break;
-    case escape + 22:
-        sid(record.base_font_name);
-        break;
-    case escape + 24:
+}
+
+int dict_reader::master_entry(dict_op op) {
+    cff_private& p = record.priv;
+    switch (op) {
+    case dict_op::multiple_master:
         record.weights.resize(count ? static_cast<size_t>(std::clamp(operands[0], 0.0, 16.0)) : 0);
         record.design.clear();
         for (int i = count - 2; i >= 0; --i)
             record.design.push_back(real(i));
         find_weights();
-        used = count;
-        break;
-    case escape + 25:
+        return count;
+    case dict_op::blend_design_map:
         record.design_map.clear();
         for (int i = count; i-- > 0;)
             record.design_map.push_back(real(i));
         find_weights();
-        used = count;
-        break;
-    case escape + 26:
+        return count;
+    case dict_op::blend_axis_types:
         record.axis_types.clear();
         for (int i = count; i-- > 0;)
             record.axis_types.push_back(integer(i));
-        used = count;
-        break;
-    case escape + 27:
+        return count;
+    case dict_op::normalise_design_vector:
         p.ndv = integer();
-        break;
-    case escape + 28:
+        return 1;
+    case dict_op::convert_design_vector:
         p.cdv = integer();
-        break;
-    case escape + 29:
+        return 1;
+    case dict_op::len_build_char_array:
         p.build_char_array = std::clamp(integer(), 0, 4096);
-        break;
-    case escape + 30:
-        record.registry = integer(count - 1);
-        record.ordering = integer(count - 2);
-        record.supplement = integer(count - 3);
-        record.cid_keyed = true;
-        used = count;
-        break;
-    case escape + 31:
-        record.cid_version = real();
-        break;
-    case escape + 32:
-        record.cid_revision = integer();
-        break;
-    case escape + 33:
-        record.cid_type = integer();
-        break;
-    case escape + 34:
-        record.cid_count = integer();
-        break;
-    case escape + 35:
-        record.uid_base = integer();
-        break;
-    case escape + 36:
-        record.fd_array = integer();
-        break;
-    case escape + 37:
-        record.fd_select = integer();
-        break;
-    case escape + 38:
-        sid(record.font_name);
-        break;
+        return 1;
     default:
-        used = 0;
-        break; // reserved
+        return 0;
     }
-    drop(used);
+}
+
+// A CID-keyed font does without a damaged Private DICT.
+bool dict_reader::read_private(int depth) {
+    record.private_size = integer(1);
+    record.private_position = integer(0);
+    drop(2);
+    const std::vector<double> kept(operands, operands + count);
+    const bool fine =
+        record.private_size >= 0 && record.private_position >= 0 &&
+        parse(static_cast<size_t>(record.private_position), static_cast<size_t>(record.private_size), depth + 1);
+    std::ranges::copy(kept, operands);
+    count = static_cast<int>(kept.size());
+    if (!fine)
+        record.private_size = record.private_position = 0;
+    return fine || record.cid_keyed;
+}
+
+// A synthetic font has another font's DICT, changed by the rest of its own.
+bool dict_reader::read_synthetic_base(int depth) {
+    const font_bytes dict = tops[static_cast<uint32_t>(integer())];
+    if (dict.empty() || !parse(static_cast<size_t>(dict.data() - font.data()), dict.size(), depth + 1))
+        return false;
+    count = 0;
+    return true;
+}
+
+bool dict_reader::apply(dict_op op, size_t position, int depth) {
+    if (op == dict_op::private_dict)
+        return read_private(depth);
+    if (op == dict_op::synthetic_base)
+        return read_synthetic_base(depth);
+    drop(descriptive_entry(op) + structural_entry(op) + private_entry(op, position) + master_entry(op));
     return true;
 }
 
@@ -381,38 +403,35 @@ bool dict_reader::parse(size_t position, size_t length, int depth) {
         return false;
     const font_bytes dict = font.subspan(position, length);
     count = 0;
-    double last = 0; // the integer that 255 repeats
-    for (size_t at = 0; at < dict.size();) {
-        const int b = dict[at++];
-        if (b <= 21) {
-            int op = b;
-            if (b == 12)
-                op = 0x100 + static_cast<int>(byte_at(dict, at++));
-            if (!apply(op, position, depth))
+    enum { last_operator = 21, short_integer = 28, long_integer, real_number, blend_program, repeat_integer = 255 };
+    double last = 0;
+    size_t at = 0;
+    const auto next_byte = [&] { return static_cast<int>(byte_at(dict, at++)); };
+    while (at < dict.size()) {
+        const int b = next_byte();
+        if (b <= last_operator) {
+            const int key = b == static_cast<int>(charstring_op::escape) ? b << 8 | next_byte() : b;
+            if (!apply(static_cast<dict_op>(key), position, depth))
                 return false;
             continue;
         }
-        if (b == 30) {
+        if (b == real_number) {
             push(read_real(dict, at));
             continue;
         }
-        if (b == 31) {
+        if (b == blend_program) {
             // A charstring blends the operands of multiple masters.
             at += t2_run_dict(part_of(dict, at), record, operands, count, most_operands);
             continue;
         }
-        if (b == 28) {
+        if (b == short_integer) {
             last = sbe16_at(dict, at);
             at += 2;
-        } else if (b == 29) {
+        } else if (b == long_integer) {
             last = static_cast<int32_t>(be32_at(dict, at));
             at += 4;
-        } else if (b <= 246) {
-            last = b - 139;
-        } else if (b <= 250) {
-            last = (b - 247) * 256 + static_cast<int>(byte_at(dict, at++)) + 108;
-        } else if (b <= 254) {
-            last = -(b - 251) * 256 - static_cast<int>(byte_at(dict, at++)) - 108;
+        } else if (b != repeat_integer) {
+            last = cff_small_integer(b, next_byte);
         }
         push(last);
     }
@@ -501,7 +520,8 @@ void cff_font::read_charset(font_bytes data) {
         while (format <= 2 && charset.size() < count && at + 2 <= data.size()) {
             const uint32_t first = be16_at(data, at);
             at += 2;
-            run(first, 1 + (format == 1 ? byte_at(data, at) : format == 2 ? be16_at(data, at) : 0));
+            const uint32_t further = format == 1 ? byte_at(data, at) : be16_at(data, at);
+            run(first, format == 0 ? 1 : 1 + further);
             at += format;
         }
     }
@@ -609,7 +629,10 @@ const cff_record& cff_font::dict_of(uint32_t glyph) const {
         uint32_t low = 0, high = be16_at(fd_select, 1);
         while (low + 1 < high) {
             const uint32_t middle = (low + high) / 2;
-            (be16_at(fd_select, 3 + size_t{middle} * 3) <= glyph ? low : high) = middle;
+            if (be16_at(fd_select, 3 + size_t{middle} * 3) <= glyph)
+                low = middle;
+            else
+                high = middle;
         }
         which = byte_at(fd_select, 5 + size_t{low} * 3);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 namespace rip {
@@ -11,30 +12,29 @@ namespace {
 constexpr int most_type1_calls = 10, most_type1_steps = 400'000;
 constexpr size_t deepest_stack = 48; // the format's limit is 24, which some fonts exceed
 
-enum : int {
-    hstem = 1,
-    vstem = 3,
-    vmoveto,
-    rlineto,
-    hlineto,
-    vlineto,
-    rrcurveto,
-    closepath,
-    callsubr,
-    subr_return,
-    hsbw = 13,
-    endchar,
-    hintmask = 19,
-    cntrmask,
-    rmoveto,
-    hmoveto,
-    rcurveline = 24,
-    rlinecurve,
-    vvcurveto,
-    hhcurveto,
-    vhcurveto = 30,
-    hvcurveto,
+// The OtherSubrs whose meanings are fixed.
+enum other_subr : int {
+    end_flex = 0,
+    begin_flex,
+    flex_point,
+    replace_hints,
+    more_counters = 12,
+    last_counters,
+    blend_one, // The next three blend two, three and four values.
+    blend_four = 17,
+    blend_six,
+    store_weights,
+    add_numbers,
+    subtract_numbers,
+    multiply_numbers,
+    divide_numbers,
+    put_transient,
+    get_transient,
+    choose_number = 27,
+    random_number,
 };
+
+int small_count(double v) { return static_cast<int>(std::clamp(v, -1.0, 1e6)); }
 
 constexpr int horizontal = 0, vertical = 1;
 
@@ -76,14 +76,15 @@ byte_buffer t1_encrypt(font_bytes plain, uint16_t key) {
 void t1_converter::put(double v) { cff_put_fixed(body, type1_fixed(v)); }
 
 void t1_converter::end_run() {
-    if (open_op)
-        body.push_back(static_cast<uint8_t>(open_op));
-    open_op = operands = 0;
+    if (open_op != charstring_op::none)
+        put_operator(body, open_op);
+    open_op = charstring_op::none;
+    operands = 0;
 }
 
 // Adds operands to the open run, or to a new one where the operator differs or there is no room. `state` is what the
 // next element may follow.
-void t1_converter::run(int op, std::initializer_list<double> values, int state) {
+void t1_converter::run(charstring_op op, std::initializer_list<double> values, charstring_op state) {
     const int n = static_cast<int>(values.size());
     if (open_op != op || operands + n > most_operands)
         end_run();
@@ -107,11 +108,15 @@ void t1_converter::begin_segment() {
         put(dx);
     if (dy)
         put(dy);
-    body.push_back(dx && dy ? rmoveto : dy ? vmoveto : hmoveto);
+    if (dx && dy)
+        put_operator(body, charstring_op::rmoveto);
+    else
+        put_operator(body, dy ? charstring_op::vmoveto : charstring_op::hmoveto);
     written = subpath = at;
 }
 
 void t1_converter::line(double dx, double dy) {
+    using enum charstring_op;
     begin_segment();
     at = written = {at.x + dx, at.y + dy};
     if (dx && dy) {
@@ -121,12 +126,12 @@ void t1_converter::line(double dx, double dy) {
             open_op = rcurveline;
             end_run();
         } else {
-            run(rlineto, {dx, dy}, 0);
+            run(rlineto, {dx, dy});
         }
         return;
     }
     // Horizontal and vertical lines take turns; the operator names the first one.
-    const int kind = dx ? hlineto : vlineto;
+    const charstring_op kind = dx ? hlineto : vlineto;
     const bool turns = (open_op == hlineto || open_op == vlineto) && run_state != kind;
     if (!turns)
         end_run();
@@ -136,13 +141,14 @@ void t1_converter::line(double dx, double dy) {
 }
 
 void t1_converter::curve(const double (&d)[6]) {
+    using enum charstring_op;
     begin_segment();
     const auto [dx1, dy1, dx2, dy2, dx3, dy3] = d;
     at = written = {at.x + dx1 + dx2 + dx3, at.y + dy1 + dy2 + dy3};
     const auto fits = [&](int n) { return operands + n <= most_operands; };
     const bool alternating = open_op == vhcurveto || open_op == hvcurveto;
     // A run of curves that start along the axes in turn ends with the first that doesn't end along one.
-    const auto turn = [&](int op, bool flat) {
+    const auto turn = [&](charstring_op op, bool flat) {
         const double last = flat ? dx3 : dy3;
         if (flat)
             run(op, {dx1, dx2, dy2, dy3}, vhcurveto);
@@ -159,11 +165,11 @@ void t1_converter::curve(const double (&d)[6]) {
         open_op = rlinecurve;
         end_run();
     } else if (open_op == rrcurveto && fits(6)) {
-        run(rrcurveto, {dx1, dy1, dx2, dy2, dx3, dy3}, 0);
+        run(rrcurveto, {dx1, dy1, dx2, dy2, dx3, dy3});
     } else if (open_op == vvcurveto && !dx1 && !dx3 && fits(4)) {
-        run(vvcurveto, {dy1, dx2, dy2, dy3}, 0);
+        run(vvcurveto, {dy1, dx2, dy2, dy3});
     } else if (open_op == hhcurveto && !dy1 && !dy3 && fits(4)) {
-        run(hhcurveto, {dx1, dx2, dy2, dx3}, 0);
+        run(hhcurveto, {dx1, dx2, dy2, dx3});
     } else if (alternating && run_state == hvcurveto && !dy1 && fits(5)) {
         turn(open_op, true);
     } else if (alternating && run_state == vhcurveto && !dx1 && fits(5)) {
@@ -173,11 +179,11 @@ void t1_converter::curve(const double (&d)[6]) {
         if (!dx1)
             turn(vhcurveto, false);
         else if (dy1 && !dx3)
-            run(vvcurveto, {dx1, dy1, dx2, dy2, dy3}, 0);
+            run(vvcurveto, {dx1, dy1, dx2, dy2, dy3});
         else if (dy1 && !dy3)
-            run(hhcurveto, {dy1, dx1, dx2, dy2, dx3}, 0);
+            run(hhcurveto, {dy1, dx1, dx2, dy2, dx3});
         else if (dy1)
-            run(rrcurveto, {dx1, dy1, dx2, dy2, dx3, dy3}, 0);
+            run(rrcurveto, {dx1, dy1, dx2, dy2, dx3, dy3});
         else
             turn(hvcurveto, true);
     }
@@ -205,11 +211,10 @@ void t1_converter::flex(double height) {
         last = p;
     }
     end_run();
-    const auto write = [&](int op, std::initializer_list<double> values) {
+    const auto write = [&](escaped_op op, std::initializer_list<double> values) {
         for (double v : values)
             put(v);
-        body.push_back(12);
-        body.push_back(static_cast<uint8_t>(op));
+        put_operator(body, op);
     };
     double dx = 0, dy = 0;
     for (int i = 0; i < 10; i += 2) {
@@ -218,13 +223,13 @@ void t1_converter::flex(double height) {
     }
     const bool flat = std::abs(dx) > std::abs(dy); // how flex1 is read
     if (height == 50 && !d[5] && !d[7] && dy + d[11] == 0 && !d[1] && !d[11])
-        write(34, {d[0], d[2], d[3], d[4], d[6], d[8], d[10]});
+        write(escaped_op::hflex, {d[0], d[2], d[3], d[4], d[6], d[8], d[10]});
     else if (height == 50 && !d[5] && !d[7] && dy + d[11] == 0)
-        write(36, {d[0], d[1], d[2], d[3], d[4], d[6], d[8], d[9], d[10]});
+        write(escaped_op::hflex1, {d[0], d[1], d[2], d[3], d[4], d[6], d[8], d[9], d[10]});
     else if (height == 50 && (flat ? dy + d[11] : dx + d[10]) == 0)
-        write(37, {d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9], flat ? d[10] : d[11]});
+        write(escaped_op::flex1, {d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9], flat ? d[10] : d[11]});
     else
-        write(35, {d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9], d[10], d[11], height});
+        write(escaped_op::flex, {d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9], d[10], d[11], height});
     at = written = last;
 }
 
@@ -269,7 +274,10 @@ void t1_converter::three_stems(int axis) {
             if (stems[axis][i].low == std::min(s[k], s[k] + s[k + 1]) + shift)
                 mask |= bit_of(i);
     own_counters = true;
-    counter_groups.push_back(axis == horizontal ? std::array{mask, 0U} : std::array{0U, mask});
+    // Each change of hints repeats the operator.
+    const std::array group = axis == horizontal ? std::array{mask, 0U} : std::array{0U, mask};
+    if (std::ranges::find(counter_groups, group) == counter_groups.end())
+        counter_groups.push_back(group);
 }
 
 void t1_converter::take_snapshot() {
@@ -326,7 +334,7 @@ void t1_converter::end_subpath() {
     search[0] = search[1] = {};
 }
 
-void t1_converter::write_mask(int op, const uint32_t (&masks)[2]) {
+void t1_converter::write_mask(charstring_op op, const uint32_t (&masks)[2]) {
     uint64_t bits = 0;
     int count = 0, set = 0;
     for (int axis : {horizontal, vertical})
@@ -338,38 +346,18 @@ void t1_converter::write_mask(int op, const uint32_t (&masks)[2]) {
                     ++set;
                 }
             }
-    if (op == cntrmask && set < 2)
+    if (op == charstring_op::cntrmask && set < 2)
         return;
-    out.push_back(static_cast<uint8_t>(op));
+    put_operator(out, op);
     for (int i = 0; i < count; i += 8)
         out.push_back(static_cast<uint8_t>(bits >> (56 - i)));
 }
 
-// Type 2 declares its stems first and then says which are in force.
-void t1_converter::finish() {
-    end_run();
-    out.clear();
-    if (width_x != default_width)
-        cff_put_fixed(out, type1_fixed(width_x - nominal_width));
-
-    // The baseline holds letters without a stem near it.
-    std::vector<stem>& rows = stems[horizontal];
-    if (!font->ideographic && !rows.empty() && rows.size() < most_stems &&
-        std::all_of(rows.begin(), rows.end(), [](const stem& s) { return s.low > 50; })) {
-        for (snapshot& s : snapshots)
-            s.masks[horizontal] |= bit_of(rows.size());
-        rows.push_back({0, 21});
-    }
-
-    uint32_t used[2] = {};
-    for (const snapshot& s : snapshots)
-        for (int axis : {horizontal, vertical})
-            used[axis] |= s.masks[axis];
-
-    // Counters that the font lists itself: pairs of distance and width, a negative width ends a group.
+// Counters that the font lists itself: pairs of distance and width, a negative width ends a group.
+void t1_converter::read_listed_counters() {
     size_t next = 0;
     for (int axis = 0; axis < 2 && next < counter_data.size(); ++axis) {
-        auto left = static_cast<int>(counter_data[next++]);
+        auto left = small_count(counter_data[next++]);
         double place = axis == vertical ? side.x : 0;
         std::array<uint32_t, 2> group{};
         while (left > 0 && next + 1 < counter_data.size()) {
@@ -388,7 +376,17 @@ void t1_converter::finish() {
             }
         }
     }
-    const bool masks = snapshots.size() > 1 || (!counter_groups.empty() && !snapshots.empty());
+}
+
+// Only the stems that were in force for some segment are written, in ascending order.
+void t1_converter::write_stems(bool with_masks) {
+    using enum charstring_op;
+    constexpr charstring_op operators[2][2] = {{hstem, vstem}, {hstemhm, vstemhm}};
+    constexpr int stems_per_operator = 23;
+    uint32_t used[2] = {};
+    for (const snapshot& s : snapshots)
+        for (int axis : {horizontal, vertical})
+            used[axis] |= s.masks[axis];
 
     int order = 0;
     for (int axis : {horizontal, vertical}) {
@@ -402,11 +400,12 @@ void t1_converter::finish() {
                   [](const stem* a, const stem* b) { return a->low != b->low ? a->low < b->low : a->high < b->high; });
         double last = 0;
         int n = 0;
-        const int op = axis == horizontal ? masks ? 18 : hstem : masks ? 23 : vstem;
+        const charstring_op op = operators[with_masks][axis];
         for (stem* s : sorted) {
-            if (n == 23) {
-                out.push_back(static_cast<uint8_t>(op));
-                last = n = 0;
+            if (n == stems_per_operator) {
+                put_operator(out, op);
+                last = 0;
+                n = 0;
             }
             s->order = order++;
             cff_put_fixed(out, type1_fixed(s->low - last));
@@ -415,10 +414,13 @@ void t1_converter::finish() {
             ++n;
         }
         if (n)
-            out.push_back(static_cast<uint8_t>(op));
+            put_operator(out, op);
     }
+}
 
-    for (size_t axis = 0; axis < 2 && masks; ++axis)
+// Groups that were found in the outline are joined where they share a stem.
+void t1_converter::write_counter_masks() {
+    for (size_t axis = 0; axis < 2; ++axis)
         for (size_t i = 0; i < counter_groups.size(); ++i) {
             uint32_t group = counter_groups[i][axis];
             if (!own_counters)
@@ -428,19 +430,43 @@ void t1_converter::finish() {
                         k = i;
                     }
             const uint32_t both[2] = {axis ? 0 : group, axis ? group : 0};
-            write_mask(cntrmask, both);
+            write_mask(charstring_op::cntrmask, both);
         }
+}
+
+// Type 2 declares its stems first and then says which are in force.
+void t1_converter::finish() {
+    end_run();
+    out.clear();
+    if (width_x != default_width)
+        cff_put_fixed(out, type1_fixed(width_x - nominal_width));
+
+    // The baseline holds letters without a stem near it.
+    std::vector<stem>& rows = stems[horizontal];
+    if (!font->ideographic && !rows.empty() && rows.size() < most_stems &&
+        std::all_of(rows.begin(), rows.end(), [](const stem& s) { return s.low > 50; })) {
+        for (snapshot& s : snapshots)
+            s.masks[horizontal] |= bit_of(rows.size());
+        rows.push_back({0, 21});
+    }
+
+    read_listed_counters();
+    const bool masks = snapshots.size() > 1 || (!counter_groups.empty() && !snapshots.empty());
+
+    write_stems(masks);
+    if (masks)
+        write_counter_masks();
 
     size_t from = 0;
     if (masks)
         for (const snapshot& s : snapshots) {
             out.insert(out.end(), body.begin() + static_cast<ptrdiff_t>(from),
                        body.begin() + static_cast<ptrdiff_t>(s.at));
-            write_mask(hintmask, s.masks);
+            write_mask(charstring_op::hintmask, s.masks);
             from = s.at;
         }
     out.insert(out.end(), body.begin() + static_cast<ptrdiff_t>(from), body.end());
-    out.push_back(endchar);
+    put_operator(out, charstring_op::endchar);
 }
 
 // ----- OtherSubrs: what PostScript procedures of the font would do
@@ -455,27 +481,8 @@ bool t1_converter::other_subroutine(int number, int n) {
         std::ranges::reverse(results);
         return call == t1_font::own_call::answered;
     }
-    const int blended = number >= 14 && number <= 17 ? number - 13 : number == 18 ? 6 : 0;
-    const auto slot = [&](double index) -> double* {
-        return index >= 0 && index < 4096
-                   ? &(transient.resize(std::max(transient.size(), static_cast<size_t>(index) + 1)),
-                       transient)[static_cast<size_t>(index)]
-                   : nullptr;
-    };
-    if (blended) {
-        const size_t masters = font->weights.size(), count = static_cast<size_t>(blended);
-        if (!masters || a.size() < count * masters)
-            return false;
-        for (size_t i = count; i-- > 0;) {
-            double v = a[i];
-            for (size_t m = 1; m < masters; ++m)
-                v += a[count + i * (masters - 1) + m - 1] * font->weights[m];
-            results.push_back(v);
-        }
-        return true;
-    }
     switch (number) {
-    case 0: // ends a flex
+    case end_flex:
         if (n < 3 || flexed.size() != 7)
             return false;
         flexing = false;
@@ -485,65 +492,99 @@ bool t1_converter::other_subroutine(int number, int n) {
         after_flex = true;
         results = {a[2], a[1]};
         return true;
-    case 1:
+    case begin_flex:
         begin_segment();
         flexing = true;
         flexed.clear();
         flex_start = at;
         return true;
-    case 2:
+    case flex_point:
         if (!flexing || flexed.size() >= 7)
             return false;
         flexed.push_back(at);
         return true;
-    case 3: // new hints follow
+    case replace_hints:
         for (std::vector<stem>& all : stems)
             for (stem& s : all)
                 s.active = false;
         hints_changed = true;
         results = {n ? a[0] : 3};
         return true;
-    case 12:
-    case 13:
+    case more_counters:
+    case last_counters:
         if (n > 22)
             return false;
         counter_data.insert(counter_data.begin(), a.begin(), a.end()); // a long list comes from its end
         own_counters = true;
         stack.clear();
         return true;
-    case 19:
-        for (size_t i = 0; n && i < font->weights.size(); ++i)
+    case blend_six:
+        return blend(6, a);
+    default:
+        if (number >= blend_one && number <= blend_four)
+            return blend(static_cast<size_t>(number - blend_one + 1), a);
+        return calculate(number, a);
+    }
+}
+
+// The arguments are `count` values of the first master, and then for each value how the other masters differ.
+bool t1_converter::blend(size_t count, std::span<const double> a) {
+    const size_t masters = font->weights.size();
+    if (!masters || a.size() < count * masters)
+        return false;
+    for (size_t i = count; i-- > 0;) {
+        double v = a[i];
+        for (size_t m = 1; m < masters; ++m)
+            v += a[count + i * (masters - 1) + m - 1] * font->weights[m];
+        results.push_back(v);
+    }
+    return true;
+}
+
+// The arithmetic of multiple-master fonts. An OtherSubr that nobody knows hands its arguments back.
+bool t1_converter::calculate(int number, std::span<const double> a) {
+    const auto slot = [this](double index) -> double* {
+        if (!(index >= 0 && index < 4096))
+            return nullptr;
+        const auto place = static_cast<size_t>(index);
+        transient.resize(std::max(transient.size(), place + 1));
+        return &transient[place];
+    };
+    const auto binary = [&](auto result) {
+        if (a.size() == 2)
+            results = {result(a[0], a[1])};
+        return a.size() == 2;
+    };
+    switch (number) {
+    case store_weights:
+        for (size_t i = 0; !a.empty() && i < font->weights.size(); ++i)
             if (double* place = slot(a[0] + static_cast<double>(i)))
                 *place = font->weights[i];
         return true;
-    case 20:
-    case 21:
-    case 22:
-    case 23:
-        if (n != 2)
-            return false;
-        results = {number == 20   ? a[0] + a[1]
-                   : number == 21 ? a[0] - a[1]
-                   : number == 22 ? a[0] * a[1]
-                   : a[1]         ? a[0] / a[1]
-                                  : 0};
-        return true;
-    case 24:
-        if (double* place = n == 2 ? slot(a[1]) : nullptr)
+    case add_numbers:
+        return binary(std::plus());
+    case subtract_numbers:
+        return binary(std::minus());
+    case multiply_numbers:
+        return binary(std::multiplies());
+    case divide_numbers:
+        return binary([](double x, double y) { return y ? x / y : 0; });
+    case put_transient:
+        if (double* place = a.size() == 2 ? slot(a[1]) : nullptr)
             *place = a[0];
-        return n == 2;
-    case 25:
-        if (const double* place = n == 1 ? slot(a[0]) : nullptr)
+        return a.size() == 2;
+    case get_transient:
+        if (const double* place = a.size() == 1 ? slot(a[0]) : nullptr)
             results = {*place};
-        return n == 1;
-    case 27:
-        if (n != 4)
+        return a.size() == 1;
+    case choose_number:
+        if (a.size() != 4)
             return false;
         results = {a[2] <= a[3] ? a[0] : a[1]};
         return true;
-    case 28:
-        results = {0.5};
-        return true; // any number does; the same one keeps pages alike
+    case random_number:
+        results = {0.5}; // Any number does, and the same one keeps pages alike.
+        return true;
     default:
         results.assign(a.rbegin(), a.rend());
         return true;
@@ -556,7 +597,7 @@ bool t1_converter::accents(int depth) {
     if (stack.size() < 5 || accent)
         return false;
     const double asb = stack[0], adx = stack[1], ady = stack[2];
-    const int base = static_cast<int>(stack[3]), mark = static_cast<int>(stack[4]);
+    const int base = small_count(stack[3]), mark = small_count(stack[4]);
     const float wx = width_x, wy = width_y;
     const point own = side;
     accent = true;
@@ -577,19 +618,19 @@ bool t1_converter::accents(int depth) {
     return fine;
 }
 
-bool t1_converter::escape(int op, int depth) {
+bool t1_converter::escape(escaped_op op, int depth) {
     switch (op) {
-    case 0:
-        return true; // dotsection
-    case 1:
+    case escaped_op::dotsection:
+        return true;
+    case escaped_op::vstem3:
         three_stems(vertical);
         break;
-    case 2:
+    case escaped_op::hstem3:
         three_stems(horizontal);
         break;
-    case 6:
+    case escaped_op::seac:
         return accents(depth);
-    case 7: // sbw
+    case escaped_op::sbw:
         if (stack.size() < 4)
             return false;
         side = {stack[0], stack[1]};
@@ -598,7 +639,7 @@ bool t1_converter::escape(int op, int depth) {
         at = {origin.x + side.x, origin.y + side.y};
         moving = true;
         break;
-    case 12: {
+    case escaped_op::div: {
         if (stack.size() < 2)
             return false;
         const double by = top();
@@ -606,20 +647,19 @@ bool t1_converter::escape(int op, int depth) {
         stack.back() = by ? stack.back() / by : 0;
         return true;
     }
-    case 16: {
+    case escaped_op::callothersubr: {
         if (stack.size() < 2)
             return false;
-        const int number = static_cast<int>(std::clamp(top(), -1.0, 1e6)),
-                  n = static_cast<int>(std::clamp(top(1), -1.0, 1e6));
+        const int number = small_count(top()), n = small_count(top(1));
         stack.resize(stack.size() - 2);
         return other_subroutine(number, n);
     }
-    case 17:
+    case escaped_op::pop:
         stack.push_back(results.empty() ? 0 : results.back());
         if (!results.empty())
             results.pop_back();
         return true;
-    case 33:
+    case escaped_op::setcurrentpoint:
         if (stack.size() < 2)
             return false;
         if (!after_flex) {
@@ -634,110 +674,114 @@ bool t1_converter::escape(int op, int depth) {
     return true;
 }
 
+// Hint and path operators, all of which clear the stack. Operands that are missing read as 0.
+void t1_converter::plain_operator(charstring_op op) {
+    using enum charstring_op;
+    const size_t n = stack.size();
+    const auto s = [&](size_t i) { return i < n ? stack[i] : 0; };
+    const auto move = [&](double dx, double dy) {
+        at.x += dx;
+        at.y += dy;
+        moving = moving || !flexing;
+    };
+    switch (op) {
+    case hstem:
+        add_stem(horizontal, s(0), s(1));
+        break;
+    case vstem:
+        add_stem(vertical, s(0), s(1));
+        break;
+    case vmoveto:
+        move(0, s(n - 1));
+        break;
+    case hmoveto:
+        move(s(n - 1), 0);
+        break;
+    case rmoveto:
+        move(s(n - 2), s(n - 1));
+        break;
+    case rlineto:
+        line(s(0), s(1));
+        break;
+    case hlineto:
+        line(s(0), 0);
+        break;
+    case vlineto:
+        line(0, s(0));
+        break;
+    case rrcurveto:
+        curve({s(0), s(1), s(2), s(3), s(4), s(5)});
+        break;
+    case vhcurveto:
+        curve({0, s(0), s(1), s(2), s(3), 0});
+        break;
+    case hvcurveto:
+        curve({s(0), 0, s(1), s(2), 0, s(3)});
+        break;
+    case closepath:
+        end_subpath();
+        moving = true; // Type 2 closes by itself; the current point stays
+        break;
+    case hsbw:
+        side = {s(0), 0};
+        width_x = static_cast<float>(s(1));
+        width_y = 0;
+        at = {origin.x + side.x, origin.y};
+        moving = true;
+        break;
+    default:
+        break;
+    }
+    stack.clear();
+}
+
 bool t1_converter::execute(font_bytes code, int depth) {
+    constexpr int long_integer = 255;
     if (depth > most_type1_calls)
         return false;
-    const uint8_t *p = code.data(), *const end = p + code.size();
-    while (p < end) {
-        const int b = *p++;
-        if (b >= 32) {
+    size_t next = 0;
+    const auto next_byte = [&] { return static_cast<uint8_t>(byte_at(code, next++)); };
+    while (next < code.size() && !done) {
+        const uint8_t first = next_byte();
+        const charstring_op op{first};
+        if (op > charstring_op::hvcurveto) {
             if (stack.size() >= deepest_stack)
                 return false;
-            if (b <= 246) {
-                stack.push_back(b - 139);
-            } else if (b < 255) {
-                const int low = p < end ? *p++ : 0;
-                stack.push_back(b <= 250 ? (b - 247) * 256 + low + 108 : -(b - 251) * 256 - low - 108);
+            if (first == long_integer) {
+                stack.push_back(static_cast<int32_t>(be32_at(code, next)));
+                next += 4;
             } else {
-                if (end - p < 4)
-                    return false;
-                stack.push_back(get_be32(p));
-                p += 4;
+                stack.push_back(cff_small_integer(first, next_byte));
             }
             continue;
         }
         if (++steps > most_type1_steps)
             return false;
-        const size_t n = stack.size();
-        const auto s = [&](size_t i) { return i < n ? stack[i] : 0; };
-        const auto move = [&](double dx, double dy) {
-            at.x += dx;
-            at.y += dy;
-            moving = moving || !flexing;
-        };
-        switch (b) {
-        case hstem:
-            add_stem(horizontal, s(0), s(1));
-            break;
-        case vstem:
-            add_stem(vertical, s(0), s(1));
-            break;
-        case vmoveto:
-            move(0, s(n - 1));
-            break;
-        case hmoveto:
-            move(s(n - 1), 0);
-            break;
-        case rmoveto:
-            move(s(n - 2), s(n - 1));
-            break;
-        case rlineto:
-            line(s(0), s(1));
-            break;
-        case hlineto:
-            line(s(0), 0);
-            break;
-        case vlineto:
-            line(0, s(0));
-            break;
-        case rrcurveto:
-            curve({s(0), s(1), s(2), s(3), s(4), s(5)});
-            break;
-        case vhcurveto:
-            curve({0, s(0), s(1), s(2), s(3), 0});
-            break;
-        case hvcurveto:
-            curve({s(0), 0, s(1), s(2), 0, s(3)});
-            break;
-        case closepath:
-            end_subpath();
-            moving = true; // Type 2 closes by itself; the current point stays
-            break;
-        case hsbw:
-            side = {s(0), 0};
-            width_x = static_cast<float>(s(1));
-            width_y = 0;
-            at = {origin.x + side.x, origin.y};
-            moving = true;
-            break;
-        case callsubr: {
-            if (!n)
+        switch (op) {
+        case charstring_op::callsubr: {
+            if (stack.empty())
                 return false;
-            const byte_buffer called = font->subroutine(static_cast<int>(std::clamp(top(), -1.0, 1e6)));
+            const byte_buffer called = font->subroutine(small_count(top()));
             stack.pop_back();
             if (called.empty() || !execute(called, depth + 1))
                 return false;
-            if (done)
-                return true;
-            continue;
-        }
-        case subr_return:
-            return true;
-        case endchar:
-            done = true;
-            return true;
-        case 12:
-            if (p == end || !escape(*p++, depth))
-                return false;
-            if (done)
-                return true;
-            continue;
-        default:
             break;
         }
-        stack.clear();
+        case charstring_op::subr_return:
+            return true;
+        case charstring_op::endchar:
+            done = true;
+            break;
+        case charstring_op::escape:
+            if (next == code.size() || !escape(escaped_op{next_byte()}, depth))
+                return false;
+            break;
+        default:
+            plain_operator(op);
+            break;
+        }
     }
-    return true;
+    return next <= code.size();
 }
 
 bool t1_converter::convert(t1_font& f, font_bytes charstring) {
@@ -754,7 +798,8 @@ bool t1_converter::convert(t1_font& f, font_bytes charstring) {
         all.clear();
     search[0] = search[1] = {};
     at = written = origin = side = subpath = {};
-    open_op = run_state = operands = steps = 0;
+    open_op = run_state = charstring_op::none;
+    operands = steps = 0;
     moving = true;
     flexing = after_flex = hints_changed = done = accent = own_counters = false;
     width_x = width_y = 0;

@@ -1,6 +1,7 @@
 // Type 1 charstrings: turned into Type 2, so that one machine draws all.
 #pragma once
 
+#include "rip/fonts/cff/opcodes.h"
 #include "rip/fonts/cff/writer.h"
 
 #include <span>
@@ -60,8 +61,11 @@ private:
     };
 
     bool execute(font_bytes code, int depth);
-    bool escape(int op, int depth);
+    void plain_operator(charstring_op op);
+    bool escape(escaped_op op, int depth);
     bool other_subroutine(int number, int arguments);
+    bool blend(size_t count, std::span<const double> arguments);
+    bool calculate(int number, std::span<const double> arguments);
     bool accents(int depth);
     double top(int i = 0) const { return stack[stack.size() - 1 - static_cast<size_t>(i)]; }
 
@@ -75,10 +79,13 @@ private:
     void element(bool vertical, double at, double length);
     void end_subpath();
     void put(double v);
-    void run(int op, std::initializer_list<double> operands, int state);
+    void run(charstring_op op, std::initializer_list<double> operands, charstring_op state = charstring_op::none);
     void end_run();
     void finish();
-    void write_mask(int op, const uint32_t (&masks)[2]);
+    void read_listed_counters();
+    void write_stems(bool with_masks);
+    void write_counter_masks();
+    void write_mask(charstring_op op, const uint32_t (&masks)[2]);
 
     t1_font* font = nullptr;
     byte_buffer body, out;
@@ -95,7 +102,8 @@ private:
         int matched = -1;
         double matched_length = 0, free_at = 0, free_length = 0;
     } search[2];
-    int open_op = 0, run_state = 0, operands = 0, steps = 0;
+    charstring_op open_op = charstring_op::none, run_state = charstring_op::none;
+    int operands = 0, steps = 0;
     bool moving = false, flexing = false, after_flex = false, hints_changed = false, done = false, accent = false,
          own_counters = false;
 };

@@ -1,5 +1,7 @@
 #include "rip/fonts/cff/type1file.h"
 
+#include "rip/kernel/numbers.h"
+
 #include "rip/kernel/names.h"
 
 #include <charconv>
@@ -30,8 +32,10 @@ public:
             for (int depth = 1; at < text.size() && depth; ++at)
                 if (text[at] == '\\')
                     at = std::min(at + 1, text.size() - 1);
-                else
-                    depth += text[at] == '(' ? 1 : text[at] == ')' ? -1 : 0;
+                else if (text[at] == '(')
+                    ++depth;
+                else if (text[at] == ')')
+                    --depth;
         } else if (text[begin] == '/' || !is_special(text[begin])) {
             while (at < text.size() && !is_blank(text[at]) && !is_special(text[at]))
                 ++at;
@@ -87,9 +91,9 @@ std::vector<double> numbers_of(reader& from) {
     std::string_view token = from.next();
     const bool list = token == "[" || token == "{";
     double v;
-    if (!list && number(token, v))
-        all.push_back(v);
-    while (list && !(token = from.next()).empty() && token != "]" && token != "}" && all.size() < 64)
+    if (!list)
+        return number(token, v) ? std::vector{v} : all;
+    for (token = from.next(); !token.empty() && token != "]" && token != "}" && all.size() < 64; token = from.next())
         if (number(token, v))
             all.push_back(v);
     return all;
@@ -107,23 +111,19 @@ std::string unpacked(font_bytes data) {
     return all;
 }
 
-int hex(char c) {
-    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
-}
-
 byte_buffer private_part(std::string_view text) {
     while (!text.empty() && is_blank(text[0]))
         text.remove_prefix(1);
     bool is_hex = text.size() >= 4;
     for (size_t i = 0; i < 4 && is_hex; ++i)
-        is_hex = hex(text[i]) >= 0;
+        is_hex = hex_digit(text[i]) >= 0;
     byte_buffer bytes;
     if (!is_hex) {
         bytes.assign(text.begin(), text.end());
     } else {
         int high = -1;
         for (char c : text) {
-            const int v = hex(c);
+            const int v = hex_digit(c);
             if (v < 0)
                 continue;
             if (high >= 0)
@@ -134,11 +134,54 @@ byte_buffer private_part(std::string_view text) {
     return t1_decrypt(bytes, 4, 55665);
 }
 
+double one_number(reader& from, double usual = 0) {
+    const std::vector<double> v = numbers_of(from);
+    return v.empty() ? usual : std::clamp(v[0], -32000.0, 32000.0);
+}
+
+// Reads the value behind a key of the Private dictionary, if it is one that hints depend on.
+void read_hint_value(std::string_view key, reader& r, cff_private& priv) {
+    const auto whole = [&](auto& list, double unit = 1) {
+        list = {};
+        for (double v : numbers_of(r))
+            list.push(static_cast<int32_t>(std::clamp(v, -32000.0, 32000.0) * unit));
+    };
+    if (key == "/BlueValues") {
+        whole(priv.blue_values);
+    } else if (key == "/OtherBlues") {
+        whole(priv.other_blues);
+    } else if (key == "/FamilyBlues") {
+        whole(priv.family_blues);
+    } else if (key == "/FamilyOtherBlues") {
+        whole(priv.family_other_blues);
+    } else if (key == "/BlueScale") {
+        priv.blue_scale = static_cast<float>(one_number(r, 0.039625));
+    } else if (key == "/BlueShift") {
+        priv.blue_shift = static_cast<int32_t>(one_number(r, 7));
+    } else if (key == "/BlueFuzz") {
+        priv.blue_fuzz = static_cast<int32_t>(one_number(r, 1));
+    } else if (key == "/StdHW") {
+        priv.std_hw = static_cast<int32_t>(one_number(r) * 65536);
+    } else if (key == "/StdVW") {
+        priv.std_vw = static_cast<int32_t>(one_number(r) * 65536);
+    } else if (key == "/StemSnapH") {
+        whole(priv.stem_snap_h, 65536);
+    } else if (key == "/StemSnapV") {
+        whole(priv.stem_snap_v, 65536);
+    } else if (key == "/ForceBold") {
+        priv.force_bold = r.next() == "true";
+    } else if (key == "/LanguageGroup") {
+        priv.language_group = static_cast<uint8_t>(one_number(r));
+    } else if (key == "/ExpansionFactor") {
+        priv.expansion_factor = static_cast<float>(one_number(r, 0.06));
+    }
+}
+
 } // namespace
 
 void t1_file::read_head(std::string_view text) {
     reader r(text);
-    for (std::string_view token; !(token = r.next()).empty();) {
+    for (std::string_view token = r.next(); !token.empty(); token = r.next()) {
         if (token == "/FontName" && r.peek().starts_with('/')) {
             font_name = r.next().substr(1);
         } else if (token == "/FontMatrix") {
@@ -164,7 +207,7 @@ void t1_file::read_head(std::string_view text) {
                     encoding[code] = r.next().substr(1);
                 continue;
             }
-            while (!(token = r.next()).empty() && token != "def" && token != "readonly") {
+            for (token = r.next(); !token.empty() && token != "def" && token != "readonly"; token = r.next()) {
                 if (token != "dup")
                     continue;
                 const int code = integer(r.next());
@@ -177,17 +220,8 @@ void t1_file::read_head(std::string_view text) {
 
 void t1_file::read_private(std::string_view text) {
     reader r(text);
-    const auto whole = [&](auto& list, double unit = 1) {
-        list = {};
-        for (double v : numbers_of(r))
-            list.push(static_cast<int32_t>(std::clamp(v, -32000.0, 32000.0) * unit));
-    };
-    const auto one = [&](double usual = 0) {
-        const std::vector<double> v = numbers_of(r);
-        return v.empty() ? usual : std::clamp(v[0], -32000.0, 32000.0);
-    };
     const auto read_glyphs = [&](reader& from) {
-        for (std::string_view token; !(token = from.next()).empty() && token != "end";) {
+        for (std::string_view token = from.next(); !token.empty() && token != "end"; token = from.next()) {
             if (token[0] != '/')
                 continue;
             const int length = integer(from.next());
@@ -200,43 +234,16 @@ void t1_file::read_private(std::string_view text) {
                 glyphs.push_back(std::move(g));
         }
     };
-    for (std::string_view token; !(token = r.next()).empty();) {
+    for (std::string_view token = r.next(); !token.empty(); token = r.next()) {
         if (token[0] != '/')
             continue;
         if (token == "/lenIV") {
-            skip = static_cast<int>(one(4));
-        } else if (token == "/BlueValues") {
-            whole(priv.blue_values);
-        } else if (token == "/OtherBlues") {
-            whole(priv.other_blues);
-        } else if (token == "/FamilyBlues") {
-            whole(priv.family_blues);
-        } else if (token == "/FamilyOtherBlues") {
-            whole(priv.family_other_blues);
-        } else if (token == "/BlueScale") {
-            priv.blue_scale = static_cast<float>(one(0.039625));
-        } else if (token == "/BlueShift") {
-            priv.blue_shift = static_cast<int32_t>(one(7));
-        } else if (token == "/BlueFuzz") {
-            priv.blue_fuzz = static_cast<int32_t>(one(1));
-        } else if (token == "/StdHW") {
-            priv.std_hw = static_cast<int32_t>(one() * 65536);
-        } else if (token == "/StdVW") {
-            priv.std_vw = static_cast<int32_t>(one() * 65536);
-        } else if (token == "/StemSnapH") {
-            whole(priv.stem_snap_h, 65536);
-        } else if (token == "/StemSnapV") {
-            whole(priv.stem_snap_v, 65536);
-        } else if (token == "/ForceBold") {
-            priv.force_bold = r.next() == "true";
-        } else if (token == "/LanguageGroup") {
-            priv.language_group = static_cast<uint8_t>(one());
-            ideographic = priv.language_group == 1;
-        } else if (token == "/ExpansionFactor") {
-            priv.expansion_factor = static_cast<float>(one(0.06));
+            skip = static_cast<int>(one_number(r, 4));
         } else if (token == "/Subrs" && integer(r.peek()) >= 0) {
             r.next();
-            while (!(token = r.peek()).empty() && token[0] != '/' && token != "ND" && token != "|-" && token != "def") {
+            for (token = r.peek();
+                 !token.empty() && token[0] != '/' && token != "ND" && token != "|-" && token != "def";
+                 token = r.peek()) {
                 r.next();
                 if (token != "dup")
                     continue;
@@ -254,6 +261,9 @@ void t1_file::read_private(std::string_view text) {
             read_glyphs(r);
             if (!glyphs.empty())
                 return;
+        } else {
+            read_hint_value(token, r, priv);
+            ideographic = priv.language_group == 1;
         }
     }
     // Damage before the glyphs may have led astray.

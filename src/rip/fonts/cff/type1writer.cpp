@@ -7,24 +7,6 @@
 namespace rip {
 namespace {
 
-enum class t1_op : uint8_t {
-    hstem = 1,
-    vstem = 3,
-    vmoveto = 4,
-    rlineto = 5,
-    hlineto = 6,
-    vlineto = 7,
-    rrcurveto = 8,
-    closepath = 9,
-    callsubr = 10,
-    hsbw = 13,
-    endchar = 14,
-    rmoveto = 21,
-    hmoveto = 22,
-    vhcurveto = 30,
-    hvcurveto = 31,
-};
-
 constexpr int64_t per_unit = 100;
 
 int64_t hundredths_of(int32_t fixed) { return std::llround(fixed / 65536.0 * per_unit); }
@@ -44,7 +26,7 @@ void put_integer(byte_buffer& out, int64_t value) {
     }
 }
 
-void put_operator(byte_buffer& out, std::initializer_list<int64_t> operands, t1_op op) {
+void put_operator(byte_buffer& out, std::initializer_list<int64_t> operands, charstring_op op) {
     constexpr uint8_t escape = 12, divide = 12;
     for (const int64_t hundredths : operands) {
         const int64_t common = std::gcd(hundredths, per_unit);
@@ -66,14 +48,14 @@ void t1_writer::stem(bool vertical, int32_t edge, int32_t width) {
 }
 
 void t1_writer::write_hint(const hint& stem) {
-    put_operator(body, {stem.edge, stem.width}, stem.vertical ? t1_op::vstem : t1_op::hstem);
+    put_operator(body, {stem.edge, stem.width}, stem.vertical ? charstring_op::vstem : charstring_op::hstem);
 }
 
 void t1_writer::mask(bool counter, font_bytes bits) {
     if (counter)
         return;
     if (std::exchange(has_hints, true))
-        put_operator(body, {3 * per_unit, 4 * per_unit}, t1_op::callsubr);
+        put_operator(body, {3 * per_unit, 4 * per_unit}, charstring_op::callsubr);
     for (size_t i = 0; i < stems.size() && i / 8 < bits.size(); ++i)
         if (bits[i / 8] & 0x80 >> i % 8)
             write_hint(stems[i]);
@@ -90,21 +72,21 @@ void t1_writer::move(t2_point to) {
             write_hint(stem);
     const point d = step_to(to);
     if (d.y == 0)
-        put_operator(body, {d.x}, t1_op::hmoveto);
+        put_operator(body, {d.x}, charstring_op::hmoveto);
     else if (d.x == 0)
-        put_operator(body, {d.y}, t1_op::vmoveto);
+        put_operator(body, {d.y}, charstring_op::vmoveto);
     else
-        put_operator(body, {d.x, d.y}, t1_op::rmoveto);
+        put_operator(body, {d.x, d.y}, charstring_op::rmoveto);
 }
 
 void t1_writer::line(t2_point to) {
     const point d = step_to(to);
     if (d.y == 0)
-        put_operator(body, {d.x}, t1_op::hlineto);
+        put_operator(body, {d.x}, charstring_op::hlineto);
     else if (d.x == 0)
-        put_operator(body, {d.y}, t1_op::vlineto);
+        put_operator(body, {d.y}, charstring_op::vlineto);
     else
-        put_operator(body, {d.x, d.y}, t1_op::rlineto);
+        put_operator(body, {d.x, d.y}, charstring_op::rlineto);
 }
 
 void t1_writer::curve(t2_point first, t2_point second, t2_point to) {
@@ -112,11 +94,11 @@ void t1_writer::curve(t2_point first, t2_point second, t2_point to) {
     const point b = step_to(second);
     const point c = step_to(to);
     if (a.y == 0 && c.x == 0)
-        put_operator(body, {a.x, b.x, b.y, c.y}, t1_op::hvcurveto);
+        put_operator(body, {a.x, b.x, b.y, c.y}, charstring_op::hvcurveto);
     else if (a.x == 0 && c.y == 0)
-        put_operator(body, {a.y, b.x, b.y, c.x}, t1_op::vhcurveto);
+        put_operator(body, {a.y, b.x, b.y, c.x}, charstring_op::vhcurveto);
     else
-        put_operator(body, {a.x, a.y, b.x, b.y, c.x, c.y}, t1_op::rrcurveto);
+        put_operator(body, {a.x, a.y, b.x, b.y, c.x, c.y}, charstring_op::rrcurveto);
 }
 
 void t1_writer::flex(std::span<const t2_point, 6> points, int32_t) {
@@ -124,13 +106,13 @@ void t1_writer::flex(std::span<const t2_point, 6> points, int32_t) {
     curve(points[3], points[4], points[5]);
 }
 
-void t1_writer::close() { put_operator(body, {}, t1_op::closepath); }
+void t1_writer::close() { put_operator(body, {}, charstring_op::closepath); }
 
 byte_buffer t1_writer::finish(float width) {
     byte_buffer out;
-    put_operator(out, {0, std::llround(width * per_unit)}, t1_op::hsbw);
+    put_operator(out, {0, std::llround(width * per_unit)}, charstring_op::hsbw);
     out.insert(out.end(), body.begin(), body.end());
-    put_operator(out, {}, t1_op::endchar);
+    put_operator(out, {}, charstring_op::endchar);
     return out;
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 
@@ -26,7 +27,33 @@ int32_t fixed(double v) {
 }
 double real(int32_t v) { return v / double{one}; }
 
-int bias(uint32_t subroutines) { return subroutines < 1240 ? 107 : subroutines < 33900 ? 1131 : 32768; }
+int bias(uint32_t subroutines) {
+    if (subroutines < 1240)
+        return 107;
+    return subroutines < 33900 ? 1131 : 32768;
+}
+
+int operands_needed(escaped_op op) {
+    using enum escaped_op;
+    switch (op) {
+    case drop:
+    case get:
+    case dup:
+    case index:
+        return 1;
+    case put:
+    case exch:
+    case roll:
+        return 2;
+    case load:
+        return 3;
+    case store:
+    case ifelse:
+        return 4;
+    default:
+        return 0;
+    }
+}
 
 } // namespace
 
@@ -60,20 +87,24 @@ void t2_machine::begin_segment() {
     close();
     moving = false;
     open = true;
-    if (listener)
+    if (listener) {
         listener->move({x, y});
-    else
-        shape->move(at = place(x, y));
+        return;
+    }
+    at = place(x, y);
+    shape->move(at);
 }
 
 void t2_machine::line(int32_t dx, int32_t dy) {
     begin_segment();
     x = add(x, dx);
     y = add(y, dy);
-    if (listener)
+    if (listener) {
         listener->line({x, y});
-    else if (const device_point to = place(x, y); !(to == at))
-        shape->line(at = to);
+    } else if (const device_point to = place(x, y); !(to == at)) {
+        at = to;
+        shape->line(to);
+    }
 }
 
 void t2_machine::curve(int32_t dx1, int32_t dy1, int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3) {
@@ -192,155 +223,140 @@ void t2_machine::move_vector(bool stores) {
             writable[first + i] = static_cast<float>(real(transient[at + i]));
 }
 
-bool t2_machine::arithmetic(int op) {
-    constexpr uint8_t needs[] = {0, 0, 0, 2, 2, 1, 0, 0, 4, 1, 2, 2, 2, 3, 1, 2,
-                                 0, 0, 1, 0, 2, 1, 4, 0, 2, 0, 1, 1, 2, 1, 2};
-    if (op < static_cast<int>(std::size(needs)) && count < needs[op])
-        return false;
+bool t2_machine::arithmetic(escaped_op op) {
+    const auto unary = [this](auto result) {
+        if (count < 1)
+            return false;
+        push(result(pop()));
+        return true;
+    };
+    const auto binary = [this](auto result) {
+        if (count < 2)
+            return false;
+        const int32_t b = pop(), a = pop();
+        push(result(a, b));
+        return true;
+    };
+    switch (op) {
+    case escaped_op::logical_and:
+        return binary([](int32_t a, int32_t b) { return a && b ? one : 0; });
+    case escaped_op::logical_or:
+        return binary([](int32_t a, int32_t b) { return a || b ? one : 0; });
+    case escaped_op::logical_not:
+        return unary([](int32_t a) { return a ? 0 : one; });
+    case escaped_op::eq:
+        return binary([](int32_t a, int32_t b) { return a == b ? one : 0; });
+    case escaped_op::abs:
+        return unary([](int32_t a) { return a < 0 ? sub(0, a) : a; });
+    case escaped_op::neg:
+        return unary([](int32_t a) { return sub(0, a); });
+    case escaped_op::add:
+        return binary(add);
+    case escaped_op::sub:
+        return binary(sub);
+    case escaped_op::mul:
+        return binary([](int32_t a, int32_t b) { return fixed(real(a) * real(b)); });
+    case escaped_op::div:
+        return binary([](int32_t a, int32_t b) { return b ? fixed(static_cast<double>(a) / b) : 0; });
+    case escaped_op::sqrt:
+        return unary([](int32_t a) { return a <= 0 ? 0 : static_cast<int32_t>(std::sqrt(real(a)) * one); });
+    case escaped_op::random:
+        seed = 907633129U - seed * 1043968403U;
+        push(static_cast<int32_t>((seed & 0xffff) + 1));
+        return true;
+    default:
+        return stack_operator(op);
+    }
+}
+
+// These operators move numbers about, on the stack and in the transient array.
+bool t2_machine::stack_operator(escaped_op op) {
     const auto slot = [&](int32_t index) -> int32_t* {
         const int32_t i = index >> 16;
         return i >= 0 && static_cast<size_t>(i) < transient.size() ? &transient[static_cast<size_t>(i)] : nullptr;
     };
+    if (count < operands_needed(op))
+        return false;
     switch (op) {
-    case 3: { // and
-        const int32_t b = pop(), a = pop();
-        push(a && b ? one : 0);
-        break;
-    }
-    case 4: { // or
-        const int32_t b = pop(), a = pop();
-        push(a || b ? one : 0);
-        break;
-    }
-    case 5:
-        push(pop() ? 0 : one);
-        break; // not
-    case 8:    // store
-    case 13:   // load
-        move_vector(op == 8);
-        break;
-    case 9: { // abs
-        const int32_t a = pop();
-        push(a < 0 ? sub(0, a) : a);
-        break;
-    }
-    case 10: {
-        const int32_t b = pop(), a = pop();
-        push(add(a, b));
-        break;
-    }
-    case 11: {
-        const int32_t b = pop(), a = pop();
-        push(sub(a, b));
-        break;
-    }
-    case 12: { // div
-        const int32_t b = pop(), a = pop();
-        push(b ? fixed(double{1} * a / b) : 0);
-        break;
-    }
-    case 14:
-        push(sub(0, pop()));
-        break;
-    case 15: { // eq
-        const int32_t b = pop(), a = pop();
-        push(a == b ? one : 0);
-        break;
-    }
-    case 18:
+    case escaped_op::store:
+    case escaped_op::load:
+        move_vector(op == escaped_op::store);
+        return true;
+    case escaped_op::drop:
         pop();
-        break;
-    case 20: { // put
+        return true;
+    case escaped_op::put: {
         int32_t* place = slot(pop());
-        if (!place)
-            return false;
-        *place = pop();
-        break;
+        if (place)
+            *place = pop();
+        return place != nullptr;
     }
-    case 21: { // get
+    case escaped_op::get: {
         const int32_t* place = slot(pop());
-        if (!place)
-            return false;
-        push(*place);
-        break;
+        if (place)
+            push(*place);
+        return place != nullptr;
     }
-    case 22: { // ifelse
+    case escaped_op::ifelse: {
         const int32_t v2 = pop(), v1 = pop(), s2 = pop(), s1 = pop();
         push(v1 <= v2 ? s1 : s2);
-        break;
+        return true;
     }
-    case 23: // random
-        seed = 907633129U - seed * 1043968403U;
-        push(static_cast<int32_t>((seed & 0xffff) + 1));
-        break;
-    case 24: { // mul
-        const int32_t b = pop(), a = pop();
-        push(fixed(real(a) * real(b)));
-        break;
-    }
-    case 26: { // sqrt
-        const int32_t a = pop();
-        push(a <= 0 ? 0 : static_cast<int32_t>(std::sqrt(real(a)) * one));
-        break;
-    }
-    case 27: {
-        const int32_t a = pop();
-        push(a);
-        push(a);
-        break;
-    }
-    case 28:
+    case escaped_op::dup:
+        push(stack[count - 1]);
+        return true;
+    case escaped_op::exch:
         std::swap(stack[count - 1], stack[count - 2]);
-        break;
-    case 29: { // index
+        return true;
+    case escaped_op::index: {
         const int32_t i = std::max(pop() >> 16, 0);
         push(stack[std::max(count - 1 - i, 0)]);
-        break;
+        return true;
     }
-    case 30: { // roll
+    case escaped_op::roll: {
         const int32_t by = pop() >> 16, n = pop() >> 16;
         if (n <= 0 || !by)
-            break;
+            return true;
         if (n > count)
             return false;
         const int32_t shift = ((by % n) + n) % n;
         std::rotate(stack + count - n, stack + count - shift, stack + count);
-        break;
+        return true;
     }
-    default:
-        break;
+    default: // Reserved operators are passed over.
+        return true;
     }
-    return true;
 }
 
-bool t2_machine::escape(int op) {
+bool t2_machine::escape(escaped_op op) {
     switch (op) {
-    case 16: { // callothersubr: procedures of old fonts hand their arguments back
-        const int32_t n = (pop(), pop() >> 16);
+    case escaped_op::callothersubr: { // The procedures of old fonts hand their arguments back.
+        pop();                        // the procedure's number
+        const int32_t n = pop() >> 16;
         if (n < 0 || n > count)
             return false;
         returned.assign(stack + count - n, stack + count);
         count -= n;
         return true;
     }
-    case 17:
+    case escaped_op::pop:
         push(returned.empty() ? 0 : returned.back());
         if (!returned.empty())
             returned.pop_back();
         return true;
-    case 33: // setcurrentpoint
+    case escaped_op::setcurrentpoint:
         y = pop();
         x = pop();
         moving = true;
         return true;
-    case 34: { // hflex
+    case escaped_op::hflex: {
         const int32_t* s = stack;
         if (count < 7)
             return false;
         flex({s[0], 0, s[1], s[2], s[3], 0, s[4], 0, s[5], sub(0, s[2]), s[6], 0}, 50 * one);
         break;
     }
-    case 35: {
+    case escaped_op::flex: {
         if (count < 13)
             return false;
         int32_t d[12];
@@ -348,7 +364,7 @@ bool t2_machine::escape(int op) {
         flex(d, stack[12]);
         break;
     }
-    case 36: { // hflex1
+    case escaped_op::hflex1: {
         const int32_t* s = stack;
         if (count < 9)
             return false;
@@ -356,13 +372,14 @@ bool t2_machine::escape(int op) {
              50 * one);
         break;
     }
-    case 37: { // flex1: the last operand goes along the longer way, the other one comes back
+    case escaped_op::flex1: { // The last operand goes along the longer way, the other one comes back
         if (count < 11)
             return false;
         int32_t d[12] = {}, dx = 0, dy = 0;
+        std::copy(stack, stack + 10, d);
         for (int i = 0; i < 10; i += 2) {
-            dx = add(dx, d[i] = stack[i]);
-            dy = add(dy, d[i + 1] = stack[i + 1]);
+            dx = add(dx, d[i]);
+            dy = add(dy, d[i + 1]);
         }
         const bool flat = std::abs(int64_t{dx}) > std::abs(int64_t{dy});
         d[10] = flat ? stack[10] : sub(0, dx);
@@ -420,149 +437,152 @@ bool t2_machine::accents() {
 
 // ----- the interpreter
 
-bool t2_machine::execute(font_bytes code, int depth) {
-    const uint8_t* p = code.data();
-    const uint8_t* const end = p + code.size();
-    while (p < end) {
-        const int b = *p++;
-        if (b >= 32) {
-            if (b <= 246) {
-                push((b - 139) * one);
-            } else if (b < 255) {
-                const int low = p < end ? *p++ : 0;
-                push((b <= 250 ? (b - 247) * 256 + low + 108 : -(b - 251) * 256 - low - 108) * one);
-            } else {
-                if (end - p < 4)
-                    return false;
-                push(get_be32(p));
-                p += 4;
-            }
-            continue;
+// Pushes the number that begins with the byte `first`, and takes the rest of it from `code`.
+bool t2_machine::read_number(int first, font_bytes& code) {
+    constexpr int fixed_point = 255;
+    size_t length = 0;
+    if (first == static_cast<int>(charstring_op::short_integer)) {
+        length = 2;
+        push(sbe16_at(code, 0) * one);
+    } else if (first == fixed_point) {
+        length = 4;
+        push(static_cast<int32_t>(be32_at(code, 0)));
+    } else {
+        push(one * cff_small_integer(first, [&] { return static_cast<int>(byte_at(code, length++)); }));
+    }
+    if (length > code.size())
+        return false;
+    code = code.subspan(length);
+    return true;
+}
+
+// A mask operator takes one bit for each stem from `code`. Operands in front of it are vertical stems.
+bool t2_machine::hint_operator(charstring_op op, font_bytes& code) {
+    using enum charstring_op;
+    if (op != hintmask && op != cntrmask) {
+        if (hints && (op == hstemhm || op == vstemhm))
+            hints->replace();
+        return stems(op == vstem || op == vstemhm);
+    }
+    if (count && !stems(true))
+        return false;
+    take_width(false);
+    const auto length = static_cast<size_t>(stem_count + 7) / 8;
+    if (code.size() < length)
+        return false;
+    if (hints)
+        hints->mask(op == cntrmask, code.first(length));
+    if (listener && !hints_muted)
+        listener->mask(op == cntrmask, code.first(length));
+    code = code.subspan(length);
+    return true;
+}
+
+bool t2_machine::path_operator(charstring_op op) {
+    using enum charstring_op;
+    int i = 0;
+    const int32_t* const s = stack;
+    switch (op) {
+    case vmoveto:
+        take_width(count > 1);
+        move(0, count ? s[count - 1] : 0);
+        break;
+    case rmoveto:
+        take_width(count > 2);
+        if (count < 2)
+            return false;
+        move(s[count - 2], s[count - 1]);
+        break;
+    case hmoveto:
+        take_width(count > 1);
+        move(count ? s[count - 1] : 0, 0);
+        break;
+    case rlineto:
+        for (; i + 1 < count; i += 2)
+            line(s[i], s[i + 1]);
+        break;
+    case hlineto:
+    case vlineto:
+        for (bool flat = op == hlineto; i < count; ++i, flat = !flat)
+            line(flat ? s[i] : 0, flat ? 0 : s[i]);
+        break;
+    case rrcurveto:
+    case rcurveline:
+        for (; i + 5 < count; i += 6)
+            curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
+        if (op == rcurveline && i + 1 < count)
+            line(s[i], s[i + 1]);
+        break;
+    case rlinecurve:
+        for (; i + 7 < count; i += 2)
+            line(s[i], s[i + 1]);
+        if (i + 5 < count)
+            curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
+        break;
+    case vvcurveto:
+    case hhcurveto: {
+        int32_t extra = count & 1 ? s[i++] : 0;
+        for (; i + 3 < count; i += 4, extra = 0)
+            if (op == vvcurveto)
+                curve(extra, s[i], s[i + 1], s[i + 2], 0, s[i + 3]);
+            else
+                curve(s[i], extra, s[i + 1], s[i + 2], s[i + 3], 0);
+        break;
+    }
+    case vhcurveto:
+    case hvcurveto:
+        for (bool flat = op == hvcurveto; i + 3 < count; i += 4, flat = !flat) {
+            const int32_t last = count - i == 5 ? s[i + 4] : 0;
+            if (flat)
+                curve(s[i], 0, s[i + 1], s[i + 2], last, s[i + 3]);
+            else
+                curve(0, s[i], s[i + 1], s[i + 2], s[i + 3], last);
         }
-        if (b == 28) {
-            if (end - p < 2)
+        break;
+    default: // Reserved operators are passed over.
+        return true;
+    }
+    count = 0;
+    return true;
+}
+
+bool t2_machine::call(const cff_index& subroutines, int depth) {
+    const int64_t number = int64_t{pop() >> 16} + bias(subroutines.count);
+    return depth < most_calls && number >= 0 && number < subroutines.count &&
+           execute(subroutines[static_cast<uint32_t>(number)], depth + 1);
+}
+
+bool t2_machine::execute(font_bytes whole, int depth) {
+    const auto take_byte = [](font_bytes& code) { return std::exchange(code, code.subspan(1))[0]; };
+    for (font_bytes code = whole; !code.empty() && !done;) {
+        const uint8_t first = take_byte(code);
+        const charstring_op op{first};
+        if (op > charstring_op::hvcurveto || op == charstring_op::short_integer) {
+            if (!read_number(first, code))
                 return false;
-            push(static_cast<int32_t>(get_be16(p) << 16));
-            p += 2;
             continue;
         }
         if (++steps > most_steps || overflow)
             return false;
-        int i = 0;
-        const int32_t* const s = stack;
-        switch (b) {
-        case 1:
-        case 18:
-            if (hints && b == 18)
-                hints->replace();
-            if (!stems(false))
-                return false;
+        bool fine;
+        switch (op) {
+        case charstring_op::hstem:
+        case charstring_op::hstemhm:
+        case charstring_op::vstem:
+        case charstring_op::vstemhm:
+        case charstring_op::hintmask:
+        case charstring_op::cntrmask:
+            fine = hint_operator(op, code);
             break;
-        case 3:
-        case 23:
-            if (hints && b == 23)
-                hints->replace();
-            if (!stems(true))
-                return false;
+        case charstring_op::callsubr:
+            fine = call(priv->subrs, depth);
             break;
-        case 19:
-        case 20: {
-            if (count && !stems(true))
-                return false;
-            take_width(false);
-            const ptrdiff_t length = (stem_count + 7) / 8;
-            if (end - p < length)
-                return false;
-            if (hints)
-                hints->mask(b == 20, {p, static_cast<size_t>(length)});
-            if (listener && !hints_muted)
-                listener->mask(b == 20, {p, static_cast<size_t>(length)});
-            p += length;
+        case charstring_op::callgsubr:
+            fine = call(*global, depth);
             break;
-        }
-
-        case 4:
-            take_width(count > 1);
-            move(0, count ? s[count - 1] : 0);
-            count = 0;
-            break;
-        case 21:
-            take_width(count > 2);
-            if (count < 2)
-                return false;
-            move(s[count - 2], s[count - 1]);
-            count = 0;
-            break;
-        case 22:
-            take_width(count > 1);
-            move(count ? s[count - 1] : 0, 0);
-            count = 0;
-            break;
-
-        case 5:
-            for (; i + 1 < count; i += 2)
-                line(s[i], s[i + 1]);
-            count = 0;
-            break;
-        case 6:
-        case 7:
-            for (bool flat = b == 6; i < count; ++i, flat = !flat)
-                line(flat ? s[i] : 0, flat ? 0 : s[i]);
-            count = 0;
-            break;
-        case 8:
-        case 24:
-            for (; i + 5 < count; i += 6)
-                curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
-            if (b == 24 && i + 1 < count)
-                line(s[i], s[i + 1]);
-            count = 0;
-            break;
-        case 25:
-            for (; i + 7 < count; i += 2)
-                line(s[i], s[i + 1]);
-            if (i + 5 < count)
-                curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
-            count = 0;
-            break;
-        case 26: // vvcurveto
-        case 27: {
-            int32_t extra = count & 1 ? s[i++] : 0;
-            for (; i + 3 < count; i += 4, extra = 0)
-                if (b == 26)
-                    curve(extra, s[i], s[i + 1], s[i + 2], 0, s[i + 3]);
-                else
-                    curve(s[i], extra, s[i + 1], s[i + 2], s[i + 3], 0);
-            count = 0;
-            break;
-        }
-        case 30: // vhcurveto
-        case 31:
-            for (bool flat = b == 31; i + 3 < count; i += 4, flat = !flat) {
-                const int32_t last = count - i == 5 ? s[i + 4] : 0;
-                if (flat)
-                    curve(s[i], 0, s[i + 1], s[i + 2], last, s[i + 3]);
-                else
-                    curve(0, s[i], s[i + 1], s[i + 2], s[i + 3], last);
-            }
-            count = 0;
-            break;
-
-        case 10:
-        case 29: {
-            const cff_index& list = b == 10 ? priv->subrs : *global;
-            const int64_t number = int64_t{pop() >> 16} + bias(list.count);
-            if (depth >= most_calls || number < 0 || number >= list.count)
-                return false;
-            if (!execute(list[static_cast<uint32_t>(number)], depth + 1))
-                return false;
-            if (done)
-                return true;
-            break;
-        }
-        case 11:
+        case charstring_op::subr_return:
             return true;
-        case 14:
+        case charstring_op::endchar:
             if (!program) {
                 take_width(count == 1 || count == 5);
                 close();
@@ -570,19 +590,20 @@ bool t2_machine::execute(font_bytes code, int depth) {
                     return accents();
             }
             done = true;
-            returned.assign(1, static_cast<int32_t>(p - code.data())); // for blend()
+            returned.assign(1, static_cast<int32_t>(whole.size() - code.size())); // for blend()
             return true;
-        case 16:
-            if (!blend_top(pop() >> 16))
-                return false;
+        case charstring_op::blend:
+            fine = blend_top(pop() >> 16);
             break;
-        case 12:
-            if (p == end || !escape(*p++))
-                return false;
+        case charstring_op::escape:
+            fine = !code.empty() && escape(escaped_op{take_byte(code)});
             break;
         default:
-            break; // nothing to us
+            fine = path_operator(op);
+            break;
         }
+        if (!fine)
+            return false;
     }
     return true;
 }

@@ -1,6 +1,7 @@
 // Runs Type 2 charstrings: the one way in which CFF, CID-keyed and (converted) Type 1 glyphs become outlines.
 #pragma once
 
+#include "rip/fonts/cff/opcodes.h"
 #include "rip/fonts/cff/reader.h"
 #include "rip/fonts/shape.h"
 
@@ -42,12 +43,17 @@ private:
     static constexpr int stack_size = 192; // the format's limit is 48, which some fonts overdraw
 
     bool execute(font_bytes code, int depth);
-    bool escape(int op);
+    bool read_number(int first, font_bytes& code);
+    bool hint_operator(charstring_op op, font_bytes& code);
+    bool path_operator(charstring_op op);
+    bool call(const cff_index& subroutines, int depth);
+    bool escape(escaped_op op);
     bool accents();
     bool component(uint32_t code, int32_t from_x, int32_t from_y);
     void take_width(bool given);
     bool stems(bool vertical);
-    bool arithmetic(int op);
+    bool arithmetic(escaped_op op);
+    bool stack_operator(escaped_op op);
     void move_vector(bool stores);
     bool blend_top(int results);
     void flex(const int32_t (&d)[12], int32_t depth);

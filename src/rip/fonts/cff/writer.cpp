@@ -1,5 +1,6 @@
 #include "rip/fonts/cff/writer.h"
 
+#include "rip/fonts/cff/opcodes.h"
 #include "rip/kernel/names.h"
 
 #include <charconv>
@@ -41,18 +42,22 @@ void cff_put_real(byte_buffer& out, double value) {
     }
     char text[40];
     const char* const end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 6).ptr;
-    byte_buffer halves;
+    byte_buffer nibbles;
     for (const char* p = text; p < end; ++p)
         if (*p == 'e')
-            halves.push_back(*++p == '-' ? 0xc : 0xb); // the sign goes with it
+            nibbles.push_back(*++p == '-' ? 0xc : 0xb); // The exponent's sign goes with it.
+        else if (*p == '.')
+            nibbles.push_back(0xa);
+        else if (*p == '-')
+            nibbles.push_back(0xe);
         else
-            halves.push_back(static_cast<uint8_t>(*p == '.' ? 0xa : *p == '-' ? 0xe : *p - '0'));
-    halves.push_back(0xf);
-    if (halves.size() & 1)
-        halves.push_back(0xf);
+            nibbles.push_back(static_cast<uint8_t>(*p - '0'));
+    nibbles.push_back(0xf);
+    if (nibbles.size() & 1)
+        nibbles.push_back(0xf);
     out.push_back(30);
-    for (size_t i = 0; i < halves.size(); i += 2)
-        out.push_back(static_cast<uint8_t>(halves[i] << 4 | halves[i + 1]));
+    for (size_t i = 0; i < nibbles.size(); i += 2)
+        out.push_back(static_cast<uint8_t>(nibbles[i] << 4 | nibbles[i + 1]));
 }
 
 void cff_build_index(byte_buffer& out, const std::vector<byte_buffer>& items) {
@@ -67,12 +72,14 @@ void cff_build_index(byte_buffer& out, const std::vector<byte_buffer>& items) {
     put(count, 2);
     if (!count)
         return;
-    const int width = total < 250 ? 1 : total <= 65519 ? 2 : total < 0xffffff ? 3 : 4;
+    const int width = 1 + (total >= 250) + (total > 65519) + (total >= 0xffffff);
     put(static_cast<size_t>(width), 1);
     size_t end = 1;
     put(end, width);
-    for (const byte_buffer& item : items)
-        put(end += item.size(), width);
+    for (const byte_buffer& item : items) {
+        end += item.size();
+        put(end, width);
+    }
     for (const byte_buffer& item : items)
         out.insert(out.end(), item.begin(), item.end());
 }
@@ -80,17 +87,6 @@ void cff_build_index(byte_buffer& out, const std::vector<byte_buffer>& items) {
 // ----- DICTs
 
 namespace {
-
-enum : int {
-    esc = 0x100, // the second byte of a longer operator
-    op_charset = 15,
-    op_encoding = 16,
-    op_char_strings = 17,
-    op_private = 18,
-    op_subrs = 19,
-    op_fd_array = esc + 36,
-    op_fd_select = esc + 37,
-};
 
 class string_ids {
 public:
@@ -111,18 +107,18 @@ private:
 struct dict_writer {
     byte_buffer out;
 
-    void op(int code) {
-        if (code >= esc)
-            out.push_back(12);
+    void op(dict_op code) {
+        if (code >= dict_op::copyright)
+            put_operator(out, charstring_op::escape);
         out.push_back(static_cast<uint8_t>(code));
     }
-    void value(int code, double v, double usual) {
+    void value(dict_op code, double v, double usual) {
         if (static_cast<float>(v) == static_cast<float>(usual))
             return;
         cff_put_real(out, v);
         op(code);
     }
-    template<class List> void deltas(int code, const List& values, double unit = 1) {
+    template<class List> void deltas(dict_op code, const List& values, double unit = 1) {
         double last = 0;
         for (int32_t v : values) {
             cff_put_real(out, v / unit - last);
@@ -131,7 +127,7 @@ struct dict_writer {
         if (values.count)
             op(code);
     }
-    void string(int code, string_ids& ids, std::string_view text) {
+    void string(dict_op code, string_ids& ids, std::string_view text) {
         if (text.empty())
             return;
         cff_put_real(out, ids.id(text));
@@ -142,10 +138,10 @@ struct dict_writer {
             return;
         for (float v : {m.a, m.b, m.c, m.d, m.tx, m.ty})
             cff_put_real(out, v);
-        op(esc + 7);
+        op(dict_op::font_matrix);
     }
     // Offsets take five bytes, so that they can be written when all lies in its place.
-    size_t offset(int code) {
+    size_t offset(dict_op code) {
         const size_t at = out.size() + 1;
         cff_put_longint(out, 0);
         op(code);
@@ -159,23 +155,23 @@ void patch(byte_buffer& out, size_t at, size_t value) {
 
 byte_buffer private_dict(const cff_private& p) {
     dict_writer d;
-    d.deltas(6, p.blue_values);
-    d.deltas(7, p.other_blues);
-    d.deltas(8, p.family_blues);
-    d.deltas(9, p.family_other_blues);
-    d.value(10, p.std_hw / 65536.0, 0);
-    d.value(11, p.std_vw / 65536.0, 0);
-    d.deltas(esc + 12, p.stem_snap_h, 65536);
-    d.deltas(esc + 13, p.stem_snap_v, 65536);
-    d.value(esc + 14, p.force_bold, 0);
-    d.value(esc + 15, p.force_bold_threshold, 0);
-    d.value(esc + 17, p.language_group == 1, 0);
-    d.value(esc + 18, p.expansion_factor, 0.06);
-    d.value(esc + 10, p.blue_shift, 7);
-    d.value(esc + 11, p.blue_fuzz, 1);
-    d.value(esc + 9, p.blue_scale, 0.039625);
-    d.value(20, p.default_width, 0);
-    d.value(21, p.nominal_width, 0);
+    d.deltas(dict_op::blue_values, p.blue_values);
+    d.deltas(dict_op::other_blues, p.other_blues);
+    d.deltas(dict_op::family_blues, p.family_blues);
+    d.deltas(dict_op::family_other_blues, p.family_other_blues);
+    d.value(dict_op::std_hw, p.std_hw / 65536.0, 0);
+    d.value(dict_op::std_vw, p.std_vw / 65536.0, 0);
+    d.deltas(dict_op::stem_snap_h, p.stem_snap_h, 65536);
+    d.deltas(dict_op::stem_snap_v, p.stem_snap_v, 65536);
+    d.value(dict_op::force_bold, p.force_bold, 0);
+    d.value(dict_op::force_bold_threshold, p.force_bold_threshold, 0);
+    d.value(dict_op::language_group, p.language_group == 1, 0);
+    d.value(dict_op::expansion_factor, p.expansion_factor, 0.06);
+    d.value(dict_op::blue_shift, p.blue_shift, 7);
+    d.value(dict_op::blue_fuzz, p.blue_fuzz, 1);
+    d.value(dict_op::blue_scale, p.blue_scale, 0.039625);
+    d.value(dict_op::default_width, p.default_width, 0);
+    d.value(dict_op::nominal_width, p.nominal_width, 0);
     return d.out;
 }
 
@@ -231,6 +227,48 @@ byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
     return out;
 }
 
+// The entries of the Top DICT that are not offsets.
+dict_writer top_dict_values(const cff_build& font, string_ids& ids) {
+    const cff_record& r = font.top;
+    dict_writer top;
+    if (r.cid_keyed) {
+        for (double v : {ids.id(font.registry, true), ids.id(font.ordering, true), r.supplement})
+            cff_put_real(top.out, v);
+        top.op(dict_op::ros);
+        top.value(dict_op::cid_font_version, r.cid_version, 0);
+        top.value(dict_op::cid_font_revision, r.cid_revision, 0);
+        cff_put_longint(top.out, r.cid_count);
+        top.op(dict_op::cid_count);
+    }
+    top.string(dict_op::version, ids, font.version);
+    top.string(dict_op::notice, ids, font.notice);
+    top.string(dict_op::copyright, ids, font.copyright);
+    top.string(dict_op::full_name, ids, font.full_name);
+    top.string(dict_op::family_name, ids, font.family_name);
+    top.string(dict_op::weight, ids, font.weight);
+    top.value(dict_op::is_fixed_pitch, r.fixed_pitch, 0);
+    top.value(dict_op::italic_angle, r.italic_angle, 0);
+    top.value(dict_op::underline_position, r.underline_position, -100);
+    top.value(dict_op::underline_thickness, r.underline_thickness, 50);
+    top.value(dict_op::paint_type, r.paint_type, 0);
+    top.matrix(r.font_matrix);
+    if (r.has_unique_id) {
+        cff_put_longint(top.out, r.unique_id);
+        top.op(dict_op::unique_id);
+    }
+    for (int32_t v : r.xuid)
+        cff_put_longint(top.out, v);
+    if (!r.xuid.empty())
+        top.op(dict_op::xuid);
+    if (r.bbox != std::array<float, 4>{}) {
+        for (float v : r.bbox)
+            cff_put_real(top.out, v);
+        top.op(dict_op::font_bbox);
+    }
+    top.value(dict_op::stroke_width, r.stroke_width, 0);
+    return top;
+}
+
 } // namespace
 
 // ----- the font
@@ -240,42 +278,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         return {};
     const cff_record& r = font.top;
     string_ids ids;
-    dict_writer top;
-    if (r.cid_keyed) {
-        for (double v : {ids.id(font.registry, true), ids.id(font.ordering, true), r.supplement})
-            cff_put_real(top.out, v);
-        top.op(esc + 30);
-        top.value(esc + 31, r.cid_version, 0);
-        top.value(esc + 32, r.cid_revision, 0);
-        cff_put_longint(top.out, r.cid_count);
-        top.op(esc + 34);
-    }
-    top.string(0, ids, font.version);
-    top.string(1, ids, font.notice);
-    top.string(esc, ids, font.copyright);
-    top.string(2, ids, font.full_name);
-    top.string(3, ids, font.family_name);
-    top.string(4, ids, font.weight);
-    top.value(esc + 1, r.fixed_pitch, 0);
-    top.value(esc + 2, r.italic_angle, 0);
-    top.value(esc + 3, r.underline_position, -100);
-    top.value(esc + 4, r.underline_thickness, 50);
-    top.value(esc + 5, r.paint_type, 0);
-    top.matrix(r.font_matrix);
-    if (r.has_unique_id) {
-        cff_put_longint(top.out, r.unique_id);
-        top.op(13);
-    }
-    for (int32_t v : r.xuid)
-        cff_put_longint(top.out, v);
-    if (!r.xuid.empty())
-        top.op(14);
-    if (r.bbox != std::array<float, 4>{}) {
-        for (float v : r.bbox)
-            cff_put_real(top.out, v);
-        top.op(5);
-    }
-    top.value(esc + 8, r.stroke_width, 0);
+    dict_writer top = top_dict_values(font, ids);
 
     std::vector<uint16_t> names;
     std::vector<byte_buffer> charstrings;
@@ -286,16 +289,17 @@ byte_buffer cff_assemble(const cff_build& font) {
     const byte_buffer charset = charset_of(names);
     const byte_buffer encoding = font.own_encoding && !r.cid_keyed ? encoding_of(font, ids) : byte_buffer();
 
-    const size_t charset_at = top.offset(op_charset), encoding_at = encoding.empty() ? 0 : top.offset(op_encoding),
-                 glyphs_at = top.offset(op_char_strings);
+    const size_t charset_at = top.offset(dict_op::charset),
+                 encoding_at = encoding.empty() ? 0 : top.offset(dict_op::encoding),
+                 glyphs_at = top.offset(dict_op::char_strings);
     size_t private_at = 0, dicts_at = 0, select_at = 0;
     const byte_buffer priv = private_dict(r.priv);
     if (r.cid_keyed) {
-        dicts_at = top.offset(op_fd_array);
-        select_at = top.offset(op_fd_select);
+        dicts_at = top.offset(dict_op::fd_array);
+        select_at = top.offset(dict_op::fd_select);
     } else {
         cff_put_real(top.out, static_cast<double>(priv.size()));
-        private_at = top.offset(op_private);
+        private_at = top.offset(dict_op::private_dict);
     }
 
     byte_buffer out{1, 0, 4, 1};
@@ -329,7 +333,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         dict_writer d;
         d.matrix(dict.font_matrix);
         cff_put_real(d.out, static_cast<double>(privates.back().size()));
-        places.push_back(d.offset(op_private));
+        places.push_back(d.offset(dict_op::private_dict));
         dicts.push_back(d.out);
     }
     place(dicts_at);

@@ -8,7 +8,17 @@ namespace rip {
 
 namespace {
 
-constexpr uint32_t kinds = 7;
+// A selector tells for each CID from which kind of list its code comes.
+enum code_kind : uint32_t {
+    default_code,
+    short_code,
+    short_vertical_code,
+    long_code,
+    long_vertical_code,
+    variation_sequence,
+    alternatives,
+    kinds
+};
 constexpr size_t header = 12; // version, kinds, count of CIDs, largest code
 
 // Most significant bit first.
@@ -48,7 +58,7 @@ private:
     }
     uint32_t next_code(uint32_t kind) {
         source& s = sources[kind];
-        const bool wide = kind == 3 || kind == 4;
+        const bool wide = kind == long_code || kind == long_vertical_code;
         const uint32_t code = wide ? be32_at(s.data, s.at) : be16_at(s.data, s.at);
         s.at += wide ? 4 : 2;
         return code;
@@ -64,9 +74,9 @@ private:
 };
 
 std::optional<uint32_t> decoder::variation() {
-    source& s = sources[5];
+    source& s = sources[variation_sequence];
     const uint32_t which = s.bits.read(s.index_width), kind = s.bits.read(s.index_width);
-    if (kind != 1 && kind != 3)
+    if (kind != short_code && kind != long_code)
         return std::nullopt;
     const uint32_t code = next_code(kind), glyph = glyph_of(code);
     const auto own = font.variations.find(which < byte_at(s.data, 0) && 4 + size_t{which} * 3 <= s.data.size()
@@ -80,35 +90,39 @@ std::optional<uint32_t> decoder::variation() {
 }
 
 std::optional<uint32_t> decoder::first_of_several() {
-    source& s = sources[6];
-    uint32_t found = 0;
+    source& s = sources[alternatives];
+    uint32_t found = 0, last_resort = 0;
     for (uint32_t left = byte_at(s.data, 2 + s.at++); left--;) {
         const uint32_t kind = s.bits.read(selector_width);
-        if (kind >= 6)
+        if (kind >= alternatives)
             return std::nullopt;                          // it can't ask itself
         const std::optional<uint32_t> glyph = next(kind); // all are read, so that each stays in step
         if (!glyph)
             return glyph;
-        found = found ? found : *glyph;
+        // A font without variation sequences has only the base character's glyph, which any other answer beats.
+        if (kind == variation_sequence && font.variations.empty())
+            last_resort = *glyph;
+        else if (!found)
+            found = *glyph;
     }
-    return found;
+    return found ? found : last_resort;
 }
 
 std::optional<uint32_t> decoder::next(uint32_t kind) {
     if (!(present >> kind & 1))
         return glyph_of(usual);
     switch (kind) {
-    case 1:
-    case 3:
+    case short_code:
+    case long_code:
         return glyph_of(next_code(kind));
-    case 2:
-    case 4: {
+    case short_vertical_code:
+    case long_vertical_code: {
         const uint32_t glyph = glyph_of(next_code(kind));
         return font.vertical ? font.vertical(glyph) : glyph;
     }
-    case 5:
+    case variation_sequence:
         return variation();
-    case 6:
+    case alternatives:
         return first_of_several();
     default:
         return glyph_of(usual);
@@ -120,7 +134,7 @@ std::vector<uint8_t> decoder::expand() {
     const uint32_t count = be32_at(map, 4);
     last_code = be32_at(map, 8);
     const uint32_t highest = present ? static_cast<uint32_t>(std::bit_width(present)) : 0;
-    selector_width = highest >= 4 ? 4 : highest >= 2 ? 2 : highest;
+    selector_width = std::bit_floor(highest);
     size_t at = header;
     for (uint32_t kind = 0; kind < kinds; ++kind) {
         if (!(present >> kind & 1))
@@ -128,13 +142,13 @@ std::vector<uint8_t> decoder::expand() {
         source& s = sources[kind];
         s.data = part_of(map, be32_at(map, at));
         at += 4;
-        if (kind == 5) {
+        if (kind == variation_sequence) {
             const uint32_t selectors = byte_at(s.data, 0);
             s.bits = bit_reader(part_of(s.data, 1 + size_t{selectors} * 3));
             for (s.index_width = 1; 1U << s.index_width <= selectors && s.index_width < 8;)
                 s.index_width *= 2;
             s.index_width = std::max(s.index_width, selector_width);
-        } else if (kind == 6) {
+        } else if (kind == alternatives) {
             s.bits = bit_reader(part_of(s.data, 2 + size_t{be16_at(s.data, 0)}));
         }
     }

@@ -4,7 +4,52 @@
 
 namespace rip {
 
-namespace {} // namespace
+namespace {
+
+// The flags of a point of a simple glyph. For a short coordinate, `same` is its sign instead.
+enum point_flag : int32_t { point_on_curve = 1, x_short = 2, y_short = 4, flag_repeats = 8, x_same = 16, y_same = 32 };
+
+// Each coordinate is a distance from the one before. Returns false when the data ends too soon.
+bool read_coordinate(font_bytes glyph, size_t& at, bool is_short, bool same, int32_t& value) {
+    if (is_short) {
+        const auto distance = static_cast<int32_t>(byte_at(glyph, at++));
+        value += same ? distance : -distance;
+    } else if (!same) {
+        value += sbe16_at(glyph, at);
+        at += 2;
+    }
+    return at <= glyph.size();
+}
+
+// Reads the three lists of a simple glyph: all flags, then all x, then all y. The flags wait in `y` until its turn.
+bool read_point_lists(font_bytes glyph, size_t at, std::span<tt_point> points) {
+    for (size_t i = 0; i < points.size();) {
+        if (at >= glyph.size())
+            return false;
+        const uint8_t flag = glyph[at++];
+        size_t times = 1;
+        if (flag & flag_repeats && at < glyph.size())
+            times += glyph[at++];
+        for (; times > 0 && i < points.size(); --times, ++i) {
+            points[i].on_curve = flag & point_on_curve;
+            points[i].y = flag;
+        }
+    }
+    int32_t x = 0, y = 0;
+    for (tt_point& p : points) {
+        if (!read_coordinate(glyph, at, p.y & x_short, p.y & x_same, x))
+            return false;
+        p.x = x;
+    }
+    for (tt_point& p : points) {
+        if (!read_coordinate(glyph, at, p.y & y_short, p.y & y_same, y))
+            return false;
+        p.y = y;
+    }
+    return true;
+}
+
+} // namespace
 
 std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_source* source) {
     auto made = std::make_unique<tt_font>();
@@ -94,51 +139,8 @@ bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes*
         return false;
     };
 
-    // Flags stay in x until coordinates come.
-    const uint8_t *p = glyph.data() + at, *const end = glyph.data() + glyph.size();
-    for (size_t i = 0; i < count;) {
-        if (p >= end)
-            return damaged();
-        const uint8_t flag = *p++;
-        size_t times = 1;
-        if (flag & 8 && p < end)
-            times += *p++;
-        for (; times-- && i < count; ++i) {
-            begin[i].on_curve = flag & 1;
-            begin[i].x = flag;
-        }
-    }
-    const uint8_t* flags_end = p;
-    size_t needed = 0;
-    for (size_t i = 0; i < count; ++i)
-        needed += begin[i].x & 2 ? 1 : begin[i].x & 16 ? 0 : 2;
-    if (static_cast<size_t>(end - flags_end) < needed)
+    if (!read_point_lists(glyph, at, {begin, count}))
         return damaged();
-    const uint8_t *px = p, *py = p + needed;
-    int32_t x = 0, y = 0;
-    for (size_t i = 0; i < count; ++i) {
-        const int32_t flag = begin[i].x;
-        if (flag & 2) {
-            x += flag & 16 ? *px : -*px;
-            ++px;
-        } else if (!(flag & 16)) {
-            x += static_cast<int16_t>(get_be16(px));
-            px += 2;
-        }
-        if (flag & 4) {
-            if (py >= end)
-                return damaged();
-            y += flag & 32 ? *py : -*py;
-            ++py;
-        } else if (!(flag & 32)) {
-            if (end - py < 2)
-                return damaged();
-            y += static_cast<int16_t>(get_be16(py));
-            py += 2;
-        }
-        begin[i].x = x;
-        begin[i].y = y;
-    }
     int32_t last = -1;
     for (int32_t i = 0; i < contours; ++i) {
         const auto stop = static_cast<int32_t>(be16_at(glyph, 10 + static_cast<size_t>(i) * 2));
@@ -151,6 +153,14 @@ bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes*
 }
 
 bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font_bytes* instructions) {
+    enum : uint32_t {
+        word_arguments = 1,
+        one_scale = 8,
+        more_parts = 0x20,
+        two_scales = 0x40,
+        two_by_two = 0x80,
+        has_instructions = 0x100
+    };
     size_t at = 10;
     uint32_t flags;
     do {
@@ -159,7 +169,7 @@ bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font
         flags = be16_at(glyph, at);
         tt_component c{flags, be16_at(glyph, at + 2), 0, 0};
         at += 4;
-        const bool words = flags & 1;
+        const bool words = flags & word_arguments;
         if (c.is_offset()) {
             c.first = words ? sbe16_at(glyph, at) : static_cast<int8_t>(byte_at(glyph, at));
             c.second = words ? sbe16_at(glyph, at + 2) : static_cast<int8_t>(byte_at(glyph, at + 1));
@@ -172,21 +182,21 @@ bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font
             at += 2;
             return static_cast<float>(sbe16_at(glyph, at - 2)) / 16384;
         };
-        if (flags & 0x08) {
+        if (flags & one_scale) {
             c.xx = c.yy = factor();
-        } else if (flags & 0x40) {
+        } else if (flags & two_scales) {
             c.xx = factor();
             c.yy = factor();
-        } else if (flags & 0x80) {
+        } else if (flags & two_by_two) {
             c.xx = factor();
             c.yx = factor();
             c.xy = factor();
             c.yy = factor();
         }
         parts.push_back(c);
-    } while (flags & 0x20);
+    } while (flags & more_parts);
     if (instructions)
-        *instructions = flags & 0x100 ? part_of(glyph, at + 2, be16_at(glyph, at)) : font_bytes();
+        *instructions = flags & has_instructions ? part_of(glyph, at + 2, be16_at(glyph, at)) : font_bytes();
     return true;
 }
 
@@ -212,7 +222,7 @@ bool assemble(const tt_font& font, uint32_t glyph, std::vector<tt_point>& points
         const size_t first = points.size();
         if (--left < 0 || !assemble(font, c.glyph, points, level + 1, left))
             return false;
-        if (c.flags & 0xc8)
+        if (c.is_transformed())
             for (size_t i = first; i < points.size(); ++i) {
                 tt_point& p = points[i];
                 const int32_t x = p.x;
@@ -226,7 +236,7 @@ bool assemble(const tt_font& font, uint32_t glyph, std::vector<tt_point>& points
                 return false;
             dx = points[parent].x - points[child].x;
             dy = points[parent].y - points[child].y;
-        } else if ((c.flags & 0x1800) == 0x0800) { // the offset is in the part's own coordinates
+        } else if (c.scales_offset()) { // the offset is in the part's own coordinates
             dx = static_cast<int32_t>(std::lround(static_cast<float>(dx) * std::hypot(c.xx, c.yx)));
             dy = static_cast<int32_t>(std::lround(static_cast<float>(dy) * std::hypot(c.xy, c.yy)));
         }
@@ -253,7 +263,9 @@ void tt_points_to_shape(std::span<const tt_point> points, float scale, glyph_sha
         if (end - first < 2)
             continue;
         const tt_point &head = points[first], &tail = points[end - 1];
-        const device_point start = head.on_curve ? at(head) : tail.on_curve ? at(tail) : middle(at(head), at(tail));
+        device_point start = at(head);
+        if (!head.on_curve)
+            start = tail.on_curve ? at(tail) : middle(at(head), at(tail));
         out.move(start);
         const size_t stop = !head.on_curve && tail.on_curve ? end - 1 : end;
         for (size_t i = first + head.on_curve; i < stop; ++i) {
@@ -277,7 +289,7 @@ int32_t tt_font::origin(uint32_t glyph) const {
         const font_bytes data = glyph_data(glyph);
         std::vector<tt_component> parts;
         if (data.size() >= 10 && sbe16_at(data, 0) < 0 && tt_read_components(data, parts)) {
-            const auto leads = std::find_if(parts.begin(), parts.end(), [](auto& c) { return c.flags & 0x200; });
+            const auto leads = std::find_if(parts.begin(), parts.end(), [](auto& c) { return c.gives_metrics(); });
             if (leads != parts.end()) {
                 glyph = leads->glyph;
                 continue;

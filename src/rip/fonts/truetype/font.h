@@ -78,6 +78,9 @@ struct tt_component {
     float xx = 1, yx = 0, xy = 0, yy = 1;
     bool is_offset() const { return flags & 2; }
     bool round_offset() const { return flags & 4; }
+    bool is_transformed() const { return flags & 0xc8; }
+    bool gives_metrics() const { return flags & 0x200; }
+    bool scales_offset() const { return (flags & 0x1800) == 0x0800; }
 };
 // The parts of a composite glyph; false: it is damaged.
 bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font_bytes* instructions = nullptr);

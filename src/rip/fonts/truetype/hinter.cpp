@@ -1,5 +1,7 @@
 #include "rip/fonts/truetype/hinter.h"
 
+#include "rip/fonts/truetype/instructions.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -93,24 +95,24 @@ int32_t tt_hinter::round(int32_t v) const {
     const int64_t size = std::abs(int64_t{v});
     int64_t r = size;
     switch (gs.rounding) {
-    case 0:
+    case round_state::half_grid:
         r = (size & ~63) + 32;
         break;
-    case 1:
+    case round_state::grid:
         r = (size + 32) & ~63;
         break;
-    case 2:
+    case round_state::double_grid:
         r = (size + 16) & ~31;
         break;
-    case 3:
+    case round_state::down:
         r = size & ~63;
         break;
-    case 4:
+    case round_state::up:
         r = (size + 63) & ~63;
         break;
-    case 5:
+    case round_state::off:
         return v;
-    default: {
+    case round_state::super: {
         // To the period's multiples, moved by the phase; the result keeps the sign.
         const int64_t t = size - gs.phase + gs.threshold, p = std::max(gs.period, 1);
         r = t - (t % p + p) % p + gs.phase;
@@ -123,7 +125,7 @@ int32_t tt_hinter::round(int32_t v) const {
 }
 
 void tt_hinter::super_round(uint32_t how, int32_t grid) {
-    gs.rounding = 6;
+    gs.rounding = round_state::super;
     switch (how >> 6 & 3) {
     case 0:
         gs.period = grid / 2;
@@ -194,7 +196,7 @@ void tt_hinter::set_size(double x, double y) {
     std::copy(fresh.rp, fresh.rp + 3, gs.rp);
     std::copy(fresh.zp, fresh.zp + 3, gs.zp);
     gs.loop = 1;
-    gs.rounding = 1;
+    gs.rounding = round_state::grid;
     size_gs = gs;
     size_cvt = cvt;
     size_storage = storage;
@@ -213,32 +215,35 @@ bool tt_hinter::push_bytes(size_t count, int width) {
 
 // Steps over one instruction and what it carries.
 bool tt_hinter::skip() {
+    using enum tt_op::code;
     if (here.at >= here.program.size())
         return false;
     const uint8_t op = here.program[here.at++];
-    if (op == 0x40 || op == 0x41)
-        here.at += 1 + byte_at(here.program, here.at) * size_t{op == 0x41 ? 2U : 1U};
-    else if (op >= 0xb0 && op <= 0xbf)
-        here.at += size_t{(op & 7U) + 1} * (op >= 0xb8 ? 2 : 1);
+    if (op == NPUSHB || op == NPUSHW)
+        here.at += 1 + byte_at(here.program, here.at) * size_t{op == NPUSHW ? 2U : 1U};
+    else if (op >= PUSHB && op < MDRP)
+        here.at += size_t{(op & 7U) + 1} * (op >= PUSHW ? 2 : 1);
     return here.at <= here.program.size();
 }
 
 bool tt_hinter::skip_branch(bool to_else) {
+    using enum tt_op::code;
     for (int depth = 1; depth;) {
         if (here.at >= here.program.size())
             return true; // the program ends here
         const uint8_t op = here.program[here.at];
         if (!skip())
             return false;
-        if (op == 0x58)
+        if (op == IF)
             ++depth;
-        else if (op == 0x59 || (op == 0x1b && to_else && depth == 1))
+        else if (op == EIF || (op == ELSE && to_else && depth == 1))
             --depth;
     }
     return true;
 }
 
 bool tt_hinter::define(bool function) {
+    using enum tt_op::code;
     const int32_t number = pop();
     if (function && number >= 0 && static_cast<size_t>(number) < functions.size())
         functions[static_cast<size_t>(number)] = here;
@@ -248,7 +253,7 @@ bool tt_hinter::define(bool function) {
         const uint8_t op = here.program[here.at];
         if (!skip())
             return false;
-        if (op == 0x2d)
+        if (op == ENDF)
             return true;
     }
     return false;
@@ -298,6 +303,7 @@ void tt_hinter::set_vectors(tt_vector v, bool projection, bool freedom) {
 }
 
 bool tt_hinter::line_vector(uint8_t op) {
+    using enum tt_op::code;
     const int32_t second = pop(), first = pop();
     const point *b = at(2, second), *a = at(1, first);
     if (!a || !b)
@@ -308,8 +314,8 @@ bool tt_hinter::line_vector(uint8_t op) {
         return op & 1 ? direction(-double{1} * d.y, d.x) : direction(d.x, d.y);
     };
     const tt_vector now = along(a->now - b->now);
-    if (op < 0x86) {
-        set_vectors(now, op <= 0x07, op > 0x07);
+    if (op < SDPVTL_PARALLEL) {
+        set_vectors(now, op <= SPVTL_PERPENDICULAR, op > SPVTL_PERPENDICULAR);
     } else {
         gs.projection = now;
         gs.dual = along(a->before - b->before);
@@ -326,16 +332,17 @@ int32_t tt_hinter::design_distance(const point& a, const point& b, bool from_des
 }
 
 bool tt_hinter::measure(uint8_t op) {
+    using enum tt_op::code;
     switch (op) {
-    case 0x46:
-    case 0x47: {
+    case GC_CURRENT:
+    case GC_ORIGINAL: {
         const point* p = at(2, pop());
         if (!p)
             return false;
         push(op & 1 ? dot(p->before, gs.dual) : project(p->now));
         return true;
     }
-    case 0x48: {
+    case SCFS: {
         const int32_t value = pop();
         point* p = at(2, pop());
         if (!p)
@@ -365,14 +372,14 @@ bool tt_hinter::relative_move(uint8_t op) {
     if (std::abs(int64_t{d} - gs.single_value) < gs.single_cut_in)
         d = d >= 0 ? gs.single_value : -gs.single_value;
     const int32_t designed = d;
-    if (op & 4)
+    if (op & tt_op::rounds_distance)
         d = round(d);
-    if (op & 8)
+    if (op & tt_op::keeps_minimum)
         d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
     move(*p, wrap(int64_t{d} - project(p->now - base->now)));
     gs.rp[1] = gs.rp[0];
     gs.rp[2] = static_cast<uint32_t>(index);
-    if (op & 16)
+    if (op & tt_op::sets_rp0)
         gs.rp[0] = static_cast<uint32_t>(index);
     return true;
 }
@@ -395,16 +402,16 @@ bool tt_hinter::cvt_move(uint8_t op) {
     if (gs.auto_flip && (designed ^ wanted) < 0)
         wanted = -wanted;
     int32_t d = wanted;
-    if (op & 4) {
+    if (op & tt_op::rounds_distance) {
         if (gs.zp[0] == gs.zp[1] && std::abs(int64_t{wanted} - designed) > gs.cut_in)
             d = designed;
         d = round(d);
     }
-    if (op & 8)
+    if (op & tt_op::keeps_minimum)
         d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
     move(*p, wrap(int64_t{d} - now));
     gs.rp[1] = gs.rp[0];
-    if (op & 16)
+    if (op & tt_op::sets_rp0)
         gs.rp[0] = static_cast<uint32_t>(index);
     gs.rp[2] = static_cast<uint32_t>(index);
     return true;
@@ -436,7 +443,10 @@ void tt_hinter::interpolate_untouched(bool x) {
     const auto touched = [x](const point& p) { return x ? p.touched_x : p.touched_y; };
     const auto now = [x](point& p) -> int32_t& { return x ? p.now.x : p.now.y; };
     const auto before = [x](const point& p) { return x ? p.before.x : p.before.y; };
-    const auto design = [&](const point& p) { return assembled ? before(p) : x ? p.design.x : p.design.y; };
+    const auto design = [&](const point& p) {
+        const tt_vector v = assembled ? p.before : p.design;
+        return x ? v.x : v.y;
+    };
     const size_t count = glyph.size() < 4 ? 0 : glyph.size() - 4;
     for (size_t begin = 0, end; begin < count; begin = end) {
         end = begin;
@@ -481,14 +491,15 @@ void tt_hinter::interpolate_untouched(bool x) {
 
 // SHP, SHC and SHZ follow a reference point.
 bool tt_hinter::shift(uint8_t op) {
+    using enum tt_op::code;
     const int which = op & 1 ? 0 : 1; // of the zone pointers
     const int32_t reference = static_cast<int32_t>(gs.rp[op & 1 ? 1 : 2]);
     const point* const r = at(which, reference);
-    const int32_t argument = op >= 0x34 ? pop() : 0;
-    if (op < 0x34 && !enough())
+    const int32_t argument = op >= SHC_RP2 ? pop() : 0;
+    if (op < SHC_RP2 && !enough())
         return true;
     if (!r) {
-        if (op < 0x34)
+        if (op < SHC_RP2)
             stack.resize(stack.size() - static_cast<size_t>(std::exchange(gs.loop, 1)));
         return true;
     }
@@ -511,7 +522,7 @@ bool tt_hinter::shift(uint8_t op) {
         if (gs.freedom.y)
             p.now.y = wrap(int64_t{p.now.y} + by.y);
     };
-    if (op < 0x34) {
+    if (op < SHC_RP2) {
         for (; gs.loop > 0; --gs.loop) {
             point* p = at(2, pop());
             if (p)
@@ -520,7 +531,7 @@ bool tt_hinter::shift(uint8_t op) {
         gs.loop = 1;
         return true;
     }
-    if (op >= 0x36) {
+    if (op >= SHZ_RP2) {
         if (argument < 0 || argument > 1)
             return false;
         zone& z = *zones[argument];
@@ -568,8 +579,13 @@ bool tt_hinter::intersect() {
 
 // Corrections at single sizes.
 bool tt_hinter::deltas(uint8_t op) {
-    const bool points = op == 0x5d || op == 0x71 || op == 0x72;
-    const int32_t later = op == 0x71 || op == 0x74 ? 16 : op == 0x72 || op == 0x75 ? 32 : 0;
+    using enum tt_op::code;
+    const bool points = op == DELTAP1 || op == DELTAP2 || op == DELTAP3;
+    int32_t later = 0; // The second and third instruction of each kind reach 16 and 32 sizes further.
+    if (op == DELTAP2 || op == DELTAC2)
+        later = 16;
+    else if (op == DELTAP3 || op == DELTAC3)
+        later = 32;
     const int32_t size = ppem();
     for (int32_t n = pop(); n > 0 && stack.size() > 1; --n) {
         const int32_t index = pop(), how = pop();
@@ -588,10 +604,11 @@ bool tt_hinter::deltas(uint8_t op) {
     return true;
 }
 
-bool tt_hinter::point_instruction(uint8_t op) {
+bool tt_hinter::absolute_move(uint8_t op) {
+    using enum tt_op::code;
     switch (op) {
-    case 0x2e:
-    case 0x2f: { // MDAP
+    case MDAP:
+    case MDAP_ROUND: {
         const int32_t index = pop();
         point* p = at(0, index);
         if (!p)
@@ -601,8 +618,8 @@ bool tt_hinter::point_instruction(uint8_t op) {
         gs.rp[0] = gs.rp[1] = static_cast<uint32_t>(index);
         return true;
     }
-    case 0x3e:
-    case 0x3f: { // MIAP
+    case MIAP:
+    case MIAP_ROUND: {
         const int32_t entry = pop(), index = pop();
         point* p = at(0, index);
         if (!p || entry < 0 || static_cast<size_t>(entry) >= cvt.size())
@@ -623,7 +640,15 @@ bool tt_hinter::point_instruction(uint8_t op) {
         gs.rp[0] = gs.rp[1] = static_cast<uint32_t>(index);
         return true;
     }
-    case 0x38: { // SHPIX
+    default:
+        return false;
+    }
+}
+
+bool tt_hinter::point_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case SHPIX: {
         const int32_t amount = pop();
         const tt_vector by{rounded(static_cast<double>(amount) * gs.freedom.x / unit),
                            rounded(static_cast<double>(amount) * gs.freedom.y / unit)};
@@ -638,8 +663,8 @@ bool tt_hinter::point_instruction(uint8_t op) {
         gs.loop = 1;
         return true;
     }
-    case 0x3a:
-    case 0x3b: { // MSIRP
+    case MSIRP:
+    case MSIRP_SET_RP0: {
         const int32_t distance = pop(), index = pop();
         point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
         if (!p || !base)
@@ -649,7 +674,6 @@ bool tt_hinter::point_instruction(uint8_t op) {
             p->now = p->before;
             move(*p, distance);
             p->before = p->now;
-            p->now = p->before;
         }
         move(*p, wrap(int64_t{distance} - project(p->now - base->now)));
         gs.rp[1] = gs.rp[0];
@@ -658,7 +682,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
             gs.rp[0] = static_cast<uint32_t>(index);
         return true;
     }
-    case 0x3c: { // ALIGNRP
+    case ALIGNRP: {
         const point* base = at(0, static_cast<int32_t>(gs.rp[0]));
         for (; enough() && gs.loop > 0; --gs.loop) {
             point* p = at(1, pop());
@@ -668,7 +692,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
         gs.loop = 1;
         return true;
     }
-    case 0x27: { // ALIGNPTS
+    case ALIGNPTS: {
         const int32_t second = pop(), first = pop();
         point *a = at(1, first), *b = at(0, second);
         if (!a || !b)
@@ -678,7 +702,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
         move(*b, -half);
         return true;
     }
-    case 0x29: { // UTP
+    case UTP: {
         point* p = at(0, pop());
         if (!p)
             return false;
@@ -686,7 +710,15 @@ bool tt_hinter::point_instruction(uint8_t op) {
         p->touched_y = p->touched_y && !gs.freedom.y;
         return true;
     }
-    case 0x80: // FLIPPT
+    default:
+        return false;
+    }
+}
+
+bool tt_hinter::flip_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case FLIPPT:
         for (; enough() && gs.loop > 0; --gs.loop) {
             const int32_t index = pop();
             if (index < 0 || static_cast<size_t>(index) >= glyph.size())
@@ -695,182 +727,230 @@ bool tt_hinter::point_instruction(uint8_t op) {
         }
         gs.loop = 1;
         return true;
-    default: { // FLIPRGON, FLIPRGOFF
+    case FLIPRGON:
+    case FLIPRGOFF: {
         const int32_t last = pop(), first = pop();
         if (first < 0 || last < 0 || static_cast<size_t>(std::max(first, last)) >= glyph.size())
             return false;
         for (int32_t i = first; i <= last && !gs.still; ++i)
-            glyph[static_cast<size_t>(i)].on_curve = op == 0x81;
+            glyph[static_cast<size_t>(i)].on_curve = op == FLIPRGON;
         return true;
     }
+    default:
+        return false;
     }
 }
 
-bool tt_hinter::step(uint8_t op) {
-    const auto two = [&](auto f) {
-        const int32_t b = pop(), a = pop();
-        push(f(a, b));
-        return true;
-    };
-    const auto one = [&](auto f) {
-        push(f(pop()));
-        return true;
-    };
-    if (op >= 0xe0)
-        return cvt_move(op);
-    if (op >= 0xc0)
-        return relative_move(op);
-    if (op >= 0xb8)
-        return push_bytes((op & 7U) + 1, 2);
-    if (op >= 0xb0)
-        return push_bytes((op & 7U) + 1, 1);
+bool tt_hinter::vector_instruction(uint8_t op) {
+    using enum tt_op::code;
     switch (op) {
-    case 0x00:
-    case 0x01:
-    case 0x02:
-    case 0x03:
-    case 0x04:
-    case 0x05:
-        set_vectors(op & 1 ? tt_vector{unit, 0} : tt_vector{0, unit}, op < 4, op < 2 || op > 3);
+    case SVTCA_Y:
+    case SVTCA_X:
+    case SPVTCA_Y:
+    case SPVTCA_X:
+    case SFVTCA_Y:
+    case SFVTCA_X:
+        set_vectors(op & 1 ? tt_vector{unit, 0} : tt_vector{0, unit}, op <= SPVTCA_X, op <= SVTCA_X || op >= SFVTCA_Y);
         return true;
-    case 0x06:
-    case 0x07:
-    case 0x08:
-    case 0x09:
-    case 0x86:
-    case 0x87:
+    case SPVTL_PARALLEL:
+    case SPVTL_PERPENDICULAR:
+    case SFVTL_PARALLEL:
+    case SFVTL_PERPENDICULAR:
+    case SDPVTL_PARALLEL:
+    case SDPVTL_PERPENDICULAR:
         return line_vector(op);
-    case 0x0a:
-    case 0x0b: {
+    case SPVFS:
+    case SFVFS: {
         const auto y = static_cast<int16_t>(pop()), x = static_cast<int16_t>(pop());
-        set_vectors(direction(x, y), op == 0x0a, op == 0x0b);
+        set_vectors(direction(x, y), op == SPVFS, op == SFVFS);
         return true;
     }
-    case 0x0c:
-    case 0x0d: {
-        const tt_vector v = op == 0x0c ? gs.projection : gs.freedom;
+    case GPV:
+    case GFV: {
+        const tt_vector v = op == GPV ? gs.projection : gs.freedom;
         push(v.x);
         push(v.y);
         return true;
     }
-    case 0x0e:
+    case SFVTPV:
         gs.freedom = gs.projection;
         return true;
-    case 0x0f:
-        return intersect();
-    case 0x10:
-    case 0x11:
-    case 0x12:
-        gs.rp[op - 0x10] = static_cast<uint32_t>(pop());
+    default:
+        return false;
+    }
+}
+
+bool tt_hinter::state_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case SRP0:
+    case SRP1:
+    case SRP2:
+        gs.rp[op - SRP0] = static_cast<uint32_t>(pop());
         return true;
-    case 0x13:
-    case 0x14:
-    case 0x15:
-    case 0x16: {
+    case SZP0:
+    case SZP1:
+    case SZP2:
+    case SZPS: {
         const int32_t z = pop();
         if (z < 0 || z > 1)
             return false;
-        if (op == 0x16)
+        if (op == SZPS)
             std::fill(gs.zp, gs.zp + 3, static_cast<uint32_t>(z));
         else
-            gs.zp[op - 0x13] = static_cast<uint32_t>(z);
+            gs.zp[op - SZP0] = static_cast<uint32_t>(z);
         return true;
     }
-    case 0x17:
+    case SLOOP:
         gs.loop = std::clamp(pop(), 0, 0xffff);
         return true;
-    case 0x18:
-        gs.rounding = 1;
+    case RTG:
+        gs.rounding = round_state::grid;
         return true;
-    case 0x19:
-        gs.rounding = 0;
+    case RTHG:
+        gs.rounding = round_state::half_grid;
         return true;
-    case 0x3d:
-        gs.rounding = 2;
+    case RTDG:
+        gs.rounding = round_state::double_grid;
         return true;
-    case 0x7d:
-        gs.rounding = 3;
+    case RDTG:
+        gs.rounding = round_state::down;
         return true;
-    case 0x7c:
-        gs.rounding = 4;
+    case RUTG:
+        gs.rounding = round_state::up;
         return true;
-    case 0x7a:
-        gs.rounding = 5;
+    case ROFF:
+        gs.rounding = round_state::off;
         return true;
-    case 0x76:
+    case SROUND:
         super_round(static_cast<uint32_t>(pop()), 64);
         return true;
-    case 0x77:
+    case S45ROUND:
         super_round(static_cast<uint32_t>(pop()), 45);
         return true;
-    case 0x1a:
+    case SMD:
         gs.minimum = pop();
         return true;
-    case 0x1b:
-        return skip_branch(false);
-    case 0x1c:
-        return jump(pop());
-    case 0x1d:
+    case SCVTCI:
         gs.cut_in = pop();
         return true;
-    case 0x1e:
+    case SSWCI:
         gs.single_cut_in = pop();
         return true;
-    case 0x1f:
+    case SSW:
         gs.single_value = rounded(pop() * std::max(scale_x, scale_y));
         return true;
+    case MPPEM:
+    case MPS:
+        push(ppem());
+        return true;
+    case FLIPON:
+        gs.auto_flip = true;
+        return true;
+    case FLIPOFF:
+        gs.auto_flip = false;
+        return true;
+    case DEBUG_CALL:
+    case SANGW:
+    case AA:
+    case SCANCTRL:
+    case SCANTYPE:
+        pop();
+        return true;
+    case SDB:
+        gs.delta_base = pop();
+        return true;
+    case SDS:
+        gs.delta_shift = std::clamp(pop(), 0, 6);
+        return true;
+    case GETINFO: {
+        const int32_t asked = pop();
+        // Version, and whether the axes are scaled apart. Glyphs are never turned here.
+        push((asked & 1 ? engine_version : 0) | (asked & 4 && scale_x != scale_y ? 0x200 : 0) |
+             (asked & 32 ? 0x1000 : 0));
+        return true;
+    }
+    case INSTCTRL: {
+        const int32_t selector = pop(), value = pop();
+        if (selector == 1)
+            gs.still = value != 0;
+        return true;
+    }
+    default:
+        return false;
+    }
+}
 
-    case 0x20: {
+bool tt_hinter::stack_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case DUP: {
         const int32_t v = pop();
         push(v);
         push(v);
         return true;
     }
-    case 0x21:
+    case POP:
         pop();
         return true;
-    case 0x22:
+    case CLEAR:
         stack.clear();
         return true;
-    case 0x23:
+    case SWAP:
         if (stack.size() < 2)
             return false;
         std::swap(stack.back(), stack[stack.size() - 2]);
         return true;
-    case 0x24:
+    case DEPTH:
         push(static_cast<int32_t>(stack.size()));
         return true;
-    case 0x25:
-    case 0x26: {
+    case CINDEX:
+    case MINDEX: {
         const int32_t k = pop();
         if (k < 1 || static_cast<size_t>(k) > stack.size())
             return false;
         const auto place_of = stack.end() - k;
         const int32_t v = *place_of;
-        if (op == 0x26)
+        if (op == MINDEX)
             stack.erase(place_of);
         push(v);
         return true;
     }
-    case 0x8a:
+    case ROLL:
         if (stack.size() < 3)
             return false;
         std::rotate(stack.end() - 3, stack.end() - 2, stack.end());
         return true;
+    case NPUSHB:
+    case NPUSHW: {
+        const size_t n = byte_at(here.program, here.at++);
+        return push_bytes(n, op == NPUSHW ? 2 : 1);
+    }
+    default:
+        return false;
+    }
+}
 
-    case 0x2a: {
+bool tt_hinter::flow_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case ELSE:
+        return skip_branch(false);
+    case JMPR:
+        return jump(pop());
+    case LOOPCALL: {
         const int32_t f = pop(), times = pop();
         return f >= 0 && (static_cast<size_t>(f) >= functions.size() || call(functions[static_cast<size_t>(f)], times));
     }
-    case 0x2b: {
+    case CALL: {
         const int32_t f = pop();
         return f >= 0 && (static_cast<size_t>(f) >= functions.size() || call(functions[static_cast<size_t>(f)], 1));
     }
-    case 0x2c:
+    case FDEF:
         return define(true);
-    case 0x89:
+    case IDEF:
         return define(false);
-    case 0x2d: {
+    case ENDF: {
         if (calls.empty())
             return false;
         frame& f = calls.back();
@@ -882,188 +962,298 @@ bool tt_hinter::step(uint8_t op) {
         }
         return true;
     }
-
-    case 0x30:
-    case 0x31:
-        if (!gs.still)
-            interpolate_untouched(op & 1);
+    case IF:
+        return pop() || skip_branch(true);
+    case EIF:
         return true;
-    case 0x32:
-    case 0x33:
-    case 0x34:
-    case 0x35:
-    case 0x36:
-    case 0x37:
-        return shift(op);
-    case 0x39:
-        return interpolate_points();
-    case 0x27:
-    case 0x29:
-    case 0x2e:
-    case 0x2f:
-    case 0x38:
-    case 0x3a:
-    case 0x3b:
-    case 0x3c:
-    case 0x3e:
-    case 0x3f:
-    case 0x80:
-    case 0x81:
-    case 0x82:
-        return point_instruction(op);
-
-    case 0x40:
-    case 0x41: {
-        const size_t n = byte_at(here.program, here.at++);
-        return push_bytes(n, op == 0x41 ? 2 : 1);
+    case JROT: {
+        const int32_t e = pop(), offset = pop();
+        return !e || jump(offset);
     }
-    case 0x42: {
+    case JROF: {
+        const int32_t e = pop(), offset = pop();
+        return e || jump(offset);
+    }
+    default:
+        return false;
+    }
+}
+
+bool tt_hinter::storage_instruction(uint8_t op) {
+    using enum tt_op::code;
+    switch (op) {
+    case WS: {
         const int32_t v = pop(), i = pop();
         if (i < 0 || static_cast<size_t>(i) >= storage.size())
             return false;
         storage[static_cast<size_t>(i)] = v;
         return true;
     }
-    case 0x43: {
+    case RS: {
         const int32_t i = pop();
         if (i < 0 || static_cast<size_t>(i) >= storage.size())
             return false;
         push(storage[static_cast<size_t>(i)]);
         return true;
     }
-    case 0x44:
-    case 0x70: {
+    case WCVTP:
+    case WCVTF: {
         const int32_t v = pop(), i = pop();
         if (i >= 0 && static_cast<size_t>(i) < cvt.size())
-            cvt[static_cast<size_t>(i)] = op == 0x70           ? rounded(v * std::max(scale_x, scale_y))
-                                          : scale_x == scale_y ? v
-                                                               : rounded(v / stretch());
+            cvt[static_cast<size_t>(i)] = rounded(op == WCVTF ? v * std::max(scale_x, scale_y) : v / stretch());
         return true;
     }
-    case 0x45: {
+    case RCVT: {
         const int32_t i = pop();
         if (i < 0 || static_cast<size_t>(i) >= cvt.size())
             return false;
         push(cvt_value(i));
         return true;
     }
-    case 0x46:
-    case 0x47:
-    case 0x48:
-    case 0x49:
-    case 0x4a:
-        return measure(op);
-    case 0x4b:
-    case 0x4c:
-        push(ppem());
-        return true;
-    case 0x4d:
-        gs.auto_flip = true;
-        return true;
-    case 0x4e:
-        gs.auto_flip = false;
-        return true;
-    case 0x4f:
-    case 0x7e:
-    case 0x7f:
-    case 0x85:
-    case 0x8d:
-        pop();
-        return true;
+    default:
+        return false;
+    }
+}
 
-    case 0x50:
+bool tt_hinter::arithmetic_instruction(uint8_t op) {
+    using enum tt_op::code;
+    const auto two = [&](auto f) {
+        const int32_t b = pop(), a = pop();
+        push(f(a, b));
+        return true;
+    };
+    const auto one = [&](auto f) {
+        push(f(pop()));
+        return true;
+    };
+    switch (op) {
+    case LT:
         return two([](int32_t a, int32_t b) { return a < b; });
-    case 0x51:
+    case LTEQ:
         return two([](int32_t a, int32_t b) { return a <= b; });
-    case 0x52:
+    case GT:
         return two([](int32_t a, int32_t b) { return a > b; });
-    case 0x53:
+    case GTEQ:
         return two([](int32_t a, int32_t b) { return a >= b; });
-    case 0x54:
+    case EQ:
         return two([](int32_t a, int32_t b) { return a == b; });
-    case 0x55:
+    case NEQ:
         return two([](int32_t a, int32_t b) { return a != b; });
-    case 0x56:
+    case ODD:
         return one([&](int32_t v) { return (round(v) & 127) == 64; });
-    case 0x57:
+    case EVEN:
         return one([&](int32_t v) { return (round(v) & 127) == 0; });
-    case 0x58:
-        return pop() || skip_branch(true);
-    case 0x59:
-        return true;
-    case 0x5a:
+    case AND:
         return two([](int32_t a, int32_t b) { return a && b; });
-    case 0x5b:
+    case OR:
         return two([](int32_t a, int32_t b) { return a || b; });
-    case 0x5c:
+    case NOT:
         return one([](int32_t v) { return !v; });
-    case 0x5d:
-    case 0x71:
-    case 0x72:
-    case 0x73:
-    case 0x74:
-    case 0x75:
-        return deltas(op);
-    case 0x5e:
-        gs.delta_base = pop();
-        return true;
-    case 0x5f:
-        gs.delta_shift = std::clamp(pop(), 0, 6);
-        return true;
-    case 0x60:
+    case ADD:
         return two([](int32_t a, int32_t b) { return wrap(int64_t{a} + b); });
-    case 0x61:
+    case SUB:
         return two([](int32_t a, int32_t b) { return wrap(int64_t{a} - b); });
-    case 0x62:
+    case DIV:
         return two([](int32_t a, int32_t b) { return b ? wrap(int64_t{a} * 64 / b) : 0; });
-    case 0x63:
+    case MUL:
         return two([](int32_t a, int32_t b) {
             const int64_t v = int64_t{a} * b;
             return wrap((v + (v < 0 ? -32 : 32)) / 64);
         });
-    case 0x64:
+    case ABS:
         return one([](int32_t v) { return wrap(std::abs(int64_t{v})); });
-    case 0x65:
+    case NEG:
         return one([](int32_t v) { return wrap(-int64_t{v}); });
-    case 0x66:
+    case FLOOR:
         return one([](int32_t v) { return v & ~63; });
-    case 0x67:
+    case CEILING:
         return one([](int32_t v) { return wrap((int64_t{v} + 63) & ~63); });
-    case 0x68:
-    case 0x69:
-    case 0x6a:
-    case 0x6b:
+    case ROUND_0:
+    case ROUND_1:
+    case ROUND_2:
+    case ROUND_3:
         return one([&](int32_t v) { return round(v); });
-    case 0x6c:
-    case 0x6d:
-    case 0x6e:
-    case 0x6f:
+    case NROUND_0:
+    case NROUND_1:
+    case NROUND_2:
+    case NROUND_3:
         return true;
-    case 0x78: {
-        const int32_t e = pop(), offset = pop();
-        return !e || jump(offset);
-    }
-    case 0x79: {
-        const int32_t e = pop(), offset = pop();
-        return e || jump(offset);
-    }
-    case 0x88: {
-        const int32_t asked = pop();
-        // Version, and whether the axes are scaled apart. Glyphs are never turned here.
-        push((asked & 1 ? engine_version : 0) | (asked & 4 && scale_x != scale_y ? 0x200 : 0) |
-             (asked & 32 ? 0x1000 : 0));
-        return true;
-    }
-    case 0x8b:
+    case MAXIMUM:
         return two([](int32_t a, int32_t b) { return std::max(a, b); });
-    case 0x8c:
+    case MINIMUM:
         return two([](int32_t a, int32_t b) { return std::min(a, b); });
-    case 0x8e: {
-        const int32_t selector = pop(), value = pop();
-        if (selector == 1)
-            gs.still = value != 0;
-        return true;
+    default:
+        return false;
     }
+}
+
+bool tt_hinter::step(uint8_t op) {
+    using enum tt_op::code;
+    if (op >= MIRP)
+        return cvt_move(op);
+    if (op >= MDRP)
+        return relative_move(op);
+    if (op >= PUSHW)
+        return push_bytes((op & 7U) + 1, 2);
+    if (op >= PUSHB)
+        return push_bytes((op & 7U) + 1, 1);
+    switch (op) {
+    case MDAP:
+    case MDAP_ROUND:
+    case MIAP:
+    case MIAP_ROUND:
+        return absolute_move(op);
+    case ALIGNPTS:
+    case UTP:
+    case SHPIX:
+    case MSIRP:
+    case MSIRP_SET_RP0:
+    case ALIGNRP:
+        return point_instruction(op);
+    case FLIPPT:
+    case FLIPRGON:
+    case FLIPRGOFF:
+        return flip_instruction(op);
+    case SVTCA_Y:
+    case SVTCA_X:
+    case SPVTCA_Y:
+    case SPVTCA_X:
+    case SFVTCA_Y:
+    case SFVTCA_X:
+    case SPVTL_PARALLEL:
+    case SPVTL_PERPENDICULAR:
+    case SFVTL_PARALLEL:
+    case SFVTL_PERPENDICULAR:
+    case SPVFS:
+    case SFVFS:
+    case GPV:
+    case GFV:
+    case SFVTPV:
+    case SDPVTL_PARALLEL:
+    case SDPVTL_PERPENDICULAR:
+        return vector_instruction(op);
+    case SRP0:
+    case SRP1:
+    case SRP2:
+    case SZP0:
+    case SZP1:
+    case SZP2:
+    case SZPS:
+    case SLOOP:
+    case RTG:
+    case RTHG:
+    case SMD:
+    case SCVTCI:
+    case SSWCI:
+    case SSW:
+    case RTDG:
+    case MPPEM:
+    case MPS:
+    case FLIPON:
+    case FLIPOFF:
+    case DEBUG_CALL:
+    case SDB:
+    case SDS:
+    case SROUND:
+    case S45ROUND:
+    case ROFF:
+    case RUTG:
+    case RDTG:
+    case SANGW:
+    case AA:
+    case SCANCTRL:
+    case GETINFO:
+    case SCANTYPE:
+    case INSTCTRL:
+        return state_instruction(op);
+    case DUP:
+    case POP:
+    case CLEAR:
+    case SWAP:
+    case DEPTH:
+    case CINDEX:
+    case MINDEX:
+    case NPUSHB:
+    case NPUSHW:
+    case ROLL:
+        return stack_instruction(op);
+    case ELSE:
+    case JMPR:
+    case LOOPCALL:
+    case CALL:
+    case FDEF:
+    case ENDF:
+    case IF:
+    case EIF:
+    case JROT:
+    case JROF:
+    case IDEF:
+        return flow_instruction(op);
+    case WS:
+    case RS:
+    case WCVTP:
+    case RCVT:
+    case WCVTF:
+        return storage_instruction(op);
+    case LT:
+    case LTEQ:
+    case GT:
+    case GTEQ:
+    case EQ:
+    case NEQ:
+    case ODD:
+    case EVEN:
+    case AND:
+    case OR:
+    case NOT:
+    case ADD:
+    case SUB:
+    case DIV:
+    case MUL:
+    case ABS:
+    case NEG:
+    case FLOOR:
+    case CEILING:
+    case ROUND_0:
+    case ROUND_1:
+    case ROUND_2:
+    case ROUND_3:
+    case NROUND_0:
+    case NROUND_1:
+    case NROUND_2:
+    case NROUND_3:
+    case MAXIMUM:
+    case MINIMUM:
+        return arithmetic_instruction(op);
+    case ISECT:
+        return intersect();
+    case IUP_Y:
+    case IUP_X:
+        if (!gs.still)
+            interpolate_untouched(op & 1);
+        return true;
+    case SHP_RP2:
+    case SHP_RP1:
+    case SHC_RP2:
+    case SHC_RP1:
+    case SHZ_RP2:
+    case SHZ_RP1:
+        return shift(op);
+    case IP:
+        return interpolate_points();
+    case GC_CURRENT:
+    case GC_ORIGINAL:
+    case SCFS:
+    case MD_CURRENT:
+    case MD_ORIGINAL:
+        return measure(op);
+    case DELTAP1:
+    case DELTAP2:
+    case DELTAP3:
+    case DELTAC1:
+    case DELTAC2:
+    case DELTAC3:
+        return deltas(op);
     default:
         return definitions[op].program.empty() || call(definitions[op], 1);
     }
@@ -1087,10 +1277,7 @@ bool tt_hinter::instruct(font_bytes program, bool composite) {
     storage = size_storage;
     twilight = size_twilight;
     assembled = composite;
-    const zone kept = glyph;
-    if (!run(program))
-        glyph = kept; // unhinted, but there
-    return true;
+    return run(program);
 }
 
 bool tt_hinter::load_parts(font_bytes data, int level) {
@@ -1104,10 +1291,10 @@ bool tt_hinter::load_parts(font_bytes data, int level) {
     for (const tt_component& c : parts) {
         if (--parts_left < 0 || !load(c.glyph, level + 1))
             return false;
-        if (c.flags & 0x200)
+        if (c.gives_metrics())
             std::copy(phantoms, phantoms + 4, own);
         glyph.resize(glyph.size() - 4);
-        const bool bent = c.flags & 0xc8;
+        const bool bent = c.is_transformed();
         if (bent)
             for (point& p : glyph) {
                 const tt_vector v = p.now;
@@ -1117,7 +1304,7 @@ bool tt_hinter::load_parts(font_bytes data, int level) {
         tt_vector by;
         if (c.is_offset()) {
             double x = c.first, y = c.second;
-            if ((c.flags & 0x1800) == 0x0800 && bent) {
+            if (c.scales_offset() && bent) {
                 x *= std::hypot(c.xx, c.yx);
                 y *= std::hypot(c.xy, c.yy);
             }

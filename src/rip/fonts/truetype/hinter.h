@@ -40,13 +40,14 @@ private:
         place back, start;
         int32_t left; // repetitions
     };
+    enum class round_state : uint8_t { half_grid, grid, double_grid, down, up, off, super };
     struct graphics_state {
         tt_vector projection{0x4000, 0}, freedom{0x4000, 0}, dual{0x4000, 0};
         uint32_t rp[3] = {}, zp[3] = {1, 1, 1};
         int32_t loop = 1, minimum = 64, cut_in = 68, single_cut_in = 0, single_value = 0;
         int32_t delta_base = 9, delta_shift = 3;
         int32_t period = 64, phase = 0, threshold = 0;
-        uint8_t rounding = 1;
+        round_state rounding = round_state::grid;
         bool auto_flip = true, still = false; // `still`: points don't move
     };
 
@@ -58,6 +59,14 @@ private:
     tt_vector scaled(tt_vector v) const;
 
     // instructions
+    bool vector_instruction(uint8_t op);
+    bool state_instruction(uint8_t op);
+    bool stack_instruction(uint8_t op);
+    bool flow_instruction(uint8_t op);
+    bool storage_instruction(uint8_t op);
+    bool arithmetic_instruction(uint8_t op);
+    bool flip_instruction(uint8_t op);
+    bool absolute_move(uint8_t op);
     bool push_bytes(size_t count, int width);
     bool skip();
     bool skip_branch(bool to_else);
@@ -103,7 +112,7 @@ private:
     size_t instruction = 0; // where the running one began
     int steps = 0, parts_left = 0;
     bool works = true, failed = false, sized = false, assembled = false;
-    uint32_t metrics_glyph = 0;
+
     tt_vector phantoms[4];
     std::vector<tt_point> raw;
 };

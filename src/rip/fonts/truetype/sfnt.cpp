@@ -138,9 +138,10 @@ std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file) {
     }
     for (size_t glyph = 0; glyph < count; ++glyph) {
         const size_t number = be16_at(t, 34 + glyph * 2);
-        names.push_back(number < usual.size()                ? usual[number]
-                        : number - usual.size() < own.size() ? own[number - usual.size()]
-                                                             : std::string_view());
+        if (number < usual.size())
+            names.push_back(usual[number]);
+        else
+            names.push_back(number - usual.size() < own.size() ? own[number - usual.size()] : std::string_view());
     }
     return names;
 }
@@ -310,7 +311,10 @@ cmap_choice sfnt_cmap_choose(const sfnt_file& file, bool prefer_unicode, cmap_cl
         if (preset == none && page != symbol)
             preset = page;
     }
-    choice.code_page = page != none ? page : preset != none ? preset : mac_roman;
+    if (page != none)
+        choice.code_page = page;
+    else if (preset != none)
+        choice.code_page = preset;
 
     const auto is_unicode = [](cmap_class c) { return c == unicode || c == full_unicode; };
     const std::span<const cmap_entry> maps = file.cmaps();
