@@ -523,7 +523,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         co_await setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
-        co_await setBrush(*parts.fill, management, use);
+        Rect bounds = parts.viewport;
+        transformRectBounds(parts.transform, bounds);
+        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
+        co_await setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }
