@@ -15,6 +15,8 @@ namespace {
 // image of a few bytes. Even the shortest row takes some time to pass on, so it counts as leastRowCost bytes.
 constexpr uint64_t mostMissingBytes = uint64_t{1} << 30;
 constexpr uint32_t leastRowCost = 1024;
+// Readers make room for a whole row before they know whether there is data. This is 44 metres at 2400 dpi.
+constexpr int32_t widestImage = 1 << 22;
 
 class CPDFImageFrame : public CImageFrameReader {
 public:
@@ -24,6 +26,8 @@ public:
         if (image.width <= 0 || image.height <= 0 || image.sMaskInData < 0 || image.sMaskInData > 2 ||
             (!image.space && image.imageType != eImageJPX))
             throwError(errImageDecode, "The image's description isn't complete");
+        if (image.width > widestImage)
+            throwError(errImageDecode, "The image is too wide");
         m_info = {uint32_t(image.width),
                   uint32_t(image.height),
                   decompressor->getBitsPerComponent(),

@@ -16,6 +16,8 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
+
+#include "drun/domadapter/enginevalues.h"
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
 #include "rip/graphics/adapterrequests.h"
@@ -351,9 +353,8 @@ struct CImageParts {
         const Matrix fromSamples{
             sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};
         const rip_matrix& ctm = ctx->gs->ctm;
-        const Matrix m = concat(concat(fromSamples, transform), Matrix{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty});
-        image.matrix = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-                        static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+        const Matrix m = concat(concat(fromSamples, transform), matrixOf(ctm));
+        image.matrix = engineMatrix(m);
         image_place(ctx, image, width, height);
         if (!image.outline)
             throw CEngineFailure{rip_status::VMerror};
@@ -544,9 +545,11 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     sendTransparency();
 
     const bool masked = parts.mask || parts.inPicture;
-    image.kind = !parts.picture ? image_kind::stencil : masked ? image_kind::masked : image_kind::image;
-    image.bits = !writer ? 1 : writer->isWide() ? 16 : 8;
+    image.kind = image_kind::stencil;
+    image.bits = 1;
     if (writer) {
+        image.kind = masked ? image_kind::masked : image_kind::image;
+        image.bits = writer->isWide() ? 16 : 8;
         image.ncomps = static_cast<int32_t>(writer->components());
         image.decode = writer->ranges();
         image.width = image.width0 = parts.width;

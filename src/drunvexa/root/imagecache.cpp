@@ -19,14 +19,13 @@ namespace {
 // Decodes each row once and keeps it in the temporary store.
 class CCachedImage : public ICachedImageRows {
 public:
-    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image)
-        : m_factory(session.getFactory()), m_image(image), m_frame(image->getImageFrame(m_factory)),
-          m_row(m_frame->getRowBytes()), m_places(m_frame->getHeight()),
-          m_store(session.getTempStore()->createReaderWriter()), m_damaged(m_places.size()) {
+    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame)
+        : m_factory(session.getFactory()), m_image(image), m_frame(frame), m_row(m_frame->getRowBytes()),
+          m_places(m_frame->getHeight()), m_store(session.getTempStore()->createReaderWriter()),
+          m_damaged(m_places.size()) {
         m_store->open();
         std::fill(m_places.begin(), m_places.end(), -1);
     }
-    uint64_t getCost() const { return uint64_t(m_places.size()) * m_row.length(); }
 
     void readScanLine(uint32_t row, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
@@ -204,6 +203,21 @@ private:
             stages.push_back(getStage(engine, i));
         return stages;
     }
+    // The decoder tells colours from an undefined opacity channel by the number of the image's components.
+    CEDLString getJPXParameters() const {
+        if (!m_image.space)
+            return "<< >>";
+        switch (m_image.space->getNumComponents()) {
+        case 1:
+            return "<< /ColorSpace /DeviceGray >>";
+        case 3:
+            return "<< /ColorSpace /DeviceRGB >>";
+        case 4:
+            return "<< /ColorSpace /DeviceCMYK >>";
+        default:
+            return "<< /ColorSpace /DeviceN >>";
+        }
+    }
     CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {
         CParameters text;
         switch (m_image.filterKinds[stage]) {
@@ -222,7 +236,7 @@ private:
             // Indices, not what they stand for.
             if (m_image.space && m_image.space->getColorSpaceType() == eColorSpaceIndexed)
                 return {"/JPXDecode", "<< /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>"};
-            return {"/JPXDecode", "<< >>"};
+            return {"/JPXDecode", getJPXParameters()};
         case eImageCCITT: {
             const IDOMPDFImage::CCITTFaxParams usual;
             if (auto fax = getParameters<IDOMPDFImage::CCITTFaxParams>(stage))
@@ -290,10 +304,13 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
         return image;
     if (!immediate && ++m_requests[key] < m_requestsBeforeCaching)
         return nullptr;
-    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source));
-    if (image->getCost() > m_costLimit)
+    // The cost includes the table of rows, and is checked before that table is made.
+    const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
+    const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
+    if (cost > m_costLimit)
         return nullptr;
-    m_images.insert(key, image, image->getCost());
+    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
+    m_images.insert(key, image, cost);
     return image;
 }
 

@@ -72,6 +72,13 @@ void cms_add_device_link(rip_context* ctx, cms_profile_table& table, std::string
                          std::string_view destination, const std::string& link);
 void cms_end_page(cms_profile_table& table); // the document's profiles go
 
+// These are the bits of cms_convert_request::flags.
+enum cms_convert_flags : uint32_t {
+    // The source holds image samples, in which inks count up. Without this bit it holds levels, which are always light.
+    cms_image_samples = 0x1,
+    cms_prefers_image_profiles = 0xF, // Any of these bits chooses the default profiles for images.
+};
+
 // control::colour_convert, and what the colour devices ask.
 struct cms_convert_request {
     int32_t source_family;  // bits 0 to 4; 0x80: a CIE-based source
@@ -141,6 +148,6 @@ struct cms_colour_hook {
 // Sets up the colour management of the chain from the ProfileSetup of setpagedevice's keys. `separates`: the device
 // takes colorants by name. `converts`: colours reach the device as these many colorants of its own, by the profile
 // given as OutputFinal; 0 or less: as process colours.
-rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool separates, int32_t& converts);
+rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts);
 
 } // namespace rip

@@ -20,8 +20,7 @@ public:
     std::vector<uint8_t> data;
 
     bool is_link() const;
-    int32_t link_family() const;   // channels of a device link's other side
-    bool has_three_ranges() const; // Lab: not all components run from 0 to 1
+    int32_t link_family() const; // channels of a device link's other side
 };
 
 // Null: these bytes are no profile.

@@ -34,7 +34,7 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
         image.colour = &colour;
         next += stored->size / 8;
     }
-    image.ctx = player.ctx;
+
     image.matrix.tx += static_cast<float>(player.dx);
     image.matrix.ty += static_cast<float>(player.dy);
     if (next < bytes.data() + bytes.size())
@@ -65,7 +65,7 @@ void image_player::turn() {
     std::swap(m.b, m.d);
     if (image.orientation == image_orientation::columns)
         image.orientation = image_orientation::rows;
-    image.no_prerotate = true;
+
     rows = image.height;
     row_bytes = pixel_bytes * static_cast<size_t>(image.width0);
     image.width0 = image.width;
@@ -181,7 +181,10 @@ rip_status image_player::next_row() {
         blank.resize(std::max(row_bytes, mask_bytes) + 8);
     if (samples) {
         image.row = image.row_count = row;
-        image.row_data = !needed ? blank.data() : record.tiled ? turned_row(row, &error) : sample_row(row, &error);
+        if (!needed)
+            image.row_data = blank.data();
+        else
+            image.row_data = record.tiled ? turned_row(row, &error) : sample_row(row, &error);
         if (!image.row_data)
             return error;
     }

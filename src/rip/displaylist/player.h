@@ -92,6 +92,8 @@ private:
     std::unique_ptr<image_player> image;
 };
 
+// Puts a recorded line state into force, moved by whole pixels. The font and the sampled functions stay as they are.
+void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32_t dy);
 // The colour of a record, with pointers into it.
 colour_record dl_colour_of(const dl_colour* record);
 

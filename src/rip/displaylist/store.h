@@ -25,6 +25,9 @@ struct display_list_globals {
         ps_object* key; // form_record or pattern_record; not counted
         display_list* list;
         int64_t bytes;
+        // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
+        ps_dict* font = nullptr;
+        colour_record colour{};
     };
     std::vector<cache_entry> forms, patterns; // most recently used first
     uint32_t last_form_id = 0, last_pattern_id = 0;

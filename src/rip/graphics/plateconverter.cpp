@@ -427,7 +427,7 @@ public:
         if (!options.manages_colour)
             return rip_status::ok;
         int32_t converts = -1;
-        RETURN_IF_FAILED(cms_setup_from_request(ctx, keys, true, converts));
+        RETURN_IF_FAILED(cms_setup_from_request(ctx, keys, converts));
         converter.bypass = converts > 0; // the profiles lead to the plates already
         return rip_status::ok;
     }

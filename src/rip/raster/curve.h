@@ -13,19 +13,19 @@ struct cubic {
     device_point p0, c1, c2, p3;
 };
 
-// How many lines the flatness asks for: more than 1000 means that the curve is cut into ten first. 1: one line will do.
+// Returns how many lines the flatness asks for. A curve that needs more than 1000 is cut into ten parts first.
 int32_t curve_line_count(const cubic& curve, float flatness);
-// The part of the curve between two parameters.
+// Returns the part of the curve between two parameters.
 cubic curve_subdivide(const cubic& curve, float t0, float t1);
-// Pieces for shading patches, 1 to 100.
+// Returns how many pieces of equal parameter length follow the curve closely enough, from 1 to 100.
 int32_t curve_segment_count(const cubic& curve, float flatness);
 
-// Rows that a conversion needs, and the wider window outside of which curves aren't flattened.
+// A window is a range of heights. Curves outside it need no detail.
 struct curve_window {
-    float top, bottom; // window: top < bottom
+    float top, bottom; // top is the smaller one
 };
 
-// The parameters at which the curve enters and leaves the window: up to three intervals in order, ends included.
+// These are the parameters at which a curve enters and leaves a window. There are up to three intervals, in order.
 struct curve_intervals {
     int count = 0;
     struct {
@@ -34,7 +34,7 @@ struct curve_intervals {
 };
 curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
 
-// Calls line(from, to) for each straight piece; false from it ends the flattening.
+// Calls line(from, to) for each straight piece, until that returns false.
 template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
     const int32_t n = curve_line_count(curve, flatness);
     if (n <= 1)

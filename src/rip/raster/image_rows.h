@@ -11,7 +11,7 @@
 
 namespace rip {
 
-// Pixels as they are read and written in a plane, which others see as words.
+// Other code sees a plane as 64-bit words, so the types of its pixels must be allowed to alias them.
 template<class Pixel> struct plane_pixel { using type = Pixel; };
 template<> struct plane_pixel<uint16_t> { using type = uint16_t __attribute__((may_alias)); };
 template<> struct plane_pixel<uint32_t> { using type = uint32_t __attribute__((may_alias)); };
@@ -24,7 +24,7 @@ struct plain_put {
 // Where the row's parallelogram of samples [first, end) by [row, row + 1.05) lies; the overlap leaves no gaps between
 // rows.
 struct image_row_outline {
-    int32_t y0 = 0, y1 = 0; // device rows whose centres it may cover; y0 >= y1: none
+    int32_t y0 = 0, y1 = 0; // the device rows whose centres it may cover
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
     double v_x, v_y, v_0;   // row position
     double rows[2], first, end;
@@ -55,7 +55,7 @@ struct image_row_outline {
         y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - 0.5), clip.y0, clip.y1));
     }
 
-    // The columns [x0, x1) that it covers in a row; false: none.
+    // Finds the columns [x0, x1) that it covers in a device row, and returns false when there are none.
     bool columns(int32_t y, const region& clip, int32_t& x0, int32_t& x1) const {
         double low = clip.x0, high = clip.x1;
         const auto limit = [&](double slope, double at, double from, double to) {
@@ -148,7 +148,7 @@ template<class Run> void walk_image_row(const region& clip, const image_row_plac
     }
 }
 
-// Planes of whole bytes
+// Paints an image row into a plane whose pixels are whole bytes.
 template<class Pixel, class Value, class Put>
 void paint_image_row(const band_writer& w, const region& clip, const image_row_place& place, int32_t count,
                      Value&& value, Put&& put) {

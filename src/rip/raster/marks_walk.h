@@ -1,4 +1,4 @@
-// Included by marks.h alone: which pixels hairlines and mask rows cover.
+// These walks find the pixels that hairlines and mask rows cover. Only marks.h includes this file.
 #pragma once
 
 #include <algorithm>
@@ -97,7 +97,7 @@ template<class Paint> void walk_hairline(const region& clip, hairline line, Pain
     }
 }
 
-// Masks whose rows lie along device rows or columns; each run of set samples is a rectangle.
+// The mask's rows must lie along device rows or columns. Each run of set samples is then a rectangle.
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
     const rip_matrix& m = mask.place.matrix;
     const bool rows = mask.place.orientation == image_orientation::rows;

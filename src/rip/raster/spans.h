@@ -71,7 +71,8 @@ template<class Channel> struct merging_store {
     }
 };
 
-// Calls row(y, line) for each row, from the top down (forward in memory), and stores its spans in what that answers.
+// Calls store_of_row(y, line) for each row, from the top down (forward in memory), and gives the row's spans to the
+// store that it returns.
 // The region must lie inside the band.
 template<class Row> inline void store_region(const band_writer& w, const region& r, Row&& store_of_row) {
     for (int32_t i = r.band_count(); i-- > 0;) {

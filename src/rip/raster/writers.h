@@ -25,7 +25,7 @@ inline uint16_t deep_channel(uint16_t level) {
     return static_cast<uint16_t>(static_cast<float>(level) / 65534.0F * 65535.0F);
 }
 
-// The part of `shape` that may be painted: inside the clip and the band. Borrowed; null: out of memory.
+// Returns the part of `shape` that lies inside the clip and the band. It is borrowed, or null when memory is short.
 region* bw_clipped(rip_context* ctx, const band_writer* writer, region* clip, region* shape);
 
 } // namespace rip

@@ -96,7 +96,7 @@ rip_status shading_rows::begin_image() {
     RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
     image.kind = covers_all ? image_kind::image : image_kind::masked;
     image.orientation = image_orientation::rows;
-    image.no_prerotate = true;
+
     image.bits = maker.bytes * 8;
     image.ncomps = maker.comps;
     image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};

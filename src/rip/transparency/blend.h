@@ -14,7 +14,7 @@
 namespace rip {
 
 inline constexpr int blend_run = 256; // pixels composited at once
-inline constexpr int blend_channels = 32;
+inline constexpr int blend_channels = 64;
 inline constexpr uint16_t blend_one = 65535;
 
 // What the channels of a group stand for.

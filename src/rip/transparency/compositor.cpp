@@ -10,6 +10,7 @@
 #include "rip/raster/levels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -81,6 +82,20 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
                     run(x0, x1, y);
             }
     }
+}
+
+struct process_space {
+    int first_colorant;
+    uint8_t model;
+    control usual_profile; // The request that asks for the profile of groups that name none.
+};
+
+process_space process_space_of(int32_t components) {
+    if (components == 1)
+        return {colorant_gray, model_gray, control::blend_profile_grey};
+    if (components == 3)
+        return {colorant_red, model_rgb, control::blend_profile_rgb};
+    return {colorant_cyan, model_cmyk, control::blend_profile_cmyk};
 }
 
 // Is the page composited in the output's colours, whatever its group asks for?
@@ -196,7 +211,8 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     std::stable_sort(own->all.begin(), own->all.end(), [](const auto& a, const auto& b) {
         return static_cast<uint8_t>(a.index) < static_cast<uint8_t>(b.index); // negative ones last
     });
-    if (own->all.size() > blend_channels)
+    has_too_many_plates = own->all.size() > blend_channels;
+    if (has_too_many_plates)
         own->all.resize(blend_channels);
     own->layout.count = static_cast<int>(own->all.size());
     own->layout.process =
@@ -247,7 +263,7 @@ namespace {
 // What a plane holds at a pixel, in 16 bits. `place` tells the component of a composite plane.
 uint16_t stored_level(const band_writer& w, size_t place, int32_t x, int32_t y) {
     const bool composite = w.bpp >= 24;
-    const int bits = !composite ? w.bpp : w.bpp <= 32 ? 8 : 16;
+    const int composite_bits = w.bpp <= 32 ? 8 : 16, bits = composite ? composite_bits : w.bpp;
     const auto column = static_cast<size_t>(x - w.x0);
     const size_t at = (composite ? 4 * column + place : column) * static_cast<size_t>(bits);
     const uint8_t* bytes = w.row(y) + at / 8;
@@ -301,12 +317,10 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     const channels& own = *spaces.front();
     if ((family != 1 && family != 3 && family != 4) || (family == own.family && !exact))
         return own;
+    const process_space process = process_space_of(family);
     if (profile <= 0) {
         profile_query query{0, 0, -1};
-        const auto usual = family == 1   ? control::blend_profile_grey
-                           : family == 3 ? control::blend_profile_rgb
-                                         : control::blend_profile_cmyk;
-        if (!failed(dev_control(ctx, usual, &query, sizeof query)))
+        if (!failed(dev_control(ctx, process.usual_profile, &query, sizeof query)))
             profile = query.index;
     }
     for (const auto& s : spaces)
@@ -314,11 +328,10 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
             return *s;
     static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
                                          "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-    const int first = family == 1 ? colorant_gray : family == 3 ? colorant_red : colorant_cyan;
-    const uint8_t model = family == 1 ? model_gray : family == 3 ? model_rgb : model_cmyk;
     auto made = std::make_unique<channels>();
-    for (int i = first; i < first + family; ++i)
-        made->all.push_back({names[i], static_cast<int8_t>(i), model, bw_separation | bw_band | uint32_t{model}});
+    for (int i = process.first_colorant; i < process.first_colorant + family; ++i)
+        made->all.push_back(
+            {names[i], static_cast<int8_t>(i), process.model, bw_separation | bw_band | uint32_t{process.model}});
     made->all.insert(made->all.end(), own.all.begin() + own.layout.process, own.all.end()); // spots
     if (made->all.size() > blend_channels)
         made->all.resize(blend_channels);
@@ -558,7 +571,7 @@ rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     if (step == tr_image_step::mask) {
         params_of_image = next;
         set_params({});
-        return begin_group(ctx, {1, -1, 8});
+        return begin_group(ctx, {1, -1, tr_group_softmask});
     }
     if (step == tr_image_step::image)
         next.soft_mask = id;
@@ -608,7 +621,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
         const uint16_t level = colorant_value(ctx, space.all[c].index, space.all[c].name);
         if (level == level_unpainted)
             continue;
-        painted |= 1U << c;
+        painted |= uint64_t{1} << c;
         // An opaque mark looks the same on pages with and without transparency.
         colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
@@ -651,7 +664,8 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
         std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
         l.see_backdrop();
     const layer_pixels at = l.make(x, y);
-    blend_target target{};
+    blend_target target; // Clearing all its channels would take longer than blending a short run.
+    target.first_alpha = nullptr;
     for (int c = 0; c < l.space->layout.count; ++c)
         target.colour[static_cast<size_t>(c)] = at.colour(c);
     target.alpha = at.alpha();
@@ -670,8 +684,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
 void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     layer& l = *top();
     const int count = l.space->layout.count;
-    if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
-        painted == (count == 32 ? ~0U : (1U << count) - 1)) {
+    if (opacity == blend_one && !mask && params.mode == blend_mode::normal && std::popcount(painted) == count) {
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
             const layer_pixels at = l.make_opaque(x, y, n);
             for (int c = 0; c < count; ++c)
@@ -909,6 +922,8 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
 
 rip_status compositor::finish(rip_context* ctx) {
     active = false;
+    if (has_too_many_plates) // Those beyond the limit would come out blank.
+        return rip_status::limitcheck;
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
     for (const tiled_layer::tile& tile : layers.front()->tiles())

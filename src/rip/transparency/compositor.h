@@ -99,6 +99,7 @@ private:
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
     bool page_group_seen = false;
+    bool has_too_many_plates = false;
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;
@@ -111,7 +112,7 @@ private:
 
     // The next mark
     std::array<uint16_t, blend_channels> colour{};
-    uint32_t painted = 0; // channels
+    uint64_t painted = 0; // channels
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
     level_buffer image_pixels;

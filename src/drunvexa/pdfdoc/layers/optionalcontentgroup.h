@@ -16,6 +16,6 @@ bool contains(const COptionalContentGroupList& groups, const shared_ptr<IOptiona
 bool remove(COptionalContentGroupList& groups, const shared_ptr<IOptionalContentGroupReference>& group);
 
 // Of a group or configuration: a name, the names of an array, or "View".
-std::vector<CEDLString> readIntents(const CObjectStoreDictImplementation& object);
+std::vector<CEDLString> readIntents(IPDFObjectStore& store);
 
 } // namespace DrunVexa

@@ -40,6 +40,8 @@ private:
     shared_ptr<IPDFObjectStore> unpackGroup(const shared_ptr<IPDFReference>& reference, CObjectStoreList& usages);
     shared_ptr<IPDFFarReference> unpackConfiguration(const shared_ptr<IPDFObject>& value,
                                                      IOptionalContent::CStores& stores);
+    shared_ptr<IPDFFarReference> findRootAmong(const shared_ptr<IPDFObject>& value,
+                                               const CObjectStoreList& stores) const;
     shared_ptr<IPDFFarReference> unpackOnce(const shared_ptr<IPDFObject>& value, CObjectStoreList& stores,
                                             const Descriptor& rules);
     void copyByRules(IPDFDictionary& target, const IPDFDictionary& source, const shared_ptr<IPDFObjectStore>& store,

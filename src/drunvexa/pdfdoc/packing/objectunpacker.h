@@ -98,6 +98,10 @@ private:
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,
                                            const shared_ptr<IPDFObjectStore>& store, Queue& queue, bool independent,
                                            const Descriptor* descriptor);
+    shared_ptr<IPDFObject> copyArray(const CItem& item, const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                     Queue& queue);
+    shared_ptr<IPDFObject> copyDictionary(const CItem& item, const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                          Queue& queue);
     shared_ptr<IPDFObject> copyTree(const shared_ptr<IPDFObject>& object, const shared_ptr<IPDFObjectStore>& store,
                                     bool follow, bool independent, const Descriptor* descriptor);
 

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <set>
+#include <span>
 
 namespace DIZ {
 class IDOMCatalog;
@@ -46,8 +47,9 @@ private:
 
     void unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page);
     void unpackResources(const shared_ptr<IPDFDictionary>& resources);
+    void unpackXObject(const shared_ptr<IPDFDictionary>& object);
     // What entries of drawings lead to, but for the drawing itself.
-    void unpackFurtherObjects(const IPDFDictionary& dictionary, const std::set<std::string_view>& exceptions);
+    void unpackFurtherObjects(const IPDFDictionary& dictionary, std::span<const std::string_view> exceptions);
     bool isNew(const shared_ptr<IPDFObject>& object); // true for what is no reference
 
     const shared_ptr<CDocumentLevelMetadata> m_document;

@@ -57,6 +57,8 @@ private:
         held -= n;
         return value;
     }
+    // Reads the code lengths of a block with codes of its own, and makes its tables. `done` means that it is through.
+    result read_lengths(const uint8_t*& in, const uint8_t* in_end);
     result decode_codes(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
 
     uint64_t buffer = 0; // bits not used yet, the next one lowest

@@ -145,6 +145,7 @@ private:
         jbig2_table table;
     };
     bool read_segment(jbig2_reader& in);
+    jbig2_referred read_references(jbig2_reader& in, uint32_t own_number) const;
     void start_page(jbig2_reader in);
     void grow(int64_t rows);
     void read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result);
