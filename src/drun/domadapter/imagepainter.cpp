@@ -565,7 +565,6 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         parts.tellWriter(m_ctx, image);
     image.colour = &colour;
     image.intent = state().rendering_intent;
-    image.ctx = m_ctx;
     if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
         co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
