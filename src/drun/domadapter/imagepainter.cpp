@@ -341,7 +341,7 @@ struct CImageParts {
     }
 
     // False: nothing of it shows. The outline is the caller's.
-    bool place(rip_context* ctx, image_record& image) {
+    bool place(rip_context* ctx, image_record& image, bool renders) {
         const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
         row = area.y0;
@@ -364,15 +364,17 @@ struct CImageParts {
             maskHeight = static_cast<int32_t>(mask->getHeight());
             return true;
         }
-        const image_window seen =
-            image_visible_part(ctx, image.matrix, width, height, interpolates || maskInterpolates ? 3 : 2);
+        const int32_t margin = interpolates || maskInterpolates ? 3 : 2;
+        const image_window seen = renders ? image_rendered_part(ctx, image, width, height, margin, mask || inPicture)
+                                          : image_visible_part(ctx, image.matrix, width, height, margin);
         column += seen.x0;
         row += seen.y0;
         width = seen.x1 - seen.x0;
         height = seen.y1 - seen.y0;
-        const auto x = static_cast<float>(seen.x0), y = static_cast<float>(seen.y0);
-        image.matrix.tx += x * image.matrix.a + y * image.matrix.c;
-        image.matrix.ty += x * image.matrix.b + y * image.matrix.d;
+        if (renders)
+            image.origin = image.mask_origin = {seen.x0, seen.y0};
+        else
+            image.matrix = image_matrix_from(image.matrix, {seen.x0, seen.y0});
         maskColumn = column;
         maskRow = row;
         maskWidth = width;
@@ -506,7 +508,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
 
 CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
     image_record image{};
-    const bool shows = parts.place(m_ctx, image);
+    const bool shows = parts.place(m_ctx, image, m_page.job_flags & dom_render);
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
@@ -522,7 +524,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         co_await setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
-        co_await setBrush(*parts.fill, management, use);
+        Rect bounds = parts.viewport;
+        transformRectBounds(parts.transform, bounds);
+        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
+        co_await setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }

@@ -119,6 +119,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         }
         if (stroke) {
             co_await splitBrush(stroke, bounds);
+            stroke = fitToMark(stroke, bounds);
             co_await strokePath(path, *stroke, *geometry);
         }
         if (grouped)

@@ -166,6 +166,26 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
 }
 
+// A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.
+shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
+    if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
+        return brush;
+    constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
+    transformRectBounds(matrixOf(state().ctm), bounds);
+    if (std::max(bounds.width, bounds.height) > largest)
+        return brush;
+    Rect area{bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin};
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), area);
+    const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
+        m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
+    if (!cell)
+        return brush;
+    cell->setOpacity(brush->getOpacity());
+    return cell;
+}
+
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));

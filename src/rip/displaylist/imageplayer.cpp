@@ -59,6 +59,7 @@ image_player::~image_player() { ps_unref(player.ctx, outline); }
 void image_player::turn() {
     std::swap(image.width, image.height);
     std::swap(image.width0, image.height0);
+    std::swap(image.origin.column, image.origin.row);
     rip_matrix& m = image.matrix;
     std::swap(m.a, m.c);
     std::swap(m.b, m.d);
@@ -103,8 +104,8 @@ rip_status image_player::begin() {
         const bool samples = image.kind != image_kind::stencil;
         const auto w = static_cast<float>(samples ? image.width : image.mask_width);
         const auto h = static_cast<float>(samples ? image.height : image.mask_height);
-        if (const rip_status status = path_make_rect(ctx, image.matrix, 0, 0, w, h, outline); status != rip_status::ok)
-            return status;
+        RETURN_IF_FAILED(
+            path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, outline));
     }
     image.outline = outline;
     choose_rows();
@@ -127,7 +128,7 @@ void image_player::choose_rows() {
         last = 0;
         return;
     }
-    const rip_matrix& m = image.matrix;
+    const rip_matrix m = image_matrix_from(image.matrix, image.placed_origin());
     if (m.a * m.d - m.b * m.c == 0)
         return;
     rip_matrix inverse;

@@ -431,6 +431,12 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
     return native == plate_use::pack || w->comp_index[0] >= 0 ? native : other;
 }
 
+image_row_place row_place(const page_state& page, const image_record& image) {
+    image_row_place place = image.row_place();
+    place.orientation = page.image.orientation;
+    return place;
+}
+
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
     const colour_record& colour = colour_of(ctx, image);
     const plate_use use = use_of(ctx, colour, w);
@@ -472,10 +478,9 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
         break;
     }
     }
-    return deep ? w->ops->image_row16(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation,
-                                      reinterpret_cast<const uint16_t*>(values), width)
-                : w->ops->image_row(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation, values,
-                                    width);
+    const image_row_place place = row_place(page, *image);
+    return deep ? w->ops->image_row16(ctx, w, page.image.clip, place, reinterpret_cast<const uint16_t*>(values), width)
+                : w->ops->image_row(ctx, w, page.image.clip, place, values, width);
 }
 
 rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node) {
@@ -484,7 +489,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         return rip_status::ok;
     const mark_flags flags(ctx, page, false, image);
     if (image->kind == image_kind::stencil) {
-        const mask_row row{image->orientation, image->matrix, image->mask_width, image->mask_row, image->mask_row_data};
+        const mask_row row{image->row_place(), image->mask_width, image->mask_row_data};
         if (compositor* to = compositor_of(ctx, page))
             return cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
                 return paint_mask_row(ctx, w, page.image.clip, row, paint);
@@ -496,8 +501,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     if (page.image.planes) {
         for (band_writer& w : *page.image.planes)
             RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
-        page.composited->cover_image_row(*page.image.clip, image->row, image->matrix, page.image.orientation,
-                                         image->width);
+        page.composited->cover_image_row(*page.image.clip, row_place(page, *image), image->width);
         return rip_status::ok;
     }
     const auto paint_row = [&] {

@@ -2,6 +2,11 @@
 //
 // image_begin announces it; then each image_data call carries one image row, one mask row, or both; image_end closes.
 // Stages may rewrite fields for the devices below them and put them back before they return.
+//
+// A band of a rendered page gets only the part of an image that it shows. A matrix that was moved to that part would
+// round differently in each band, so the matrix stays the whole image's and `origin` tells where the part begins.
+// Devices that make pixels compute every position from a sample's column and row in the whole image. For all other
+// devices the origins are zero.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -37,18 +42,34 @@ struct image_params {
     bool multiple_sources, interpolate;
 };
 
+struct sample_position {
+    int32_t column = 0, row = 0;
+};
+
+// Where one row of an image or a mask goes.
+struct image_row_place {
+    image_orientation orientation;
+    rip_matrix matrix;       // sample u of row v covers (u, v) to (u + 1, v + 1)
+    sample_position first{}; // the u and v of the row's first sample
+};
+
+// Slanted runs of a mask are drawn in pieces that end at multiples of this column, and so does a part of such a mask.
+// The pieces then have the same corners, and cover the same pixels, whichever part is drawn.
+inline constexpr int32_t mask_piece_columns = 64;
+
 struct image_record {
     // ----- from the set-up
     image_kind kind;
     image_orientation orientation;
     bool interpolate, mask_interpolate;
-    bool skip_data;        // The devices take no rows, so these are read and dropped.
-    const float* decode;   // each component's minimum and extent; null when the samples need no decoding
-    int32_t bits;          // The delivered samples have 8 or 16 bits, those of stencils 1.
-    int32_t source_bits;   // The job gave samples of so many bits.
-    int32_t ncomps;        // samples in a pixel; 0 for stencils
-    rip_matrix matrix;     // image space to device space, from the first visible column and row
-    int32_t width, height; // the visible part; it is reset to width0 and height0 before every row
+    bool skip_data;                      // The devices take no rows, so these are read and dropped.
+    const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
+    int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
+    int32_t source_bits;                 // The job gave samples of so many bits.
+    int32_t ncomps;                      // samples in a pixel; 0 for stencils
+    rip_matrix matrix;                   // image space to device space
+    sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits
+    int32_t width, height;               // the visible part; it is reset to width0 and height0 before every row
     int32_t width0, height0;
     int32_t mask_width, mask_height; // A stencil has its size here too.
     int32_t mask_width0, mask_height0;
@@ -69,6 +90,14 @@ struct image_record {
     bool colour_converted; // A colour stage has replaced `colour` and `bits`.
     bool downsampled;      // "@downsample" was inserted for the image.
     bool merged;           // The image comes from "@imgmrg".
+
+    // The origin in the grid that the matrix counts.
+    sample_position placed_origin() const { return kind == image_kind::stencil ? mask_origin : origin; }
+    // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
+    image_row_place row_place() const {
+        const sample_position start = placed_origin();
+        return {orientation, matrix, {start.column, start.row + (kind == image_kind::stencil ? mask_row : row)}};
+    }
 };
 
 // Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
@@ -102,6 +131,12 @@ struct image_window {
 };
 image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int32_t width, int32_t height,
                                 int32_t margin);
+
+// The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
+image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
+                                 int32_t margin, bool has_mask);
+// The matrix that counts samples from `first` on.
+rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
 
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
 // removal. It answers `again` when procedures have to run first; the record must stay where it is until then.

@@ -9,7 +9,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/objects.h"
-#include "rip/raster/image_rows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -63,28 +62,9 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
     image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height);
 }
 
-namespace {
-
-// An image's matrix is moved to the first sample of its visible part, which rounds differently in each band, and now
-// and then the edge between two samples would fall to another pixel. This answers the nearest start, at or before
-// `first`, from which all edges up to `end` fall where they do in the whole image. As a rule the first few tries find
-// one.
-template<class Edge> int32_t start_that_keeps_edges(int32_t first, int32_t end, float step, float origin, Edge&& edge) {
-    constexpr int32_t most_tries = 64;
-    for (int32_t start = first; start >= 0 && start > first - most_tries; --start) {
-        const float moved = origin + static_cast<float>(start) * step;
-        int32_t sample = first;
-        while (sample <= end && edge(sample - start, step, moved) == edge(sample, step, origin))
-            ++sample;
-        if (sample > end)
-            return start;
-    }
-    return first;
-}
-
-} // namespace
-
-image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
+// The samples in the clip's box, which is grown by `pixels` on each side.
+static image_window samples_in_clip(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height,
+                                    int32_t margin, float pixels) {
     const image_window all{0, width, 0, height};
     rip_path* clip = ctx->gs->clip;
     if (!clip || !(ctx->gs->device_chain->flags & dev_culls) || m.a * m.d - m.b * m.c == 0)
@@ -94,8 +74,8 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t w
     rip_matrix inverse;
     mtx_invert(inverse, m);
     float x0 = INFINITY, x1 = -INFINITY, y0 = INFINITY, y1 = -INFINITY;
-    for (float x : {box.x0, box.x1})
-        for (float y : {box.y0, box.y1}) {
+    for (float x : {box.x0 - pixels, box.x1 + pixels})
+        for (float y : {box.y0 - pixels, box.y1 + pixels}) {
             const float u = x * inverse.a + y * inverse.c + inverse.tx, v = x * inverse.b + y * inverse.d + inverse.ty;
             x0 = std::min(x0, u);
             x1 = std::max(x1, u);
@@ -111,12 +91,29 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t w
     const auto high = [margin](float v, int32_t size) {
         return std::min(static_cast<int32_t>(std::ceil(std::clamp(v, 0.0F, static_cast<float>(size)))) + margin, size);
     };
-    image_window seen{low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
-    if (m.b == 0 && m.c == 0)
-        seen.y0 = start_that_keeps_edges(seen.y0, seen.y1, m.d, m.ty, image_row_edge);
-    else if (m.a == 0 && m.d == 0)
-        seen.x0 = start_that_keeps_edges(seen.x0, seen.x1, m.b, m.ty, image_sample_edge);
-    return seen;
+    return {low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
+}
+
+image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
+    return samples_in_clip(ctx, m, width, height, margin, 0);
+}
+
+image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
+                                 int32_t margin, bool has_mask) {
+    // A clip lets every pixel through that it touches, and the centre of such a pixel may lie outside it.
+    image_window part = samples_in_clip(ctx, image.matrix, width, height, margin, 1);
+    if (has_mask && image.orientation == image_orientation::general) {
+        part.x0 -= part.x0 % mask_piece_columns;
+        part.x1 += std::min((mask_piece_columns - part.x1 % mask_piece_columns) % mask_piece_columns, width - part.x1);
+    }
+    return part;
+}
+
+rip_matrix image_matrix_from(rip_matrix m, sample_position first) {
+    const auto x = static_cast<float>(first.column), y = static_cast<float>(first.row);
+    m.tx += x * m.a + y * m.c;
+    m.ty += x * m.b + y * m.d;
+    return m;
 }
 
 namespace {
@@ -568,9 +565,7 @@ void image_reader::trim() {
         job->mask_first_row = r0;
         r.mask_height = r1 - r0;
     }
-    const auto x = static_cast<float>(c0), y = static_cast<float>(r0);
-    r.matrix.tx += x * r.matrix.a + y * r.matrix.c;
-    r.matrix.ty += x * r.matrix.b + y * r.matrix.d;
+    r.matrix = image_matrix_from(r.matrix, {c0, r0});
 }
 
 // ----- putting it together

@@ -41,10 +41,8 @@ struct hairline {
 
 // This is one row of an image mask, which is painted in the current colour.
 struct mask_row {
-    image_orientation orientation;
-    rip_matrix matrix; // sample u of row v covers (u, v) to (u + 1, v + 1)
-    int32_t count;     // samples
-    int32_t row;
+    image_row_place place;
+    int32_t count;       // samples
     const uint8_t* bits; // most significant first, 1 paints
 };
 
@@ -73,11 +71,11 @@ struct bw_ops {
     rip_status (*draw_hairlines)(rip_context*, band_writer*, region* clip, std::span<const hairline>, region* bounds);
     rip_status (*fill_glyphs)(rip_context*, band_writer*, region* clip, glyph_run, region* bounds);
     rip_status (*begin_image)(rip_context*, band_writer*, image_record*, region* clip);
-    rip_status (*image_row)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&, image_orientation,
-                            const uint8_t* samples, int32_t count);
+    rip_status (*image_row)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint8_t* samples,
+                            int32_t count);
     // Null: the caller keeps the high bytes and calls image_row.
-    rip_status (*image_row16)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&,
-                              image_orientation, const uint16_t* samples, int32_t count);
+    rip_status (*image_row16)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint16_t* samples,
+                              int32_t count);
     rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);
     rip_status (*pre_mark)(rip_context*, band_writer*, region* clip, const void* what);
     bw_paint (*set_colour)(rip_context*, band_writer*, bw_colour_phase, const region* clip, int32_t usage,

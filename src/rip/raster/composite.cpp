@@ -43,8 +43,8 @@ template<class Channel> struct composite {
 
     // The row's pixels, packed by the caller; w->image_lanes tells which of their channels count.
     template<class Value>
-    static rip_status image(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                            image_orientation orientation, int32_t count, Value&& value) {
+    static rip_status image(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place, int32_t count,
+                            Value&& value) {
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;
@@ -53,22 +53,22 @@ template<class Channel> struct composite {
             if (w->image_lanes >> 8 * i & 0xFF)
                 lanes |= pixel{static_cast<Channel>(~0)} << i * 8 * static_cast<int>(sizeof(Channel));
         if (merging(ctx->gs))
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<pixel>(*w, *inside, place, count, value,
                                    [lanes, mode = merge_mode_of(ctx->gs)](auto* at, pixel v) {
                                        *at = static_cast<pixel>(merge_word<Channel>(mode, v, *at, lanes));
                                    });
         else if (static_cast<pixel>(~lanes) == 0)
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value, plain_put{});
+            paint_image_row<pixel>(*w, *inside, place, count, value, plain_put{});
         else
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<pixel>(*w, *inside, place, count, value,
                                    [lanes](auto* at, pixel v) { *at = (v & lanes) | (*at & ~lanes); });
         return rip_status::ok;
     }
 
-    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                const uint8_t* samples, int32_t count) {
         const auto invert = static_cast<uint32_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count, [=](int32_t i) {
+        return image(ctx, w, clip, place, count, [=](int32_t i) {
             uint32_t p;
             std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 4);
             p ^= invert;
@@ -80,9 +80,9 @@ template<class Channel> struct composite {
         });
     }
 
-    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                  image_orientation orientation, const uint16_t* samples, int32_t count) {
-        return image(ctx, w, clip, row, m, orientation, count, [=, invert = w->invert[0]](int32_t i) {
+    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                  const uint16_t* samples, int32_t count) {
+        return image(ctx, w, clip, place, count, [=, invert = w->invert[0]](int32_t i) {
             uint64_t p;
             std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 8);
             return static_cast<pixel>(p ^ invert);

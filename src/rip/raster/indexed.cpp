@@ -71,8 +71,8 @@ struct colour_numbers {
     }
 };
 
-rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                     image_orientation orientation, const uint8_t* samples, int32_t count) {
+rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                     const uint8_t* samples, int32_t count) {
     region* inside = bw_clipped(ctx, w, clip, clip);
     if (!inside)
         return rip_status::VMerror;
@@ -92,8 +92,7 @@ rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row
         indices[static_cast<size_t>(i)] = static_cast<uint16_t>(index);
     }
     paint_image_row<uint16_t>(
-        *w, *inside, row, m, orientation, count, [&](int32_t i) { return indices[static_cast<size_t>(i)]; },
-        plain_put{});
+        *w, *inside, place, count, [&](int32_t i) { return indices[static_cast<size_t>(i)]; }, plain_put{});
     return rip_status::ok;
 }
 

@@ -34,6 +34,9 @@ rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, 
 // Makes the region that a turned mask row paints.
 rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result);
 
+// Adds the runs of a mask row to the current path, as quadrilaterals.
+rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
+
 // The next run of set bits at or after `from` (bit 0 is the highest of the first byte); false: there is none.
 bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
 
@@ -56,6 +59,20 @@ void clip_rect(const region& clip, int32_t x0, int32_t x1, int32_t y0, int32_t y
 template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint);
 
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint);
+
+// Finds a mask row's runs one after another, as columns [from, to) of the whole mask. Slanted runs come in pieces: see
+// mask_piece_columns.
+class mask_runs {
+public:
+    explicit mask_runs(const mask_row& row) : to(row.place.first.column), mask(row), run_end(to) {}
+    bool next(); // false: there are no more
+
+    int32_t from = 0, to;
+
+private:
+    const mask_row& mask;
+    int32_t run_end;
+};
 
 } // namespace rip
 

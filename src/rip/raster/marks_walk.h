@@ -99,21 +99,20 @@ template<class Paint> void walk_hairline(const region& clip, hairline line, Pain
 
 // The mask's rows must lie along device rows or columns. Each run of set samples is then a rectangle.
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
-    const rip_matrix& m = mask.matrix;
-    const bool rows = mask.orientation == image_orientation::rows;
+    const rip_matrix& m = mask.place.matrix;
+    const bool rows = mask.place.orientation == image_orientation::rows;
     const float step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
     const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
     const auto edge = [&](int32_t sample) {
         const double v = double{origin} + double{step} * sample;
         return static_cast<int32_t>(round_half_away(std::clamp(v, -2e9, 2e9)));
     };
-    int32_t low = image_row_edge(mask.row, across, across_origin);
-    int32_t high = image_row_edge(mask.row + 1, across, across_origin);
+    int32_t low = image_row_edge(mask.place.first.row, across, across_origin);
+    int32_t high = image_row_edge(mask.place.first.row + 1, across, across_origin);
     if (low > high)
         std::swap(low, high);
-    int32_t start = 0, end = 0;
-    while (low < high && bitrow_find_run(mask.bits, end, mask.count, start, end)) {
-        const auto [from, to] = std::minmax({edge(start), edge(end)});
+    for (mask_runs run(mask); low < high && run.next();) {
+        const auto [from, to] = std::minmax({edge(run.from), edge(run.to)});
         if (rows)
             clip_rect(clip, from, to, low, high, paint);
         else

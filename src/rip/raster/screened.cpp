@@ -42,8 +42,8 @@ template<bool nibbles> struct screened {
         return draw(paint);
     }
 
-    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                const uint8_t* samples, int32_t count) {
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;
@@ -78,7 +78,7 @@ template<bool nibbles> struct screened {
                 }
             }
         };
-        walk_image_row(*inside, row, m, orientation, count, draw);
+        walk_image_row(*inside, place, count, draw);
         return rip_status::ok;
     }
 

@@ -38,34 +38,33 @@ template<class Pixel> struct separation {
     }
 
     template<class Value>
-    static rip_status image(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                            image_orientation orientation, int32_t count, Value&& value) {
+    static rip_status image(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place, int32_t count,
+                            Value&& value) {
         settle_merging(ctx->gs);
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;
         if (merging(ctx->gs)) {
             const merge_rule rule = merge_mode_of(ctx->gs).rule;
-            paint_image_row<Pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<Pixel>(*w, *inside, place, count, value,
                                    [rule](auto* at, Pixel v) { *at = merge_channel<Pixel>(rule, v, *at); });
         } else {
-            paint_image_row<Pixel>(*w, *inside, row, m, orientation, count, value, plain_put{});
+            paint_image_row<Pixel>(*w, *inside, place, count, value, plain_put{});
         }
         return rip_status::ok;
     }
 
-    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                const uint8_t* samples, int32_t count) {
         const auto invert = static_cast<uint8_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count,
+        return image(ctx, w, clip, place, count,
                      [=](int32_t i) { return static_cast<Pixel>((samples[i] ^ invert) * (wide ? 257 : 1)); });
     }
 
-    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                  image_orientation orientation, const uint16_t* samples, int32_t count) {
+    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                  const uint16_t* samples, int32_t count) {
         const auto invert = static_cast<uint16_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count,
-                     [=](int32_t i) { return static_cast<Pixel>(samples[i] ^ invert); });
+        return image(ctx, w, clip, place, count, [=](int32_t i) { return static_cast<Pixel>(samples[i] ^ invert); });
     }
 
     static constexpr bw_ops make_ops() {

@@ -259,9 +259,9 @@ private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const bool* extend = shading.data->extend;
         const size_t size = maker.size();
-        const double first = start + (visible.x0 + 0.5) * by_x + (y + 0.5) * by_y;
-        const int32_t width = visible.x1 - visible.x0;
-        int32_t from = 0, end = width;
+        // Positions count from column 0, so that they round in the same way under every clip.
+        const double first = start + 0.5 * by_x + (y + 0.5) * by_y;
+        int32_t from = visible.x0, end = visible.x1;
         // Without extension only the pixels between the two points are painted.
         const auto cut = [&](bool extended, double limit, bool above) {
             if (extended)
@@ -271,7 +271,7 @@ private:
                     end = from;
                 return;
             }
-            const double at = std::clamp((limit - first) / by_x, -1.0, static_cast<double>(width));
+            const double at = std::clamp<double>((limit - first) / by_x, visible.x0 - 1, visible.x1);
             if (above == (by_x > 0))
                 end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
             else
@@ -282,13 +282,14 @@ private:
         if (from >= end)
             return rip_status::ok;
         if (!covers_all)
-            paint_run(mask, from, end);
+            paint_run(mask, from - visible.x0, end - visible.x0);
+        to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            repeat(to + static_cast<size_t>(from) * size, ramp.at(static_cast<float>(first)), end - from);
+            repeat(to, ramp.at(static_cast<float>(first)), end - from);
             return rip_status::ok;
         }
-        for (int32_t x = from; x < end; ++x)
-            std::memcpy(to + static_cast<size_t>(x) * size, ramp.at(static_cast<float>(first + x * by_x)), size);
+        for (int32_t x = from; x < end; ++x, to += size)
+            std::memcpy(to, ramp.at(static_cast<float>(first + x * by_x)), size);
         return rip_status::ok;
     }
 
@@ -344,13 +345,14 @@ private:
 
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const size_t size = maker.size();
-        row_line p = line_of(inverse, visible.x0, y);
+        row_line p = line_of(inverse, 0, y);
         p.x -= shading.data->coords[0];
         p.y -= shading.data->coords[1];
         int32_t run = -1;
         const int32_t width = visible.x1 - visible.x0;
         for (int32_t x = 0; x < width; ++x, to += size) {
-            const double s = part_at(p.x + x * p.dx, p.y + x * p.dy);
+            const int32_t column = visible.x0 + x;
+            const double s = part_at(p.x + column * p.dx, p.y + column * p.dy);
             if (!std::isnan(s)) {
                 std::memcpy(to, ramp.at(static_cast<float>(std::clamp(s, 0.0, 1.0))), size);
                 if (run < 0)

@@ -110,20 +110,18 @@ bool output_space_rules(rip_context* ctx) {
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
-rip_status store_row(band_writer* w, region* clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                     int32_t count, Value&& value) {
+rip_status store_row(band_writer* w, region* clip, const image_row_place& place, int32_t count, Value&& value) {
     *static_cast<bool*>(w->priv) = true;
-    paint_image_row<uint16_t>(*w, *clip, row, m, orientation, count, value, plain_put{});
+    paint_image_row<uint16_t>(*w, *clip, place, count, value, plain_put{});
     return rip_status::ok;
 }
-rip_status store_row8(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                      image_orientation orientation, const uint8_t* samples, int32_t count) {
-    return store_row(w, clip, row, m, orientation, count,
-                     [samples](int32_t i) { return static_cast<uint16_t>(samples[i] * 257); });
+rip_status store_row8(rip_context*, band_writer* w, region* clip, const image_row_place& place, const uint8_t* samples,
+                      int32_t count) {
+    return store_row(w, clip, place, count, [samples](int32_t i) { return static_cast<uint16_t>(samples[i] * 257); });
 }
-rip_status store_row16(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                       image_orientation orientation, const uint16_t* samples, int32_t count) {
-    return store_row(w, clip, row, m, orientation, count, [samples](int32_t i) { return samples[i]; });
+rip_status store_row16(rip_context*, band_writer* w, region* clip, const image_row_place& place,
+                       const uint16_t* samples, int32_t count) {
+    return store_row(w, clip, place, count, [samples](int32_t i) { return samples[i]; });
 }
 constexpr bw_ops image_ops = {
     .fill_region = nullptr,
@@ -771,10 +769,9 @@ std::vector<band_writer>& compositor::begin_image() {
     return image_writers;
 }
 
-void compositor::cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                                 int32_t count) {
+void compositor::cover_image_row(const region& clip, const image_row_place& place, int32_t count) {
     paint_image_row<uint8_t>(
-        cover, clip, row, m, orientation, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
+        cover, clip, place, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
 }
 
 // The samples were blended with the matte colour by their mask's values, which is undone.
@@ -918,7 +915,7 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
         std::fill_n(samples, count, uint8_t{255});
         put_row<uint8_t>(samples, 1, 0, levels, at.alpha(), count);
         const rip_matrix m{1, 0, 0, 1, static_cast<float>(x), static_cast<float>(y)};
-        return w.ops->image_row(ctx, &w, page.band_region, 0, m, image_orientation::rows, samples, count);
+        return w.ops->image_row(ctx, &w, page.band_region, {image_orientation::rows, m}, samples, count);
     }
     return rip_status::ok;
 }

@@ -54,8 +54,7 @@ public:
 
     // The samples of an image go to one writer for each channel.
     std::vector<band_writer>& begin_image();
-    void cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                         int32_t count);
+    void cover_image_row(const region& clip, const image_row_place& place, int32_t count);
     void fill_image(const region& within);
 
 private:
