@@ -184,6 +184,34 @@ TEST_F(BandPages, BlendsFromOperands) {
     EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
 }
 
+TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
+    const struct {
+        const char* program;
+        int most;
+    } cases[] = {
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4},
+        {"<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
+         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
+         "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill",
+         4},
+    };
+    for (const auto& c : cases) {
+        const auto drawn = [&](const char* type, const char* options, const std::string& dither) {
+            return page(type, options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
+        };
+        const Pixels smooth = drawn("filepage", "", "false"), noisy = drawn("filepage", "", "true");
+        ASSERT_EQ(noisy.size(), smooth.size());
+        int darkest = 255;
+        for (size_t i = 0; i < smooth.size(); ++i) {
+            ASSERT_NEAR(noisy[i], smooth[i], c.most + 2) << c.program;
+            darkest = std::min<int>(darkest, noisy[i]);
+        }
+        EXPECT_EQ(darkest, 0x80 - c.most) << c.program;
+        EXPECT_EQ(drawn("fileband", ";bandsize=1600", "true"), noisy) << c.program;
+    }
+}
+
 // A form looks the same when its procedure runs each time, and when its list is drawn again.
 TEST_F(BandPages, Forms) {
     const std::string form =
@@ -203,6 +231,9 @@ TEST_F(BandPages, Forms) {
          "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
         {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform",
          1},
+        // another inherited colour, which the list would not follow
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill",
+         "f execform 60 60 translate 0.3 setgray f execform", 2},
         // another scale: the list doesn't fit
         {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
         // a form in a form
@@ -267,6 +298,33 @@ TEST_F(BandPages, TilingPatterns) {
             EXPECT_EQ(page("filepage", "", patterned), expected) << patterned;
             EXPECT_EQ(page("fileband", ";bandsize=1600", patterned), expected) << patterned;
         }
+}
+
+// Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.
+TEST_F(BandPages, PatternsWithAbsurdNumbers) {
+    const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {
+        return page(type, type == "fileband" ? ";bandsize=1600" : "",
+                    "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 " + geometry +
+                        " /PaintProc { pop 0 setgray " + cell +
+                        " } >> matrix makepattern setcolor 10 10 100 150 rectfill");
+    };
+    const std::string boundless = "/BBox [-1e6 -1e6 1e6 1e6] /XStep 10 /YStep 10", square = "0 0 5 5 rectfill";
+    const struct {
+        std::string geometry, cell, harmlessCell;
+    } cases[] = {
+        {boundless, square, square},
+        {boundless, "-1e5 -1e5 2e5 2e5 rectfill", "0 0 10 10 rectfill"},
+        {"/BBox [0 0 10 10] /XStep 1e-6 /YStep 10", square, "0 0 10 5 rectfill"},
+        {"/BBox [0 0 1e-3 1e-3] /XStep 1e-3 /YStep 1e-3", square, "0 0 10 10 rectfill"},
+        {"/BBox [0 0 10 10] /XStep 1e-4 /YStep 1e-4", "1 1 true [0.2 0 0 0.2 0 0] {<80>} imagemask",
+         "0 0 10 10 rectfill"},
+    };
+    for (const auto& c : cases) {
+        const Pixels expected = filled("filepage", "/BBox [0 0 10 10] /XStep 10 /YStep 10", c.harmlessCell);
+        EXPECT_GT(std::count(expected.begin(), expected.end(), 0), 3000);
+        EXPECT_TRUE(filled("filepage", c.geometry, c.cell) == expected) << c.geometry << c.cell;
+        EXPECT_TRUE(filled("fileband", c.geometry, c.cell) == expected) << c.geometry << c.cell;
+    }
 }
 
 // Shadings of each type: some pixels, and the same page in bands.

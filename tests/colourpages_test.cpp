@@ -2,6 +2,7 @@
 #include "psinstance.h"
 
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
 #include <array>
 #include <cstdint>
@@ -156,6 +157,30 @@ TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
                expected, "image");
 }
 
+// A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
+TEST_F(ColourPages, JobsThatPullTheGroundAwayEndWell) {
+    const std::string image = " << /ImageType 1 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1] "
+                              "/ImageMatrix [1 0 0 1 0 0] /DataSource (ab) >> image";
+    const std::string indexed = "[/Indexed /DeviceRGB 1 <000000ffffff>] dup setcolorspace ";
+    const std::string twentieth = "/n 0 def gsave { /n n 1 add def n 20 eq ";
+    const struct {
+        std::string program, error;
+    } cases[] = {
+        {indexed + "2 4000 put 3999 setcolor", "typecheck"},
+        {indexed + "2 4000 put" + image, "typecheck"},
+        {"[/Indexed [/Separation /A /DeviceGray {}] 1 <00ff>] dup setcolorspace 1 5 put 1 setcolor", "typecheck"},
+        {"[/Separation /A /DeviceCMYK {1 0 0 0 stdtinttransform}] dup setcolorspace 3 5 put 0.5 setcolor", "typecheck"},
+        {"[/Indexed [/DeviceN [] /DeviceGray {0}] 1 <00ff>] setcolorspace" + image, "rangecheck"},
+        {twentieth + "{ {} settransfer } if } settransfer" + image, "none"},
+        {twentieth + "{ grestore } if } settransfer" + image, "none"},
+        {"2147483647 1 16 [1 0 0 1 0 0] (abcd) false 4 colorimage", "limitcheck"},
+        {"1e-30 1e30 {pop} setscreen", "none"},
+    };
+    for (const auto& c : cases)
+        row("{ " + c.program + " } stopped { $error /errorname get } { /none } ifelse dup /" + c.error +
+            " ne { = } if clear");
+}
+
 // The profiles of a page device: what is wrong with their list is an error before anything is painted.
 TEST_F(ColourPages, ProfileLists) {
     PsInstance files{PS_LIBRARY}; // this one may read files
@@ -192,18 +217,18 @@ TEST_F(ColourPages, NamedColorants) {
     const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
     for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
-    const auto paint = [&files](bool managed, const std::string& program) {
+    const auto paint = [&files](bool managed, const std::string& program, const char* more_keys = "") {
         std::array<uint8_t, 4> pixel{};
-        char text[900];
+        char text[1200];
         snprintf(
             text, sizeof text,
             "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
             "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
             "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
             "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
-            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
+            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) %s >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
             managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
-            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), program.c_str());
+            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), more_keys, program.c_str());
         files.runJob(text);
         EXPECT_EQ(files.takeOutput(), "") << program;
         return std::vector<int>(pixel.begin(), pixel.end());
@@ -212,6 +237,16 @@ TEST_F(ColourPages, NamedColorants) {
     const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
     EXPECT_NE(converted[0], 102); // the profiles differ
     EXPECT_EQ(converted[3], 255);
+
+    // A device link takes the place of the two profiles. This one changes nothing.
+    cmsToneCurve* straight = cmsBuildGamma(nullptr, 1);
+    cmsToneCurve* const curves[] = {straight, straight, straight};
+    const cmsHPROFILE link = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
+    cmsSaveProfileToFile(link, "link.icc");
+    cmsCloseProfile(link);
+    cmsFreeToneCurve(straight);
+    EXPECT_EQ(paint(true, "0.4 1 1 setrgbcolor", "/DeviceLinkProfileSetup (srgb,scrgb=%os%link.icc)")[0], 102);
+    std::filesystem::remove("link.icc");
     EXPECT_EQ(paint(true, "[/Separation /Gold /DeviceRGB {dup dup}] setcolorspace 0.8 setcolor"),
               (std::vector<int>{255, 255, 255, 51}));
     EXPECT_EQ(paint(false, both), (std::vector<int>{102, 255, 255, 204}));

@@ -50,6 +50,11 @@ char letterOf(int red, int green, int blue) {
     return '?';
 }
 
+std::string readProfile(const std::string& name) {
+    std::ifstream file(PROFILES "/" + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 class PdfPages : public testing::Test {
 protected:
     shared_ptr<IDrunVexa> root = IDrunVexa::create();
@@ -110,7 +115,7 @@ protected:
 
     // The engine's own road, without the page model. The planes are as those of `render`.
     static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
-                                               const std::string& type = "fileband") {
+                                               const std::string& type = "fileband", const std::string& trailer = "") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
@@ -118,7 +123,7 @@ protected:
                         ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
                         "filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
-                        PdfText(objects).withTable());
+                        PdfText(objects).withTable(trailer));
         EXPECT_EQ(instance.takeOutput(), "");
         const std::string file = instance.readFile("%temp%page");
         constexpr size_t header = 48;
@@ -359,6 +364,42 @@ TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
             << content;
 }
 
+TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
+    const auto page =
+        open(PdfText(onePage("/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /ca 0.5 >>"})).withTable())->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = width;
+    parameters.height = height;
+    for (int i = 0; i < 40; ++i)
+        parameters.retainedSpots.push_back("Unused" + std::to_string(i));
+    parameters.retainedSpots.push_back("Sky");
+    std::vector<CFrameBufferInfo> planes(4 + parameters.retainedSpots.size());
+    std::vector<uint8_t> pixels(planes.size() * planeSize);
+    for (size_t i = 0; i < planes.size(); ++i)
+        planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
+}
+
+TEST_F(PdfPages, preservedBlackInkStillOverprints) {
+    Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /op true >>"});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Black");
+    const auto page = open(PdfText(objects).withTable())->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = parameters.height = 1;
+    uint8_t inks[4] = {};
+    std::vector<CFrameBufferInfo> planes;
+    for (uint8_t& ink : inks)
+        planes.push_back({&ink, 0, 1, 0});
+    renderer->setPreserveBlack(true, true);
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_EQ(inks[0], 255);
+    EXPECT_EQ(inks[3], 255);
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryMark) {
     check({
         {"colours, until Q",
@@ -431,14 +472,30 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
 
 TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     // The profile is linear, so that its 0.21 is a middle gray.
-    std::ifstream file(PROFILES "/scrgb.icc", std::ios::binary);
-    const std::string profile{std::istreambuf_iterator<char>(file), {}};
+    const std::string profile = readProfile("scrgb.icc");
     const std::string spaces = "/ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 0 <363636>] /S [/Separation /Ash "
                                "[/ICCBased 7 0 R] << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] "
                                "/C1 [.21 .21 .21] >>] >>";
     const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
                                     "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
     check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
+}
+
+TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
+    std::string setup = "(%ram%srgb) (w) file [";
+    for (const unsigned char byte : readProfile("srgb.icc"))
+        setup += std::to_string(byte) + " ";
+    setup += "] { 1 index exch write } forall closefile "
+             "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
+
+    // The file's profile is linear, so that its 0.21 is a middle gray.
+    Objects objects = onePage("/X cs .21 .21 .21 scn" + cells(0) + ".21 .21 .21 rg" + cells(2),
+                              {stream("/N 3", readProfile("scrgb.icc")), "<< /GTS_PDFXVersion (PDF/X-3:2002) >>"});
+    objects[0] = "<< /Type /Catalog /Pages 2 0 R /OutputIntents [<< /S /GTS_PDFX /DestOutputProfile 6 0 R >>] >>";
+    objects[4] = "<< /ColorSpace << /X [/ICCBased 6 0 R] >> >>";
+    EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.K.....");
+    setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
+    EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
@@ -656,6 +713,40 @@ TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
         EXPECT_EQ(cellsOf(render(objects)), "R.R.....") << use;
         EXPECT_EQ(cellsOf(renderDirectly(objects)), "R.R.....") << use << ", directly";
     }
+}
+
+TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
+    // Object 7 is a layer that is on, and object 8 one that is off.
+    const auto pageWith = [](const std::string& membership) {
+        Objects objects = onePage("/OC /A BDC" + cells(0) + " EMC" + cells(2),
+                                  {"<< /Type /OCMD " + membership + " >>", "<< /Type /OCG >>", "<< /Type /OCG >>"});
+        objects[0] = "<< /Type /Catalog /Pages 2 0 R /Version /1.7 "
+                     "/OCProperties << /OCGs [7 0 R 8 0 R] /D << /OFF [8 0 R] >> >> >>";
+        objects[4] = "<< /Properties << /A 6 0 R >> >>";
+        return objects;
+    };
+    const std::pair<const char*, bool> cases[] = {
+        {"/OCGs [7 0 R 8 0 R]", true},
+        {"/OCGs [7 0 R 8 0 R] /P /AllOn", false},
+        {"/OCGs [7 0 R 8 0 R] /P /AnyOff", true},
+        {"/OCGs [7 0 R 8 0 R] /P /AllOff", false},
+        {"/VE [/And 7 0 R [/Not 8 0 R]]", true},
+        {"/VE [/Not [/Or 8 0 R 7 0 R]]", false},
+    };
+    for (const auto& [membership, isShown] : cases) {
+        const char* const expected = isShown ? "K.K....." : "..K.....";
+        EXPECT_EQ(cellsOf(render(pageWith(membership))), expected) << membership;
+        EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
+    }
+
+    // Twenty small arrays stand for an expression of more than 10^12 operands.
+    Objects hostile = pageWith("/VE 9 0 R");
+    for (int number = 9; number < 29; ++number) {
+        const std::string next = " " + std::to_string(number + 1) + " 0 R";
+        hostile.push_back("[/And" + next + next + next + next + "]");
+    }
+    hostile.push_back("[/Or 7 0 R]");
+    EXPECT_EQ(cellsOf(render(hostile)), "K.K.....");
 }
 
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {

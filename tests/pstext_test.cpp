@@ -155,6 +155,11 @@ TEST(ShowOperators, proceduresBetweenCharacters) {
           fontTools);
 }
 
+TEST(ShowOperators, anythingExecutableServesAsProcedure) {
+    check({{"/Courier 10 selectfont 0 0 moveto /add load (ab) kshow = /pop cvx (a) cshow tell =", "195 6 97"}},
+          fontTools);
+}
+
 // Each base font prints its letter and the code that it is asked for.
 const std::string composites = fontTools + R"(
     /letter { % name letter font

@@ -17,7 +17,7 @@
 namespace DrunVexa {
 
 class CImageCache;
-class IPage;
+class CPage;
 
 // A DOM device keeps forms between pages in such a cache. It is registered with the root while it lives.
 class IFormCache {
@@ -56,8 +56,8 @@ public:
     shared_ptr<DIZ::CSession> createSession();
 
     // The registries keep nothing alive: pages and form caches take themselves out before they die.
-    void registerLoadedPage(IPage* page);
-    void unregisterLoadedPage(IPage* page);
+    void registerLoadedPage(CPage* page);
+    void unregisterLoadedPage(CPage* page);
     void registerFormCache(IFormCache* cache);
     void unregisterFormCache(IFormCache* cache);
 
@@ -117,7 +117,7 @@ private:
     bool m_fontMapBuilt = false; // It is set once this process has brought the map up to date.
 
     DIZ::CEDLCriticalSection m_registryLock; // It guards the two registries.
-    std::set<IPage*> m_loadedPages;
+    std::set<CPage*> m_loadedPages;
     std::set<IFormCache*> m_formCaches;
 
     DIZ::CEDLCache<shared_ptr<IPDFName>> m_names;

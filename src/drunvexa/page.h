@@ -129,6 +129,7 @@ public:
     void revert() override;
     void releaseContent() override;
     void releaseDOMContent() override;
+    void releaseDOMContentUnlessBusy(); // It never waits for a thread that is working on the page.
     void markMetadataShared() override;
 
     std::vector<shared_ptr<IAnnotation>> getAnnotations() override;

@@ -14,7 +14,7 @@ namespace DIZ {
 
 class IOutputStream;
 
-// The entries of DICTs, by their operators; two-byte ones begin with 12.
+// The keys of DICTs. A key of two bytes has the escape byte, 12, as its high byte.
 enum eCFFKey : uint16_t {
     eCFFversion = 0,
     eCFFNotice,
@@ -68,12 +68,14 @@ enum eCFFKey : uint16_t {
     eCFFFontName,
 };
 
-// The names that the standard encoding has codes for: accented characters are put together of these glyphs.
+// Returns the glyph names of StandardEncoding. Accented characters are put together from these glyphs.
 std::span<const char* const> getStandardEncodingGlyphs();
 
-// Name-keyed, or CID-keyed when it has Font DICTs. An fd is the number of a Font DICT; a name-keyed font has only 0.
-// Where topDict is allowed, it stands for the font as a whole. Not locked. Throws errFontProcessing for bad data and
-// errBadArguments for numbers out of range; every operation but the first wants a loaded font (errUndefined).
+// A font is CID-keyed when it has Font DICTs, and name-keyed otherwise. An fd is the number of a Font DICT; a name-
+// keyed font has only 0. Where topDict is allowed, it stands for the font as a whole.
+//
+// One thread uses a font at a time. Bad data throws errFontProcessing, and a number out of range errBadArguments. Until
+// initFromData has succeeded, operations throw errUndefined.
 class CCFFFont {
 public:
     using Numbers = std::vector<double>;
@@ -81,7 +83,7 @@ public:
 
     void initFromData(const CEDLString& data);
     CEDLString write();
-    void write(const shared_ptr<IOutputStream>& stream); // opens and closes it
+    void write(const shared_ptr<IOutputStream>& stream); // This opens and closes the stream.
 
     bool isCIDFont() const { return !m_fonts.empty(); }
     uint16_t getNumGlyphs() const;
@@ -96,11 +98,11 @@ public:
     void addLocalSubr(uint32_t index, const CEDLString& bytes, uint32_t fd) { addSubr(part(fd).subrs, index, bytes); }
 
     const CEDLString& getCharString(uint16_t glyph) const { return at(m_charStrings, glyph); }
-    const CEDLString& getGlyphName(uint16_t glyph) const; // name-keyed
-    uint16_t getCID(uint16_t glyph) const;                // CID-keyed, as the next
+    const CEDLString& getGlyphName(uint16_t glyph) const; // Only name-keyed fonts have glyph names.
+    uint16_t getCID(uint16_t glyph) const;                // Only CID-keyed fonts have CIDs and fds.
     uint8_t getFD(uint16_t glyph) const;
-    const std::vector<uint16_t>& getCIDs() const { return m_cids; } // by glyph
-    // At the end.
+    const std::vector<uint16_t>& getCIDs() const { return m_cids; } // The list has the CID of each glyph.
+    // New glyphs go at the end.
     void addGlyph(const CEDLString& charString, const CEDLString& name);
     void addCIDGlyph(const CEDLString& charString, uint16_t cid, uint8_t fd);
     void clearGlyphs();
@@ -112,34 +114,35 @@ public:
     CEDLString getFontName() const;
     void setFontName(const CEDLString& name) { m_fontName = name; }
     void setPostScript(const CEDLString& text) { setString(eCFFPostScript, text); }
-    CEDLString getString(eCFFKey key) const; // of the Top DICT; empty when absent
+    CEDLString getString(eCFFKey key) const; // Returns a string of the Top DICT, which is empty when absent.
     void setString(eCFFKey key, const CEDLString& text);
-    Rect getFontBBox(int fd = topDict) const; // all 0 without one
+    Rect getFontBBox(int fd = topDict) const; // The box is all 0 if the DICT has none.
     void setFontBBox(const Rect& box);
-    Matrix getFontMatrix(int fd = topDict) const; // 0.001 without one
+    Matrix getFontMatrix(int fd = topDict) const; // The matrix scales by 0.001 if the DICT has none.
     void setFontMatrix(const Matrix& matrix, int fd = topDict);
     bool hasFontMatrix(int fd = topDict) const { return dict(fd).contains(eCFFFontMatrix); }
     void removeFontMatrix(int fd = topDict) { dict(fd).erase(eCFFFontMatrix); }
-    // The Top DICT's matrix goes into each Font DICT's. False without one.
+    // Moves the Top DICT's matrix into each Font DICT's. Returns false if the Top DICT has none.
     bool pushFontMatrixToFDs();
-    // Makes up for senseless boxes and misplaced entries. Whether anything changed.
+    // Mends a senseless box and drops misplaced entries. Returns whether anything changed.
     bool normaliseTopDict(bool dropFontMatrix);
 
-    // Null when absent. Blue values and stems are differences, as in the file.
+    // These return null for an absent entry. Blue values and stems are differences, as in the file.
     const Numbers* find(eCFFKey key, int fd = topDict) const;
     const Numbers* findPrivate(eCFFKey key, uint32_t fd) const;
-    // The format's own value when absent.
+    // Returns the format's default for an absent entry.
     double getPrivateNumber(eCFFKey key, uint32_t fd) const;
 
-    // All glyphs by the hints and subroutines of one Font DICT; they are named "gid1" and so on.
+    // Makes the font name-keyed. All glyphs get the hints and subroutines of one Font DICT, and the names "gid1",
+    // "gid2" and so on.
     void convertToNameKeyed(uint32_t fd);
-    // The glyphs of the others become empty.
+    // Drops all other Font DICTs, whose glyphs become empty.
     void keepOnlyFD(uint32_t fd);
 
 private:
     using Dict = std::map<uint16_t, Numbers>;
     using Index = std::vector<CEDLString>;
-    struct Part { // of a name-keyed font, or of a Font DICT
+    struct Part { // A name-keyed font is one part, and so is each Font DICT.
         Dict dict;
         Dict privateDict;
         Index subrs;
@@ -167,15 +170,15 @@ private:
 
     bool m_loaded = false;
     CEDLString m_fontName;
-    Part m_top; // its dict is the Top DICT
+    Part m_top; // The dict of this part is the Top DICT.
     std::vector<Part> m_fonts;
     Index m_globalSubrs;
     Index m_charStrings;
-    CEDLString m_encoding; // as in the file; empty for a predefined one
+    CEDLString m_encoding; // A custom encoding is kept as it was in the file. A predefined one leaves this empty.
     std::vector<CEDLString> m_glyphNames;
     std::vector<uint16_t> m_cids;
     std::vector<uint8_t> m_fdSelect;
-    std::vector<CEDLString> m_strings; // those that aren't standard
+    std::vector<CEDLString> m_strings; // These are the strings that aren't standard.
     std::unordered_map<CEDLString, uint16_t> m_sids;
 };
 

@@ -14,45 +14,45 @@ namespace DIZ {
 class COTFPackager;
 class ISession;
 
-// With TrueType outlines, or with a 'CFF ' table that is name-keyed or CID-keyed. Used by one thread at a time. Bad
-// fonts throw errFontProcessing; after an error the model may be half changed: drop it.
+// The font has TrueType outlines, or a 'CFF ' table that is name-keyed or CID-keyed. One thread uses it at a time. Bad
+// fonts throw errFontProcessing; after an error the model may be half changed, so drop it.
 class COTFFont : public IRCObject {
 public:
     using CGlyphMap = std::map<uint16_t, uint16_t>;
-    using CGlyphSet = std::vector<bool>; // by glyph, no longer than the font has glyphs
+    using CGlyphSet = std::vector<bool>; // A set has a flag for each glyph, and may be shorter than the font.
 
     static shared_ptr<COTFFont> create(const shared_ptr<ISession>& session, const shared_ptr<IDOMFontOpenType>& font,
                                        uint32_t fontIndex = 0);
 
-    // Brings the font that getFontStream gives up to date. Each batch of changes after it makes another one.
+    // Builds the font that getFontStream returns. Later changes go into a new font and leave that one as it is.
     void finalise();
     shared_ptr<IDOMFontOpenType> getFontStream() const;
 
     uint16_t getNumGlyphs() const { return uint16_t(m_glyphs.size()); }
     const COTFGlyph& getGlyph(uint16_t glyph) const;
     uint16_t countNonEmptyGlyphs() const;
-    uint16_t getGlyphForCode(uint32_t code) const; // 0: none
+    uint16_t getGlyphForCode(uint32_t code) const; // Returns 0 if the code has no glyph.
     bool hasGlyphNames() const { return m_hasGlyphNames; }
     bool hasGlyphNamed(const CEDLString& name) const { return m_glyphByName.contains(name); }
     bool isModified() const { return m_modified; }
     void getCodePageRanges(uint32_t& range1, uint32_t& range2) const;
     const CGlyphMap& getVerticalSubstitutions() const { return m_verticalSubstitutions; }
 
-    // New glyphs come last; these return them.
-    uint16_t addEmptyGlyph(); // of plain TrueType fonts
+    // These append a glyph and return its number.
+    uint16_t addEmptyGlyph(); // The font must be a TrueType font without names or CIDs.
     uint16_t addEmptyNamedGlyph(const CEDLString& name);
     uint16_t duplicateNamedGlyph(const CEDLString& existing, const CEDLString& name);
-    // The outline of glyph 0, which becomes empty.
+    // Moves the outline of glyph 0 to a new glyph, and leaves glyph 0 empty.
     uint16_t duplicateNotdefGlyph();
-    // Gives each CID, or each character code, a glyph of its own, as long as there is room.
+    // These give each CID, or each character code, a glyph of its own, as long as there is room.
     bool makeCIDsUnique(CEDLVector<uint16_t>& glyphs);
     void makeCmapGlyphsUnique();
 
-    // Both keep glyph 0 and what the wanted glyphs are composed of.
-    void subsetGlyphs(const CGlyphSet& wanted); // the others become empty; those behind the last go
+    // Both kinds of subset keep glyph 0 and the glyphs that the wanted ones are composed of.
+    void subsetGlyphs(const CGlyphSet& wanted); // Other glyphs become empty, and those after the last wanted one go.
     void subsetAndRenumberGlyphs(const CGlyphSet& wanted, CGlyphMap& oldToNew);
     void addDependentGlyphs(CGlyphSet& wanted) const;
-    // Of the given glyphs; null: of all.
+    // Removes the TrueType instructions of the given glyphs, or of all glyphs if the list is null.
     void removeHinting(const CEDLVector<uint16_t>* glyphs = nullptr);
     void setFontName(const CEDLString& name);
 
@@ -62,13 +62,16 @@ public:
     // Both empty the glyphs of other Font DICTs.
     void convertFDToNameKeyed(uint8_t fd);
     void reduceToFD(uint8_t fd);
-    // Moves a CFF's scale into the font's units. matrix tells what became of the glyphs, y down.
+    // Moves a CFF font's scale into its units per em, and returns whether anything changed. `matrix`, with y down,
+    // makes the new glyphs look as the old ones did.
     bool sanitiseCFF(Matrix& matrix);
 
+    // True when both are subsets of one font: their shared tables and hints agree, and so do the glyphs that both have.
     bool fontsAreCompatible(const COTFFont& other) const;
-    // Equal for fonts that are compatible; merging doesn't change it.
+    // Compatible fonts have the same hash, and merging doesn't change it.
     uint64_t getCompatibilityHash() const;
-    // Adds what this font lacks. merged: the other's glyphs as they are numbered here.
+    // Adds what this font lacks of a compatible one. `merged` receives the number that each of the other's glyphs has
+    // here.
     void mergeFont(const COTFFont& other, CGlyphMap& merged);
 
 private:
@@ -110,9 +113,9 @@ private:
     shared_ptr<ISession> m_session;
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<IDOMFontOpenType> m_sourceFont;
-    IDOMFontOpenType::Data m_fontData; // the source font's, without its data
+    IDOMFontOpenType::Data m_fontData; // These are the source font's values, without its font program.
     shared_ptr<IDOMFontOpenType> m_domFont;
-    bool m_domFontMade = false; // and waits for its data
+    bool m_domFontMade = false; // True while m_domFont waits for finalise to give it its data.
     bool m_modified = false;
 
     // Counts, places and boxes in the tables are made when the font is built.
@@ -122,8 +125,8 @@ private:
     Font::TTHheaTable m_hhea;
     Font::TTOS2Table m_os2;
     std::unique_ptr<Font::TTTable> m_name;
-    std::optional<Font::TTVheaTable> m_vhea; // all glyphs have vertical metrics then
-    std::optional<Font::TTPostTable> m_post; // without names: the glyphs have them
+    std::optional<Font::TTVheaTable> m_vhea; // If the font has this table, all glyphs have vertical metrics.
+    std::optional<Font::TTPostTable> m_post; // The table is kept without its names, which the glyphs have.
     std::optional<Font::TTVORGTable> m_vorg;
     std::optional<Font::TTBlobTable> m_cvt, m_prep, m_fpgm;
     std::optional<CCFFFont> m_cff;
@@ -136,9 +139,10 @@ private:
     int32_t m_cidSupplement = -1;
 
     std::vector<shared_ptr<COTFGlyph>> m_glyphs;
-    // Of the glyphs above. Of equal empty glyphs only the first is there.
+    // These index the glyphs above. Only the first of several equal empty glyphs is indexed.
     COTFGlyphIndexesByHash m_glyphsByHash;
-    COTFGlyphIndexesByHash m_emptyGlyphsByHash; // those whose names mean no character, as if they had none
+    // Empty glyphs whose names mean no character are also indexed as if they had no name.
+    COTFGlyphIndexesByHash m_emptyGlyphsByHash;
     std::map<CEDLString, uint16_t> m_glyphByName;
     CGlyphMap m_glyphByCID;
 };

@@ -13,19 +13,19 @@ namespace DIZ {
 // Fonts share glyphs: clone before a change, and calcHash after it.
 class COTFGlyph : public IRCObject {
 public:
-    enum eGlyphType : int32_t { eTrueType, eCFF, eCFFCID }; // all of a font's are of one type
+    enum eGlyphType : int32_t { eTrueType, eCFF, eCFFCID }; // All glyphs of a font have the same type.
     static constexpr int32_t noCID = -1;
 
     explicit COTFGlyph(eGlyphType type) : type(type) {}
     shared_ptr<COTFGlyph> clone() const { return new COTFGlyph(*this); }
-    // With a TrueType glyph, its components must be sound (errFontProcessing).
+    // Throws errFontProcessing if the components of a TrueType glyph are damaged.
     void setData(const CEDLString& bytes);
     void setVerticalMetrics(const Font::TTMetric& metric, int16_t originY);
 
     uint32_t calcHash();
-    CEDLString getGlyphData() const; // as fonts have it
+    CEDLString getGlyphData() const; // Returns the data as a font file has it, with the numbers of its components.
     bool isEmpty() const { return data.empty() || (type != eTrueType && data == "\x0e"); }
-    // Components count by their number only: their glyphs belong to the fonts.
+    // The components themselves are not compared, because their glyphs belong to the fonts.
     bool isEqualTo(const COTFGlyph& other) const;
     bool hasSameMetrics(const COTFGlyph& other) const;
 
@@ -35,19 +35,19 @@ public:
 
     const eGlyphType type;
     uint32_t hash = 0;
-    CEDLString data; // an entry of 'glyf' with 0 for the glyphs of components, or a charstring
+    CEDLString data; // The data is a charstring, or an entry of 'glyf' whose components all have the number 0.
     std::vector<uint16_t> components;
     Font::TTMetric horizontal, vertical;
     bool hasVerticalMetrics = false;
     int16_t verticalOriginY = 0;
-    CEDLString name; // empty: none
+    CEDLString name; // The name is empty if the glyph has none.
     int32_t cid = noCID;
-    bool cidHasMeaning = true; // else it may change
+    bool cidHasMeaning = true; // False when merging may give the glyph another CID.
     uint8_t fdIndex = 0;
-    bool mayUseSeac = false; // the charstring may draw other glyphs, by their standard names
+    bool mayUseSeac = false; // True when the charstring may draw other glyphs by their standard names.
 };
 
-// Glyphs' places by their hashes.
+// Finds the numbers of glyphs by their hashes.
 class COTFGlyphIndexesByHash {
 public:
     void add(uint32_t hash, uint16_t glyph) {
@@ -56,7 +56,7 @@ public:
             glyphs.push_back(glyph);
     }
     void remove(uint32_t hash, uint16_t glyph) { std::erase(m_glyphs[hash], glyph); }
-    // In the order in which they were added.
+    // Returns the glyphs in the order in which they were added.
     const std::vector<uint16_t>& find(uint32_t hash) const {
         static const std::vector<uint16_t> none;
         auto entry = m_glyphs.find(hash);

@@ -11,16 +11,17 @@ namespace DIZ {
 
 class COTFPackager {
 public:
-    // Each table once (errUndefined).
+    // Throws errUndefined if there is a table with this tag already.
     void addTable(std::unique_ptr<Font::TTTable> table);
-    // Opens and closes the stream. Wants a 'head' table, which gets the file's checksum. Throws errWrite.
+    // Writes the file, opening and closing the stream. There must be a 'head' table, which gets the file's checksum.
+    // Throws errWrite if the stream fails.
     void write(const shared_ptr<IOutputStream>& stream);
     CEDLString write();
 
 private:
-    std::vector<uint8_t> makeDirectory(); // and gives 'head' its checksum
+    std::vector<uint8_t> makeDirectory(); // This also gives 'head' the file's checksum.
 
-    std::vector<std::unique_ptr<Font::TTTable>> m_tables; // by ascending tag
+    std::vector<std::unique_ptr<Font::TTTable>> m_tables; // The tables are sorted by tag.
 };
 
 } // namespace DIZ

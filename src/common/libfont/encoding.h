@@ -9,14 +9,14 @@
 
 namespace DIZ {
 
-// Used by one thread at a time.
+// One thread uses an encoding at a time.
 class CEncoding {
 public:
     virtual ~CEncoding() = default;
-    virtual uint32_t mapCode(uint32_t codePoint) = 0; // 0: there is none
+    virtual uint32_t mapCode(uint32_t codePoint) = 0; // Returns 0 if the character has no code.
 };
 
-// Selects the best of the face's character maps.
+// Selects the best of the face's character maps, and returns the encoding that leads to its codes.
 std::unique_ptr<CEncoding> chooseEncoding(FT_Face face);
 
 } // namespace DIZ

@@ -12,8 +12,8 @@ namespace DIZ {
 
 class IDOMType3Font;
 
-// Callable from any thread; keeps what it was asked for. Operations are those of the font library; what a face doesn't
-// override it hasn't got.
+// Any thread may call a face, and it caches its answers. The operations are those of the font library; the ones that a
+// kind of face lacks throw errUndefined.
 class CFace : public IRCObject {
 public:
     virtual bool hasGlyphNames() { return true; }

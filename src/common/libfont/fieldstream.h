@@ -1,4 +1,4 @@
-// Fields of fixed records, read and written by one list: visit(FieldReader(...)) and visit(FieldWriter(...)).
+// Reads and writes the fields of fixed records. One list of fields serves both ways, through visitFields.
 #pragma once
 
 #include "controller/values/byteorder.h"

@@ -13,11 +13,11 @@ struct CFontNames {
     CEDLString postScriptName, fullName;
 };
 
-// Throws when the face has none.
+// Throws errFontProcessing if the face has no names.
 CFontNames readFontNames(FT_FaceRec_* face);
 
-// One entry for each font of the file, up to the first that can't be read or has no names. Only the tables that hold
-// the names are touched, so this is fit for looking through all fonts of a machine.
+// Returns an entry for each font of the file, up to the first that can't be read or has no names. Only the tables that
+// hold the names are touched, so this is fit for looking through all fonts of a machine.
 std::vector<CFontNames> readFontNames(const CEDLString& path);
 
 } // namespace DIZ

@@ -7,14 +7,12 @@
 
 namespace DIZ {
 
-// Beside the list, "uni0041" and "u0041" have a value of their own. value is written whenever the name has one.
-// checkRange: only characters that text may contain count.
-// tryDigits: "7" is one.
-// stripSuffix: "A.sc" is an A.
-// tryDingbats: "a1" ... are the signs of Zapf Dingbats.
+// Finds the character of a name in the glyph list, or of one like "uni0041" or "u0041". `value` is written whenever the
+// name has one. With `checkRange`, only characters that text may contain count. With `tryDigits`, "7" is a name. With
+// `stripSuffix`, "A.sc" is an A. With `tryDingbats`, "a1" and its like are the signs of Zapf Dingbats.
 bool getUnicodeForGlyphName(const CEDLString& name, uint32_t& value, bool checkRange, bool tryDigits, bool stripSuffix,
                             bool tryDingbats);
-// listOnly: characters that the list hasn't have no name, else they are "uni0000" ...
+// Finds the name of a character. One that the list lacks gets a name like "uniE000", or none with `listOnly`.
 bool getGlyphNameForUnicode(uint32_t value, CEDLString& name, bool listOnly);
 
 } // namespace DIZ

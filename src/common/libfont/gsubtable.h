@@ -7,9 +7,9 @@ namespace DIZ::Font {
 
 class TTGSUBTable : public TTStoredTable<TTGSUBTable> {
 public:
-    using CSingleSubstitution = std::map<uint16_t, uint16_t>; // glyph by glyph
+    using CSingleSubstitution = std::map<uint16_t, uint16_t>; // This maps each glyph to its substitute.
     struct CLangSys {
-        uint16_t requiredFeatureIndex = 0xffff; // none
+        uint16_t requiredFeatureIndex = 0xffff; // The value 0xffff means that no feature is required.
         std::vector<uint16_t> featureIndices;
     };
     struct CLangSysRecord {
@@ -29,11 +29,11 @@ public:
     struct CLookupTable {
         uint16_t lookupType = 1;
         uint16_t lookupFlag = 0;
-        std::vector<CSingleSubstitution> subTables; // none for other types than 1
+        std::vector<CSingleSubstitution> subTables; // Only lookups of type 1 keep their subtables.
         uint16_t markFilteringSet = 0;
     };
 
-    const uint8_t* pack(DizByteOrder order) override; // null when an offset needs more than 16 bits
+    const uint8_t* pack(DizByteOrder order) override; // Returns null when an offset needs more than 16 bits.
     bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
@@ -42,13 +42,14 @@ public:
     std::vector<CLookupTable> lookups;
 };
 
-// The lookups of a feature in the script's default language; null without.
+// Returns the lookups of a feature in the script's default language, or null if it lacks the feature.
 const std::vector<uint16_t>* findLookupsForScript(uint32_t featureTag, const TTGSUBTable::CScript& script,
                                                   const TTGSUBTable& table);
-// Whether every lookup had a substitute; result has those of the lookups before the first that hadn't.
+// Runs a glyph through the lookups, and returns whether each had a substitute. `result` keeps the substitutions made
+// before the first lookup that had none.
 bool applyLookups(uint16_t glyph, uint16_t& result, const std::vector<uint16_t>& lookups, const TTGSUBTable& table);
 
-// Each form is looked for when wanted is set, which then tells whether there is one.
+// The caller sets `wanted` to ask for a form. Afterwards it tells whether the form was found.
 struct CGlyphForm {
     bool wanted = false;
     uint16_t glyph = 0;

@@ -10,7 +10,7 @@ void addNameRecords(DIZ::Font::TTNameTable& table, uint16_t nameID, const DIZ::C
 
 // Characters that Mac OS Roman lacks are dropped.
 DIZ::CEDLString utf8ToMacRoman(const DIZ::CEDLString& text);
-// Empty when there is a control code among the bytes.
+// The result is empty if there is a control code among the bytes.
 DIZ::CEDLString macRomanToUtf8(const DIZ::CEDLString& bytes);
 
 } // namespace DrunVexa

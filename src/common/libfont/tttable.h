@@ -12,18 +12,18 @@ class IOutputStream;
 
 namespace Font {
 
-// Not counted: whoever holds it owns it. Font files use the order dizBigEndian.
+// Tables are not reference-counted: whoever holds one owns it. Font files use the order dizBigEndian.
 class TTTable {
 public:
     virtual ~TTTable() = default;
 
-    // The packed bytes, good until the next change; null on failure.
+    // Returns the packed bytes, which are good until the next change, or null on failure.
     virtual const uint8_t* pack(DizByteOrder order) = 0;
-    // Reads no further than length. Null data: the bytes put into getStorage before.
+    // Reads no further than `length`. With null data it parses the bytes that were put into getStorage.
     virtual bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) = 0;
     virtual bool isValid() const = 0;
     virtual uint8_t* getStorage() = 0;
-    virtual int32_t getPackedSize() const = 0; // -1 when unknown
+    virtual int32_t getPackedSize() const = 0; // Returns -1 while the size is unknown.
     virtual bool getTag(uint32_t& tag) const = 0;
     virtual std::unique_ptr<TTTable> clone() const = 0;
     // Sizes the storage, for raw bytes to be copied in.
@@ -31,7 +31,7 @@ public:
 
     uint32_t calcChecksum();
     int32_t getPaddingSize() const { return -getPackedSize() & 3; }
-    // Packed and padded to a multiple of four bytes.
+    // Writes the packed table, padded to a multiple of four bytes.
     bool write(const shared_ptr<IOutputStream>& output);
 };
 

@@ -19,7 +19,7 @@ public:
     void resize(int32_t size) override { m_bytes.resize(uint32_t(size > 0 ? size : 0)); }
 
 protected:
-    // Points at the storage when no data is given; false when there is less than the table needs.
+    // Points `data` at the storage if it is null. Returns false when there are fewer bytes than the table needs.
     bool choose(const uint8_t*& data, uint32_t& length, uint32_t needed) const {
         if (!data) {
             data = m_bytes.data();
@@ -46,7 +46,7 @@ struct TTHeaderFields {
     int16_t caretSlopeRise = 1, caretSlopeRun = 0, caretOffset = 0;
     int16_t reserved[4] = {};
     int16_t metricDataFormat = 0;
-    uint16_t numberOfMetrics = 0; // long ones in 'hmtx' or 'vmtx'
+    uint16_t numberOfMetrics = 0; // 'hmtx' or 'vmtx' has this many long metrics.
 };
 template<bool vertical> class TTHeaderTable : public TTStoredTable<TTHeaderTable<vertical>>, public TTHeaderFields {
 public:
@@ -71,18 +71,18 @@ public:
     bool getTag(uint32_t& tag) const override;
 
     std::vector<TTMetric> metrics;
-    std::vector<int16_t> extraSideBearings; // of the glyphs that have the last advance
+    std::vector<int16_t> extraSideBearings; // These belong to the glyphs that repeat the last advance.
 };
 using TTHmtxTable = TTMetricsTable<false>;
 using TTVmtxTable = TTMetricsTable<true>;
 
 struct NameRecord {
     uint16_t platformID = 0, encodingID = 0, languageID = 0, nameID = 0;
-    CEDLString text; // in the record's encoding
+    CEDLString text; // The text is in the record's encoding.
 };
 class TTNameTable : public TTStoredTable<TTNameTable> {
 public:
-    const uint8_t* pack(DizByteOrder order) override; // sorts the records
+    const uint8_t* pack(DizByteOrder order) override; // Packing sorts the records.
     bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
@@ -107,15 +107,15 @@ public:
     uint16_t fsSelection = 0, usFirstCharIndex = 0, usLastCharIndex = 0;
     int16_t sTypoAscender = 0, sTypoDescender = 0, sTypoLineGap = 0;
     uint16_t usWinAscent = 0, usWinDescent = 0;
-    uint32_t ulCodePageRange[2] = {};     // from version 1 on
-    int16_t sxHeight = 0, sCapHeight = 0; // from version 2 on, as the next
+    uint32_t ulCodePageRange[2] = {};     // Version 1 adds these.
+    int16_t sxHeight = 0, sCapHeight = 0; // Version 2 adds these and the next three.
     uint16_t usDefaultChar = 0, usBreakChar = 0, usMaxContext = 0;
-    uint16_t usLowerOpticalPointSize = 0, usUpperOpticalPointSize = 0; // from version 5 on
+    uint16_t usLowerOpticalPointSize = 0, usUpperOpticalPointSize = 0; // Version 5 adds these.
 };
 
 class TTPostTable : public TTStoredTable<TTPostTable> {
 public:
-    const uint8_t* pack(DizByteOrder order) override; // null for other versions than 2.0 and 3.0
+    const uint8_t* pack(DizByteOrder order) override; // Returns null unless the version is 2.0 or 3.0.
     bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
@@ -123,7 +123,7 @@ public:
     uint32_t italicAngle = 0;
     int16_t underlinePosition = 0, underlineThickness = 0;
     uint32_t isFixedPitch = 0, minMemType42 = 0, maxMemType42 = 0, minMemType1 = 0, maxMemType1 = 0;
-    std::vector<CEDLString> glyphNames; // with version 2.0
+    std::vector<CEDLString> glyphNames; // Only version 2.0 has names.
 };
 
 class TTLocaTable : public TTStoredTable<TTLocaTable> {
@@ -133,8 +133,8 @@ public:
     bool unpack(DizByteOrder order, const uint8_t* data, uint32_t length) override;
     bool getTag(uint32_t& tag) const override;
 
-    bool longFormat;               // else offsets are even
-    std::vector<uint32_t> offsets; // into 'glyf': one more than glyphs
+    bool longFormat;               // The short format holds only even offsets.
+    std::vector<uint32_t> offsets; // There is one offset into 'glyf' for each glyph, and one for the end.
 };
 
 class TTVORGTable : public TTStoredTable<TTVORGTable> {
@@ -145,10 +145,10 @@ public:
 
     uint32_t version = 0x10000;
     int16_t defaultVertOriginY = 0;
-    std::map<uint16_t, int16_t> vertOriginY; // of the glyphs that have their own
+    std::map<uint16_t, int16_t> vertOriginY; // This lists the glyphs that have their own origin.
 };
 
-// The bits of 'OS/2' for what a font maps. Glyphs by character code.
+// These work out the range bits of 'OS/2' from a font's map of characters to glyphs.
 void getUnicodeRanges(const std::map<uint32_t, uint16_t>& glyphs, uint32_t ranges[4]);
 void getCodePageRanges(const std::map<uint32_t, uint16_t>& glyphs, uint32_t ranges[2]);
 

@@ -13,6 +13,7 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 
@@ -21,7 +22,26 @@
 
 namespace DIZ::domadapter {
 
+namespace {
+
 constexpr int maxComponents = 32;
+
+// Returns true for a DeviceN space, or a palette over one, whose colorants the device renders as they are.
+bool hasPlatesFor(rip_context* ctx, const CPageContext& page, const IDOMColorSpace& space) {
+    if (space.getColorSpaceType() == eColorSpaceIndexed)
+        return hasPlatesFor(ctx, page, *static_cast<const IDOMColorSpaceIndexed&>(space).getBaseSpace());
+    if (space.getColorSpaceType() != eColorSpaceDeviceN)
+        return false;
+    const int kind = space.getNumComponents() == 1 ? cspace_separation : cspace_devicen;
+    for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
+        const CEDLString name = page.getPlateName(space.getColorantName(i));
+        if (name != "All" && name != "None" && !colour_colorant_renderable(ctx, engineName(ctx, name), kind))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
 
 // Three-component ICC spaces with ranges of their own, such as Lab, reach the engine as 0 to 1.
 std::vector<float> CPainter::componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const {
@@ -134,10 +154,10 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
 void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const {
     if (!m_page.targetSpace || m_page.targetSpace->isEquivalent(space, false) || !isPureBlack(m_page.factory, color))
         return;
-    shared_ptr<IEDLObject> copy;
-    if (!color->clone(copy, m_page.factory))
-        throw CEngineFailure{rip_status::VMerror};
-    shared_ptr<IDOMColor> black = dynamicCast<IDOMColor>(copy);
+    // On the device's own plates the black is pure already, and it overprints only as long as it keeps its space.
+    if (hasPlatesFor(m_ctx, m_page, *space))
+        return;
+    shared_ptr<IDOMColor> black = cloneObject(*color, m_page.factory);
     IDOMImageSpotMergerFilter::CProcessConversion conversion;
     conversion.space = m_page.targetSpace;
     conversion.intent = eIntentRelativeColorimetric;
@@ -155,10 +175,7 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     const uint8_t n = space->getNumComponents();
     if (space->getColorSpaceType() == eColorSpaceICCBased && n != 1 && n != 3 && n != 4) {
         // The engine's colour devices take no more channels.
-        shared_ptr<IEDLObject> copy;
-        if (!color->clone(copy, m_page.factory))
-            throw CEngineFailure{rip_status::VMerror};
-        color = dynamicCast<IDOMColor>(copy);
+        color = cloneObject(*color, m_page.factory);
         space = IDOMColorSpaceDeviceRGB::create(m_page.factory);
         color->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, m_page.factory);
     }

@@ -1,4 +1,4 @@
-// What something was made of, as bytes: the key under which it is kept for a page.
+// A cache key holds, as bytes, what something was made of. The result is kept under it for one page.
 #pragma once
 
 #include "controller/values/geometry.h"
@@ -10,7 +10,7 @@
 
 namespace DIZ::domadapter {
 
-// Whoever adds an address keeps its object for as long as the key.
+// Whoever adds an address must keep its object alive for as long as the key.
 struct CCacheKey {
     std::string bytes;
 
@@ -19,7 +19,8 @@ struct CCacheKey {
         bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     }
 
-    // Marks that share a pattern or a mask reach its place through matrices of their own, each with its own rounding.
+    // Adds a matrix, coarsely rounded: marks that share a pattern or a mask reach its place through matrices of their
+    // own, each with its own rounding errors.
     void addPlace(const Matrix& toDevice) {
         constexpr int significantBits = 16;
         constexpr double stepsPerPixel = 16;

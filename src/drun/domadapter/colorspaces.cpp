@@ -27,6 +27,12 @@ ps_value nameArray(rip_context* ctx, const CEDLVector<CEDLString>& names) {
     return array.release();
 }
 
+shared_ptr<IDOMColorSpace> defaultSpaceWith(IColorManager& manager, uint8_t components) {
+    if (components == 1)
+        return manager.getDefaultGraySpace();
+    return components == 3 ? manager.getDefaultRGBSpace() : manager.getDefaultCMYKSpace();
+}
+
 } // namespace
 
 const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpace>& space) {
@@ -94,9 +100,7 @@ bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) 
         m_page.job_flags & (dom_pdf_a | dom_pdf_x) ||
         (m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n);
     if (!keepsProfiles) {
-        const shared_ptr<IDOMColorSpace> standard = n == 1   ? manager->getDefaultGraySpace()
-                                                    : n == 3 ? manager->getDefaultRGBSpace()
-                                                             : manager->getDefaultCMYKSpace();
+        const shared_ptr<IDOMColorSpace> standard = defaultSpaceWith(*manager, n);
         if (standard && standard->hashOrThrow() == space->hashOrThrow())
             return true;
     }

@@ -169,6 +169,17 @@ TEST_F(DOMAdapterTest, strokesAndForms) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, dashesWithoutLengthAreASolidLine) {
+    auto page = IDOMFixedPage::create(factory, 6, 4);
+    const auto line = IDOMPathNode::create(factory, path("M 1,2 L 5,2"), nullptr);
+    line->setStroke(rgb(0, 0, 0));
+    line->setStrokeThickness(1.5);
+    line->setStrokeDashArray({0, 0});
+    page->appendChild(line);
+    EXPECT_EQ(draw(page), "......\n.####.\n.####.\n......\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     auto page = IDOMFixedPage::create(factory, 8, 1);
     const shared_ptr<IDOMColorSpace> rgbSpace = IDOMColorSpaceDeviceRGB::create(factory);
@@ -251,6 +262,24 @@ TEST_F(DOMAdapterTest, paintsImages) {
                           "............\n"
                           "rrrrbbbb....\n");
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
+    IDOMTrivialImage::Data record;
+    record.space = IDOMColorSpaceDeviceGray::create(factory);
+    record.width = record.rowBytes = 4;
+    record.height = 1;
+    record.bitsPerComponent = 8;
+    const uint8_t samples[] = {0, 190, 210, 255};
+    record.samples.resize(4);
+    std::ranges::copy(samples, record.samples.begin());
+    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    auto page = IDOMFixedPage::create(factory, 4, 1);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,1 0,1 Z"),
+                                           IDOMImageBrush::create(factory, image, Rect{0, 0, 4, 1}, Rect{0, 0, 4, 1})));
+    EXPECT_EQ(draw(page), "#...\n");
+    m_context->params.threshold = 200;
+    EXPECT_EQ(draw(page), "##..\n");
 }
 
 TEST_F(DOMAdapterTest, paintsPatterns) {
@@ -445,6 +474,12 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.
+TEST_F(DOMAdapterTest, loadsCMapsAndSkipsMissingOnes) {
+    m_messages.clear();
+    run("[/UniJIS-UCS2-H /NoSuchMap] VexaEnsureUnicodeCIDMapsLoaded count 0 ne { leftOver } if\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
     auto page = IDOMFixedPage::create(factory, 2, 1);
     shared_ptr<IDOMNode> parent = page;

@@ -1,4 +1,4 @@
-// Arrays and dictionaries for the engine, in the making.
+// These helpers build the engine's names, strings, arrays and dictionaries. They throw CEngineFailure.
 #pragma once
 
 #include "controller/values/geometry.h"
@@ -26,7 +26,7 @@ inline rip::ps_value engineName(rip::rip_context* ctx, std::string_view text) {
     return name;
 }
 
-// The caller's reference.
+// The caller owns the reference that is returned.
 inline rip::ps_value engineString(rip::rip_context* ctx, std::string_view bytes) {
     rip::ps_string* made = rip::ps_string_from(ctx, bytes, rip::attr_global);
     if (!made)
@@ -34,7 +34,7 @@ inline rip::ps_value engineString(rip::rip_context* ctx, std::string_view bytes)
     return made;
 }
 
-// The caller gives references away, also when this throws.
+// The builders take over the references of the values that they are given, also when they throw.
 struct CArrayBuilder {
     rip::rip_context* ctx;
     rip::ps_array* array;
@@ -55,13 +55,13 @@ struct CDictBuilder {
     rip::rip_context* ctx;
     rip::ps_dict* dict;
 
-    // In local VM (0) it may hold SDK objects.
+    // Only a dictionary in local VM (`global` is 0) may hold SDK objects.
     explicit CDictBuilder(rip::rip_context* context, uint32_t global = rip::attr_global)
         : ctx(context), dict(rip::ps_dict_new(context, 4, global)) {
         if (!dict)
             throw CEngineFailure{rip::rip_status::VMerror};
     }
-    // Adds to one that exists.
+    // This builder adds to a dictionary that exists.
     CDictBuilder(rip::rip_context* context, rip::ps_dict& given) : ctx(context), dict(&given) { rip::ps_ref(dict); }
     ~CDictBuilder() { rip::ps_unref(ctx, dict); }
     CDictBuilder(const CDictBuilder&) = delete;

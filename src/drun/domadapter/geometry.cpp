@@ -1,6 +1,8 @@
 // Geometries as the engine's paths, matrices and clips.
 #include "dom/geometry/domcompactgeometry.h"
 #include "drun/domadapter/painter.h"
+
+#include "drun/domadapter/enginevalues.h"
 #include "rip/graphics/path.h"
 
 #include <cmath>
@@ -32,9 +34,8 @@ void CPainter::concatTransform(const Matrix& m) {
     if (m == Matrix())
         return;
     const rip_matrix& old = state().user_ctm;
-    const Matrix combined = concat(m, Matrix{old.a, old.b, old.c, old.d, old.tx, old.ty});
-    setTransform({static_cast<float>(combined.a), static_cast<float>(combined.b), static_cast<float>(combined.c),
-                  static_cast<float>(combined.d), static_cast<float>(combined.e), static_cast<float>(combined.f)});
+    const Matrix combined = concat(m, matrixOf(old));
+    setTransform(engineMatrix(combined));
 }
 
 void CPainter::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
@@ -44,7 +45,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     if (elements.empty())
         return nullptr;
     const rip_matrix& ctm = state().ctm;
-    const Matrix toDevice = concat(geometry.getTransform(), Matrix{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty});
+    const Matrix toDevice = concat(geometry.getTransform(), matrixOf(ctm));
     const auto place = [&toDevice](const Point& p) {
         const Point q = toDevice.map(p);
         const device_point d{static_cast<float>(q.x), static_cast<float>(q.y)};
@@ -151,7 +152,7 @@ void CPainter::clipAround(const Rect& bounds) {
         return;
     const rip_matrix& m = state().ctm;
     Rect box = bounds;
-    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, box);
+    transformRectBounds(matrixOf(m), box);
     static constexpr double margin = 3, farthest = 1 << 23;
     const auto edge = [](double v) { return static_cast<float>(std::clamp(std::round(v), -farthest, farthest)); };
     rip_path* path = path_seg_alloc(m_ctx, edge(box.x - margin), edge(box.y - margin), edge(box.x + box.width + margin),
@@ -170,7 +171,7 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
         return false;
     const rip_matrix& m = state().ctm;
     Rect box = bounds;
-    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, box);
+    transformRectBounds(matrixOf(m), box);
     const double margin = 1;
     return box.x > clip->box.x1 + margin || box.y > clip->box.y1 + margin ||
            box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
@@ -183,7 +184,7 @@ Rect CPainter::clipBounds() const {
     rip_matrix m;
     mtx_invert(m, state().ctm);
     Rect area{clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
-    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, area);
+    transformRectBounds(matrixOf(m), area);
     return area;
 }
 

@@ -1,4 +1,4 @@
-// The operators that connect the engine's fonts with those of the page model.
+// These operators connect the engine's fonts with those of the page model.
 #pragma once
 
 #include "rip/kernel/context.h"

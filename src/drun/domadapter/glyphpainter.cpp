@@ -146,6 +146,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         if (twoMasks)
             beginGroup({-1, -1, 0});
         co_await splitBrush(brush, bounds);
+        brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
         co_await setBrush(*brush, management, use);

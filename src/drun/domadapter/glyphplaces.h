@@ -1,4 +1,4 @@
-// Where the glyphs of a run lie on the device.
+// This finds where the glyphs of a run lie on the device.
 #pragma once
 
 #include "dom/nodes/domglyphsutil.h"
@@ -6,7 +6,7 @@
 
 namespace DIZ::domadapter {
 
-// The line that simulated bold letters have around them, in ems.
+// Simulated bold letters are stroked with a line of this width, in ems.
 inline constexpr double boldLineWidth = 0.02;
 
 // Calls draw(glyph, matrix from ems to device space) for each glyph.

@@ -1,4 +1,4 @@
-// Which samples of its image a brush shows, and where.
+// These functions tell which samples of its image a brush shows, and where.
 #pragma once
 
 #include "dom/domtypes.h"
@@ -14,23 +14,23 @@ struct CSampleGrid {
     double xResolution, yResolution;
 
     static CSampleGrid of(IImageFrame& frame);
-    // Decodes nothing of an image that knows its size.
+    // An image that knows its size isn't decoded.
     static CSampleGrid of(IEDLClassFactory* factory, IDOMImage& image);
 };
 
 struct CPixelArea {
-    double x, y, width, height; // of the viewbox, in samples
-    int32_t x0, y0, x1, y1;     // the whole samples that it touches
+    double x, y, width, height; // This is the viewbox, in samples.
+    int32_t x0, y0, x1, y1;     // These are the whole samples that it touches.
 };
 
 CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid);
 bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid);
 bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other);
 
-// An opaque brush that shows another image in the same way.
+// Makes an opaque brush that shows another image in the same way.
 shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageBrush& brush,
                                      const shared_ptr<IDOMImage>& image);
-// A brush may name a profile that replaces the image's own, if it has as many channels.
+// Returns the brush's image. A profile that the brush names replaces the image's own, if it has as many channels.
 shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush);
 
 } // namespace DIZ::domadapter

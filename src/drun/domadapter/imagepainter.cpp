@@ -16,6 +16,8 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
+
+#include "drun/domadapter/enginevalues.h"
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
 #include "rip/graphics/adapterrequests.h"
@@ -339,7 +341,7 @@ struct CImageParts {
     }
 
     // False: nothing of it shows. The outline is the caller's.
-    bool place(rip_context* ctx, image_record& image) {
+    bool place(rip_context* ctx, image_record& image, bool renders) {
         const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
         row = area.y0;
@@ -351,9 +353,8 @@ struct CImageParts {
         const Matrix fromSamples{
             sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};
         const rip_matrix& ctm = ctx->gs->ctm;
-        const Matrix m = concat(concat(fromSamples, transform), Matrix{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty});
-        image.matrix = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-                        static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+        const Matrix m = concat(concat(fromSamples, transform), matrixOf(ctm));
+        image.matrix = engineMatrix(m);
         image_place(ctx, image, width, height);
         if (!image.outline)
             throw CEngineFailure{rip_status::VMerror};
@@ -363,15 +364,17 @@ struct CImageParts {
             maskHeight = static_cast<int32_t>(mask->getHeight());
             return true;
         }
-        const image_window seen =
-            image_visible_part(ctx, image.matrix, width, height, interpolates || maskInterpolates ? 3 : 2);
+        const int32_t margin = interpolates || maskInterpolates ? 3 : 2;
+        const image_window seen = renders ? image_rendered_part(ctx, image, width, height, margin, mask || inPicture)
+                                          : image_visible_part(ctx, image.matrix, width, height, margin);
         column += seen.x0;
         row += seen.y0;
         width = seen.x1 - seen.x0;
         height = seen.y1 - seen.y0;
-        const auto x = static_cast<float>(seen.x0), y = static_cast<float>(seen.y0);
-        image.matrix.tx += x * image.matrix.a + y * image.matrix.c;
-        image.matrix.ty += x * image.matrix.b + y * image.matrix.d;
+        if (renders)
+            image.origin = image.mask_origin = {seen.x0, seen.y0};
+        else
+            image.matrix = image_matrix_from(image.matrix, {seen.x0, seen.y0});
         maskColumn = column;
         maskRow = row;
         maskWidth = width;
@@ -505,7 +508,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
 
 CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
     image_record image{};
-    const bool shows = parts.place(m_ctx, image);
+    const bool shows = parts.place(m_ctx, image, m_page.job_flags & dom_render);
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
@@ -521,7 +524,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         co_await setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
-        co_await setBrush(*parts.fill, management, use);
+        Rect bounds = parts.viewport;
+        transformRectBounds(parts.transform, bounds);
+        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
+        co_await setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }
@@ -539,9 +545,11 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     sendTransparency();
 
     const bool masked = parts.mask || parts.inPicture;
-    image.kind = !parts.picture ? image_kind::stencil : masked ? image_kind::masked : image_kind::image;
-    image.bits = !writer ? 1 : writer->isWide() ? 16 : 8;
+    image.kind = image_kind::stencil;
+    image.bits = 1;
     if (writer) {
+        image.kind = masked ? image_kind::masked : image_kind::image;
+        image.bits = writer->isWide() ? 16 : 8;
         image.ncomps = static_cast<int32_t>(writer->components());
         image.decode = writer->ranges();
         image.width = image.width0 = parts.width;
@@ -557,7 +565,6 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         parts.tellWriter(m_ctx, image);
     image.colour = &colour;
     image.intent = state().rendering_intent;
-    image.ctx = m_ctx;
     if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
         co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);

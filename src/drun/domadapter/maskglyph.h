@@ -1,5 +1,5 @@
-// Type 3 glyphs that are one bitmap, as most text from printer drivers is. Their outlines follow the edges of their
-// dots, so the engine can draw and keep them like the glyphs of any other font.
+// Most text from printer drivers consists of Type 3 glyphs that are one bitmap each. They get outlines that follow the
+// edges of their dots, so that the engine can draw and cache them like the glyphs of any other font.
 #pragma once
 
 #include "dom/geometry/domcompactgeometry.h"
@@ -16,26 +16,28 @@ class IDOMType3Font;
 
 namespace DIZ::domadapter {
 
-// The bitmap glyphs of all fonts, numbered by what they look like: drivers download the same letters again and again,
-// under other codes and into other fonts. Nothing of the page model is kept alive.
+// This numbers the bitmap glyphs of all fonts by what they look like, because drivers download the same letters again
+// and again, under other codes and into other fonts. It keeps nothing of the page model alive.
 class CMaskGlyphs {
 public:
     explicit CMaskGlyphs(IEDLClassFactory* factory) : m_factory(factory), m_outlines(1) {}
 
-    // No number for a glyph that is missing, has colours or other content, or whose bitmap is damaged or very large.
+    // A glyph has no number if it is missing, has colours or other content, or if its bitmap is damaged or very large.
     std::optional<uint32_t> findNumber(const IDOMType3Font& font, uint16_t glyph);
-    // Moves, lines and closes in glyph space, to be filled by the non-zero rule; none for a blank glyph.
+    // The outline has moves, lines and closes in glyph space, and is filled by the non-zero rule. A blank glyph's is
+    // empty.
     const CDOMPointsList& getOutline(uint32_t number) const { return m_outlines[number]; }
-    // About how much memory it all takes.
+    // Returns about how much memory all glyphs take.
     size_t getByteCount() const { return m_byteCount; }
 
 private:
     std::optional<uint32_t> numberByContent(const IDOMGlyph& glyph);
 
     IEDLClassFactory* const m_factory;
-    std::vector<CDOMPointsList> m_outlines; // the first is that of blank glyphs
+    std::vector<CDOMPointsList> m_outlines; // The first one is that of blank glyphs.
     std::unordered_map<std::string, std::optional<uint32_t>> m_byContent;
-    std::unordered_map<uint64_t, std::optional<uint32_t>> m_byPlace; // by the font's identity and the glyph's index
+    // The keys are made of the font's identity and the glyph's index.
+    std::unordered_map<uint64_t, std::optional<uint32_t>> m_byPlace;
     size_t m_byteCount = 0;
 };
 

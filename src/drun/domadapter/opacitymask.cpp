@@ -28,16 +28,9 @@
 namespace DIZ::domadapter {
 namespace {
 
-template<class T> shared_ptr<T> copyOf(const T& object, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!const_cast<T&>(object).clone(copy, factory))
-        throw CEngineFailure{rip_status::VMerror};
-    return dynamicCast<T>(copy);
-}
-
 shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGradientBrush& brush,
                                         const std::function<shared_ptr<IDOMColor>(const IDOMColor&)>& colorOf) {
-    const shared_ptr<IDOMGradientBrush> copy = copyOf(brush, factory);
+    const shared_ptr<IDOMGradientBrush> copy = cloneObject(const_cast<IDOMGradientBrush&>(brush), factory);
     IDOMGradientBrush::Stops stops;
     for (const shared_ptr<IDOMGradientStop>& stop : brush.getStops())
         stops.push_back(IDOMGradientStop::create(factory, colorOf(*stop->getColor()), stop->getOffset()));
@@ -138,7 +131,7 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
     case eLinearGradientBrush:
     case eRadialGradientBrush:
         return withStops(factory, static_cast<IDOMGradientBrush&>(*brush), [factory](const IDOMColor& color) {
-            const shared_ptr<IDOMColor> copy = copyOf(color, factory);
+            const shared_ptr<IDOMColor> copy = cloneObject(const_cast<IDOMColor&>(color), factory);
             copy->setAlpha(1);
             return copy;
         });
@@ -191,7 +184,9 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     co_await dropTransferFunctions();
 
     // The group is drawn aside...
-    tr_group_params params{-1, -1, 8 | (group->getIsolated() ? 2 : 0) | (group->getKnockout() ? 1 : 0)};
+    tr_group_params params{-1, -1,
+                           tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
+                               (group->getKnockout() ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {

@@ -138,9 +138,10 @@ ps_value CPainter::makeGroupAttributes(bool inCurrentSpace, bool isolated, bool 
 }
 
 void CPainter::beginWrittenGroup(const tr_group_params& params, const Rect& bounds) {
-    constexpr int32_t knockout = 1, isolated = 2;
+
     CDictBuilder entries(m_ctx, 0);
-    entries.put("Group"_n, makeGroupAttributes(params.space > 0, params.flags & isolated, params.flags & knockout));
+    entries.put("Group"_n, makeGroupAttributes(params.space > 0, params.flags & tr_group_isolated,
+                                               params.flags & tr_group_knockout));
     sendTransparency();
     beginCaptureInPlace(entries.dict, visibleArea(bounds));
 }

@@ -1,4 +1,5 @@
-// The outlines of a font as a job that writes has them, and what all the engine's fonts over them have in common.
+// An output face holds the outlines of a font for a job that writes, and what all the engine's fonts over these
+// outlines have in common.
 #pragma once
 
 #include "dom/resources/domfontopentype.h"
@@ -16,24 +17,24 @@ public:
                 uint32_t faceIndex);
 
     bool isComposite() const { return m_composite; }
-    // Of a font that a PDF named without holding it, or null.
+    // Returns the description of a font that a PDF named without embedding it, or null.
     const DrunVexa::CFontDescription* getMissingFont() const {
         return m_fitted ? &m_source->getDescription() : nullptr;
     }
     uint32_t getGlyphCount() const { return m_program->glyph_count(); }
     bool hasCharStrings() const { return !m_fitted && !m_program->truetype(); }
-    // Empty: it has none to rely on.
+    // The name is empty if the glyph has none to rely on.
     std::string_view getGlyphName(uint16_t glyph) const;
     bool marks(uint16_t glyph) const;
-    // The font lacks the glyph, or it is a notdef that the job doesn't show.
+    // True if the font lacks the glyph, or if it is a notdef that the job doesn't show.
     bool hides(uint16_t glyph) const;
 
-    // A glyph of the font as the written program has it.
+    // This is a glyph of the font as the written program has it.
     struct CGlyph {
         uint32_t number;
-        float advance; // in ems
+        float advance; // The advance is in ems.
         float stretch;
-        uint16_t ownCode; // or CID, in the missing font; 0: none
+        uint16_t ownCode; // This is its code or CID in the missing font, or 0 for none.
     };
     // `font` is the run's: it is equal to the one that this face was made of, but may know more of its glyphs.
     CGlyph addGlyph(const IDOMFont& font, uint16_t glyph);
@@ -49,9 +50,10 @@ private:
     rip::rip_context* const m_ctx;
     CPageContext& m_page;
     const IDOMFontOpenType::Data m_data;
-    const shared_ptr<DrunVexa::CDocumentFontSource> m_source; // null: the font came as a file of its own
+    // It is null if the font came as a file of its own.
+    const shared_ptr<DrunVexa::CDocumentFontSource> m_source;
     const rip::held_face m_program;
-    std::unique_ptr<rip::fitted_program, rip::program_releaser> m_fitted; // for a substitute, else null
+    std::unique_ptr<rip::fitted_program, rip::program_releaser> m_fitted; // Only a substitute has one.
     CEDLString m_name;
     bool m_composite = false, m_embedded = true, m_restricted = false;
 };

@@ -1,5 +1,5 @@
-// The engine's fonts for jobs that write documents. Runs address glyphs by number and carry their characters; the
-// devices want fonts as PostScript jobs have them. So each font of the page model gets font dictionaries whose
+// These are the engine's fonts for jobs that write documents. Runs address glyphs by number and carry their characters,
+// but the devices want fonts as PostScript jobs have them. So each font of the page model gets font dictionaries whose
 // encodings grow as its glyphs are met. A glyph gets another code for each text that it stands for.
 #pragma once
 
@@ -13,26 +13,26 @@
 
 namespace DIZ::domadapter {
 
-// A glyph as the engine is to show it.
+// This is a glyph as the engine is to show it.
 struct CEncodedGlyph {
-    rip::ps_dict* font = nullptr; // borrowed; null: the glyph is left out
-    rip::ps_value selector;       // its code or CID
-    float stretch = 1;            // of the run's matrix, which the font's glyph already has
-    rip::device_point origin;     // in ems: where the current point lies, from the glyph's origin
+    rip::ps_dict* font = nullptr; // The font is borrowed. Null means that the glyph is left out.
+    rip::ps_value selector;       // This is its code or CID.
+    float stretch = 1;            // The font's glyph already has this much of the run's horizontal scale.
+    rip::device_point origin;     // The current point lies so many ems from the glyph's origin.
 };
 
 class COutputFont {
 public:
     virtual ~COutputFont() = default;
 
-    // One answer for each glyph of a run in `font`. `sideways`: they stand in a column. Throws CEngineFailure where the
-    // job's standard forbids a glyph, after leaving the compliance note.
+    // Returns one answer for each glyph of a run in `font`. With `sideways` the glyphs stand in a column. Where the
+    // job's standard forbids a glyph, it leaves the compliance note and throws CEngineFailure.
     virtual std::vector<CEncodedGlyph> encode(const IDOMFont& font, std::span<const IDOMGlyph::Data> glyphs,
                                               bool sideways) = 0;
-    // Of a Type 3 font, by the name that it has in the engine's font. Null: there is none.
+    // Finds a Type 3 font's glyph by the name that it has in the engine's font. It returns null if there is none.
     virtual shared_ptr<IDOMGlyph> findDrawnGlyph(rip::ps_value /*name*/) const { return nullptr; }
 
-    uint64_t lastPage = 0; // that used it
+    uint64_t lastPage = 0; // The font was last used on this page.
 };
 
 struct COutputFonts {
@@ -40,10 +40,10 @@ struct COutputFonts {
 
     // Throws CEngineFailure for a font that the job may not use.
     COutputFont& find(const shared_ptr<IDOMFont>& font, uint32_t faceIndex);
-    // A Type 3 font whose glyphs have the advances of this font's and draw nothing: readers disagree about whether the
-    // rendering mode hides those that draw.
+    // Returns a Type 3 font whose glyphs have this font's advances and draw nothing, because readers disagree about
+    // whether the text rendering mode hides Type 3 glyphs that draw.
     COutputFont& findBlank(const shared_ptr<IDOMFont>& font, uint32_t faceIndex);
-    // By the number that a Type 3 font's dictionary has as InternalFont; null when it is gone.
+    // The identity is the InternalFont of a Type 3 font's dictionary. It returns null when the font is gone.
     const COutputFont* findByIdentity(uint64_t identity) const;
 
 private:
@@ -52,12 +52,12 @@ private:
 
     rip::rip_context* const m_ctx;
     CPageContext& m_page;
-    std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // by identity
-    uint64_t m_staleAfter = 100;                                        // pages without use; 0: never
+    std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // The keys are identities.
+    uint64_t m_staleAfter = 100; // A font is discarded after so many pages without use. 0 means never.
     uint64_t m_lastPage = 0;
 };
 
-// Those of the job, which must be one that writes.
+// Returns the fonts of the job, which must be one that writes.
 COutputFonts& getOutputFonts(rip::rip_context* ctx);
 
 } // namespace DIZ::domadapter

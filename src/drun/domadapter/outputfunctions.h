@@ -1,4 +1,4 @@
-// Functions of the page model as the dictionaries of PostScript, from which a device can write them.
+// These describe the page model's functions as PostScript function dictionaries, from which a device can write them.
 #pragma once
 
 #include "drun/domadapter/enginevalues.h"
@@ -10,9 +10,9 @@ class IDOMFunction;
 
 namespace DIZ::domadapter {
 
-// The function's own entries. It is no grouping of functions: those have no dictionary.
+// Puts the function's own entries. It must not be a grouping of functions, which has no dictionary.
 void describeFunction(CDictBuilder& entries, IDOMFunction& function);
-// The entries of a table of samples that comes close to any function.
+// Puts the entries of a sampled function that comes close to the given one.
 void describeBySamples(CDictBuilder& entries, const rip::function& function);
 
 } // namespace DIZ::domadapter

@@ -36,7 +36,7 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
     output.captures.clear();
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     m_page.knockout = group && group->getKnockout();
-    m_page.groupDepth = m_page.softMaskDepth = 0;
+    m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = -1;
     // Where the format has no transparency, the page was flattened before it came here.
     m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);

@@ -43,7 +43,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.knockout = knockout;
-    m_page.groupDepth = m_page.softMaskDepth = 0;
+    m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = -1;
     m_page.pageHasTransparency =
         m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page);
@@ -52,7 +52,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     sendTransparency(true);
     if (!m_page.blendingSpace)
         m_page.blendingSpace = m_page.defaultBlendingSpace;
-    tr_group_params params{-1, -1, 2 | (knockout ? 1 : 0)};
+    tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
@@ -180,7 +180,8 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         if (m_page.output)
             setRenderingIntent({group.getRenderingIntent(), group.getBlackPointCompensation()}, nullptr);
         // ... and its content among itself.
-        tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
+        tr_group_params params{-1, -1,
+                               (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
         if (space && group.getIsolated()) {
             co_await setColorSpace(space);

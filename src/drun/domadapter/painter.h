@@ -1,4 +1,4 @@
-// Draws the page model through the engine's graphics state and device chain.
+// The painter draws the page model through the engine's graphics state and device chain.
 #pragma once
 
 #include "controller/values/geometry.h"
@@ -20,37 +20,39 @@ class IDOMSoftMaskBrush;
 
 namespace DIZ::domadapter {
 
-using namespace rip; // this folder speaks both languages
+using namespace rip; // This folder speaks both the SDK's and the engine's language.
 
 struct CDictBuilder;
 struct CImageParts;
 struct CWrittenImage;
 
-// One page or node. The nodes are only read: several engines may draw one page at once. The owner keeps them alive.
+// A painter serves one page or node. It only reads the nodes, so several engines may draw one page at once. Its owner
+// keeps the nodes alive.
 class CPainter {
 public:
     CPainter(rip_context* ctx, CPageContext& page);
 
     CPaintTask paintPage(IDOMFixedPage& page);
-    // The node and the siblings that follow it.
+    // Paints the node and the siblings that follow it.
     CPaintTask paintNodes(IDOMNode* first);
-    // In jobs that write documents.
+    // The next three serve jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
-    CPaintTask writeCell(IDOMNode& first); // of a pattern, in a PDF job
-    // As a form that no page paints; the numbers are those of the appearance stream in the source document.
+    CPaintTask writeCell(IDOMNode& first); // Writes the cell of a pattern in a PDF job.
+    // Writes an annotation's appearance as a form that no page paints. The numbers are those of the appearance stream
+    // in the source document.
     CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
 private:
-    // What a mark is painted with.
+    // This tells whether a brush that was set paints anything.
     enum class eBrushUse { paint, nothing };
-    // A node's settings.
+    // These are the colour settings of a node.
     struct CColorManagement {
         int32_t intent = eIntentNone, blackPointCompensation = eBPCNone;
         bool asText = false;
     };
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
-    CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // siblings, without the last one
+    CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
@@ -60,7 +62,7 @@ private:
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
-    // Along the outline, in device space, with the pen of the path.
+    // Strokes an outline in device space with the pen of a path node.
     CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
 
     // ----- text (glyphpainter.cpp)
@@ -69,9 +71,9 @@ private:
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
-    void setBoldPen(double emSize); // in user space
+    void setBoldPen(double emSize); // The size is in user space.
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
-    rip_path* outlineOf(const IDOMGlyphs& run); // counted
+    rip_path* outlineOf(const IDOMGlyphs& run); // The caller owns the reference.
 
     // ----- text in jobs that write (outputtext.cpp)
     CPaintTask writeGlyphs(IDOMGlyphs& run);
@@ -85,25 +87,25 @@ private:
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
-    void setTolerances(const IDOMNode& node); // flatness and smoothness
+    void setTolerances(const IDOMNode& node); // Sets flatness and smoothness.
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
     // ----- transparency (transparency.cpp)
-    // A node's own: how what follows is composited. The caller puts the old parameters back.
+    // Sets how a node's marks are composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                    const IDOMNode* node = nullptr);
-    // An opaque brush in place of one that is transparent in parts; its mask joins the parameters.
-    // A radial gradient becomes a shading that covers the area.
+    // Replaces a brush that is transparent in parts by an opaque one, and adds its mask to the parameters. A radial
+    // gradient becomes a shading that covers the area.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
-    // Whether the parameters in force make a mark anything but opaque.
+    // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
     void setOverprint(bool on, bool mode);
-    // The bounds are those of what will be painted, in user space; empty: unknown.
+    // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.
     void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
     CPaintTask endGroup(bool softMask = false);
     CPaintTask endDrawnGroup(bool softMask);
@@ -119,15 +121,16 @@ private:
     CPaintTask writeGroup(IDOMGroup& group);
 
     // ----- PDF jobs: groups and soft masks as form XObjects (outputcapture.cpp)
-    // The marks up to endCapture go into a form with these entries; user space becomes the form's own.
+    // The marks up to endCapture go into a form with these entries. User space becomes the form's own.
     void beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix, const rip_matrix& toDevice);
-    // The same for a form that is painted once, just where its marks lie; user space stays.
+    // Does the same for a form that is painted once, just where its marks lie. User space stays as it is.
     void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
     CPaintTask endCapture(bool place);
     void placeCapture(dist_form* form, const rip_matrix& toDevice);
-    // What the clip leaves of bounds in user space (empty: unknown), in device space.
+    // Returns, in device space, what the clip leaves of bounds in user space. Empty bounds mean that they are unknown.
     Rect visibleArea(const Rect& bounds) const;
-    ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const; // counted
+    // The caller owns the reference.
+    ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const;
     void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
     CPaintTask writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
     CPaintTask captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id);
@@ -135,7 +138,7 @@ private:
     // ----- PDF jobs: forms (outputforms.cpp)
     CPaintTask writeFormInstance(IDOMFormInstance& instance);
     CPaintTask placeForm(IDOMForm& form);
-    // `group`: the form's only child, if the XObject is to be that group itself.
+    // `group` is the form's only child if the XObject is to be that group itself, else null.
     CPaintTask captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
                            dist_form*& written);
     bool isResourcedGeometry(const IDOMPathNode& path) const;
@@ -145,7 +148,7 @@ private:
 
     // ----- PDF jobs: images (outputimages.cpp)
     enum class eImageRole { painted, alternate, softMask };
-    // `number` gets the device's for the image; -1: it wasn't written.
+    // `number` gets the device's number for the image, or -1 if it wasn't written.
     CPaintTask writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management,
                           eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
     CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
@@ -153,15 +156,18 @@ private:
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
-    // For an image or visual brush; null when nothing of it can be seen.
+    // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
+    // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
+    shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
-    // As the engine wants a colour's values.
+    // Returns a colour's values as the engine wants them.
     std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const;
-    // The space whose own ranges values are scaled from (see functions.h). Null in PDF jobs: PDF has those ranges.
+    // Returns the space whose own ranges values are scaled from (see functions.h). It is null in PDF jobs, because PDF
+    // has those ranges.
     const IDOMColorSpace* scaledSpace(const IDOMColorSpace* space) const {
         return m_page.writesPDF() ? nullptr : space;
     }
@@ -169,71 +175,75 @@ private:
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
     // ----- colour spaces (colorspaces.cpp), kept for the page
-    const CEngineColorSpace* findColorSpace(const shared_ptr<IDOMColorSpace>& space); // null: make it first
+    // Returns null until makeColorSpace has made the space.
+    const CEngineColorSpace* findColorSpace(const shared_ptr<IDOMColorSpace>& space);
     CPaintTask makeColorSpace(shared_ptr<IDOMColorSpace> space);
     CPaintTask makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made);
     CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
     CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
     void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
-    // Introduces it to the devices. Its index, or -1, also goes into the dictionary of its space.
+    // Introduces a profile to the devices and returns its index, or -1. The index also goes into the dictionary of its
+    // space.
     int32_t registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries);
     bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
-    CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made); // outputspaces.cpp
-    // Makes it the current one, for groups and masks.
+    // It is in outputspaces.cpp.
+    CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made);
+    // Makes the space the current one, for groups and masks.
     CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 
     // ----- geometry (geometry.cpp)
     gstate& state() const { return *m_ctx->gs; }
-    // A node's matrix and clip, until leave().
+    // A node's matrix and clip are in force from enter() until leave().
     struct CPlace {
         rip_matrix outside;
         bool saved = false;
     };
     CPlace enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry);
     CPaintTask leave(CPlace place);
-    // For a DOM matrix in front of the current transformation; the old one comes back with setTransform.
+    // Puts a matrix in front of the current transformation. setTransform brings the old one back.
     void concatTransform(const Matrix& matrix);
     void setTransform(const rip_matrix& userToDevice);
-    // A new path in device space; null for an empty one. Counted.
+    // Makes a path in device space, or returns null if it would be empty. The caller owns the reference.
     rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
-    // False: the clip stays as it is. Needs a gsave of its own.
+    // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
     bool clipChanges(const rip_path& path) const;
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
-    void clipAround(const Rect& bounds);          // to some pixels more than a box in user space
-    bool isOutsideClip(const Rect& bounds) const; // in user space
-    Rect clipBounds() const;                      // too
+    void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
+    bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
+    Rect clipBounds() const;                      // The answer is in user space, too.
 
-    // Tells once for each page what can't be drawn. A job that writes fails instead.
+    // Reports, once for each page, what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind);
 
     rip_context* m_ctx;
     CPageContext& m_page;
     int32_t m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
-    bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
-    bool m_onlyNormalBlending = false; // within a canvas that was looked through
-    std::optional<Rect> m_paper;       // of the page that is being written, in device space
+    bool m_keepsColor = false;         // True within a glyph that is drawn in the text's colour.
+    bool m_onlyNormalBlending = false; // True within a canvas that was found to have no blend modes.
+    std::optional<Rect> m_paper;       // This is the page that is being written, in device space.
     std::vector<const char*> m_missing;
-    shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
+    shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;
 };
 
-// Image and visual brushes that don't repeat.
+// True for image and visual brushes that don't repeat.
 bool showsOnce(IDOMBrush& brush);
-// Its content is squeezed into a line or a point, and covers nothing.
+// True if the brush's content is squeezed into a line or a point, and so covers nothing.
 bool isDegenerate(IDOMBrush& brush);
 
-// Has it parts of different alpha? Then it is painted as an opaque brush through itself as opacity mask.
+// True if the brush has parts of different alpha. It is then painted as an opaque brush, with itself as opacity mask.
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);
 shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
 
-// Whether PDF can paint it as an image with a soft mask, should it have alpha.
+// True if PDF can paint the brush as an image with a soft mask, should it have alpha.
 bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush);
-// The further entries of an image or a form, without those that the job's standard forbids; null when none is left.
+// Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
+// when none is left.
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
                                                      uint32_t jobFlags);
 
-blend_mode engineBlendMode(int32_t mode); // of eBlendMode
+blend_mode engineBlendMode(int32_t mode); // The mode is an eBlendMode.
 
 } // namespace DIZ::domadapter

@@ -57,7 +57,7 @@ public:
             m_handle.destroy();
     }
 
-    // Awaited by another task: runs to its end first.
+    // A task that is awaited by another one runs to its end first.
     bool await_ready() const noexcept { return false; }
     inline void await_suspend(Handle parent);
     void await_resume() const {
@@ -76,7 +76,7 @@ private:
     Handle m_handle;
 };
 
-// Runs tasks; lies in a continuation frame.
+// The loop runs tasks. It lies in a continuation frame.
 class CPaintLoop {
 public:
     explicit CPaintLoop(CPaintTask&& first) : m_first(std::move(first)) { push(m_first.m_handle); }
@@ -93,7 +93,7 @@ public:
     CPaintLoop(const CPaintLoop&) = delete;
     CPaintLoop& operator=(const CPaintLoop&) = delete;
 
-    // False: the interpreter has to run first. An error of the first task is thrown.
+    // Returns false when the interpreter has to run first. It throws the error of the first task.
     bool run() {
         m_waits = false;
         while (!m_tasks.empty()) {
@@ -116,7 +116,7 @@ public:
 
 private:
     CPaintTask m_first;
-    std::vector<CPaintTask::Handle> m_tasks; // the innermost last
+    std::vector<CPaintTask::Handle> m_tasks; // The innermost task is the last.
     bool m_waits = false;
 };
 

@@ -1,4 +1,5 @@
-// Images whose data is compressed in a way that the written PDF may have, too. It is copied, not decoded.
+// An encoded image has data that is compressed in a way that the written PDF may have, too. The data is copied, not
+// decoded.
 #pragma once
 
 #include "dom/resources/domimage.h"
@@ -11,14 +12,14 @@ namespace DIZ::domadapter {
 
 class CEncodedImage {
 public:
-    // Nothing for an image that has to be decoded. These read none of the data.
+    // These return nothing for an image that has to be decoded. They read none of the data.
     static std::optional<CEncodedImage> ofPicture(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
                                                   uint32_t jobFlags);
     // The image has one bit for each sample, and 1 where it lets paint through.
     static std::optional<CEncodedImage> ofMask(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
                                                uint32_t jobFlags);
 
-    // Null: only the data tells it.
+    // The space is null when only the data tells it.
     const shared_ptr<IDOMColorSpace>& getSpace() const { return m_space; }
 
     // These read the data. What they put into the record points into this object.
@@ -31,7 +32,7 @@ private:
     rip::dist_encoded_source readSource();
 
     IEDLClassFactory* m_factory;
-    shared_ptr<IDOMImage> m_image; // that has the data
+    shared_ptr<IDOMImage> m_image; // This image has the data.
     shared_ptr<IDOMColorSpace> m_space;
     int32_t m_width = 0, m_height = 0, m_bits = 0, m_softMaskInData = 0;
     bool m_paintsOnes = false;

@@ -7,6 +7,8 @@
 
 #include "common/libstroker/stroker.h"
 #include "drun/domadapter/painter.h"
+
+#include "drun/domadapter/enginevalues.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -30,7 +32,10 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
     gs.miter_limit = static_cast<float>(std::max(path.getStrokeMiterLimit(), 1.0));
 
     const double unit = thickness > 0 ? thickness : 1;
-    const CEDLVector<double> dashes = path.isDashed() ? path.getStrokeDashArray() : CEDLVector<double>();
+    CEDLVector<double> dashes = path.isDashed() ? path.getStrokeDashArray() : CEDLVector<double>();
+    // The engine refuses a dash pattern of no length, which stands for a solid line.
+    if (std::ranges::none_of(dashes, [unit](double length) { return static_cast<float>(length * unit) > 0; }))
+        dashes.clear();
     if (dashes.empty() && !gs.dash) {
         gs_stroke_margin(&gs);
         return;
@@ -114,6 +119,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         }
         if (stroke) {
             co_await splitBrush(stroke, bounds);
+            stroke = fitToMark(stroke, bounds);
             co_await strokePath(path, *stroke, *geometry);
         }
         if (grouped)
@@ -164,7 +170,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         const rip_matrix& m = state().ctm;
-        area = strokeGeometry(m_page.factory, geometry, Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, getStrokeStyle(path));
+        area = strokeGeometry(m_page.factory, geometry, matrixOf(m), getStrokeStyle(path));
         if (!area)
             co_return;
     }

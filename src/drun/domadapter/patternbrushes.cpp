@@ -33,17 +33,63 @@ ps_value box(rip_context* ctx, const CDOMBox& b) {
     return numberArray(ctx, numbers);
 }
 
-ps_value pointPair(rip_context* ctx, float x, float y) {
-    const float numbers[] = {x, y};
-    return numberArray(ctx, numbers);
+ps_value matrixArray(rip_context* ctx, const Matrix& matrix) {
+    const rip_matrix m = engineMatrix(matrix);
+    return numberArray(ctx, std::array{m.a, m.b, m.c, m.d, m.tx, m.ty});
 }
 
-ps_value flags(rip_context* ctx, bool first, bool second) {
-    CArrayBuilder array(ctx, 2);
-    array.set(0, ps_value::of_bool(first));
-    array.set(1, ps_value::of_bool(second));
-    return array.release();
+// ----- the entries that each type of shading has of its own
+
+void describePlane(CDictBuilder& shading, const IDOMShadingPatternType1Brush& plane) {
+    float domain[4];
+    plane.getDomain(domain);
+    shading.put("Domain"_n, numberArray(shading.ctx, domain));
+    shading.put("Matrix"_n, matrixArray(shading.ctx, plane.getShadingMatrix()));
 }
+
+template<class Brush> void describeSweep(CDictBuilder& shading, const Brush& brush, std::span<const float> coords) {
+    float domain[2];
+    brush.getDomain(domain[0], domain[1]);
+    bool beforeStart, afterEnd;
+    brush.getExtend(beforeStart, afterEnd);
+    CArrayBuilder extend(shading.ctx, 2);
+    extend.set(0, ps_value::of_bool(beforeStart));
+    extend.set(1, ps_value::of_bool(afterEnd));
+    shading.put("Coords"_n, numberArray(shading.ctx, coords));
+    shading.put("Domain"_n, numberArray(shading.ctx, domain));
+    shading.put("Extend"_n, extend.release());
+}
+
+void describeAxis(CDictBuilder& shading, const IDOMShadingPatternType2Brush& axis) {
+    const Point from = axis.getStartPoint(), to = axis.getEndPoint();
+    describeSweep(shading, axis, std::array{float(from.x), float(from.y), float(to.x), float(to.y)});
+}
+
+void describeCircles(CDictBuilder& shading, const IDOMShadingPatternType3Brush& circles) {
+    const Point from = circles.getStartCenter(), to = circles.getEndCenter();
+    describeSweep(shading, circles,
+                  std::array{float(from.x), float(from.y), circles.getStartRadius(), float(to.x), float(to.y),
+                             circles.getEndRadius()});
+}
+
+// The colours of the vertices are scaled from the ranges of `scaled`, unless it is null.
+void describeMesh(CDictBuilder& shading, const IDOMShadingPatternType4567Brush& mesh, const IDOMColorSpace* scaled) {
+    CEDLVector<float> decode = mesh.getDecode();
+    if (float low[3], high[3]; scaled && decode.size() == 10 && hasOwnRanges(*scaled, low, high))
+        for (size_t i = 0; i < 6; ++i)
+            decode[4 + i] = (decode[4 + i] - low[i / 2]) / (high[i / 2] - low[i / 2]);
+    const CEDLString& data = mesh.getDataSource()->getValue();
+    shading.put("DataSource"_n, engineString(shading.ctx, {data.data(), data.size()}));
+    shading.put("Decode"_n, numberArray(shading.ctx, {decode.data(), decode.size()}));
+    shading.put("BitsPerCoordinate"_n, ps_value::of_int(mesh.getBitsPerCoordinate()));
+    shading.put("BitsPerComponent"_n, ps_value::of_int(mesh.getBitsPerComponent()));
+    if (mesh.getShadingType() == 5)
+        shading.put("VerticesPerRow"_n, ps_value::of_int(mesh.getVerticesPerRow()));
+    else
+        shading.put("BitsPerFlag"_n, ps_value::of_int(mesh.getBitsPerFlag()));
+}
+
+// ----- tiles
 
 // The engine's coordinates have limits: tiles that begin far away begin by whole steps nearer.
 Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float xStep, float yStep) {
@@ -60,14 +106,6 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     moved.e = x * pattern.a + y * pattern.c;
     moved.f = x * pattern.b + y * pattern.d;
     return moved;
-}
-
-// Cells far smaller than a pixel would be painted in their billions, and look no different from larger ones.
-Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
-    const Matrix m = concat(pattern, ctm);
-    const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };
-    const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
-    return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
 
 struct CTilePlacement {
@@ -128,11 +166,29 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
 }
 
+// A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.
+shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
+    if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
+        return brush;
+    constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
+    transformRectBounds(matrixOf(state().ctm), bounds);
+    if (std::max(bounds.width, bounds.height) > largest)
+        return brush;
+    Rect area{bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin};
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), area);
+    const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
+        m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
+    if (!cell)
+        return brush;
+    cell->setOpacity(brush->getOpacity());
+    return cell;
+}
+
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
-    const float numbers[] = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-                             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
-    const ps_holder matrix(m_ctx, numberArray(m_ctx, numbers));
+    const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
     ps_value instance{rip_status::ok};
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
     if (cached)
@@ -166,9 +222,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const ps_holder space(m_ctx, colorSpace.space);
 
-    Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
-    if (m_page.targetSpace)
-        matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
+    const Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+
     CCacheKey key;
     key.add(visual.get());
     key.add(area);
@@ -206,6 +261,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         procedure.array->attributes |= attr_exec | attr_procedure;
         pattern.put("PaintProc"_n, procedure.release());
         ps_value made{rip_status::ok};
+        // A request to the devices within the cell would make the engine draw the tiles one by one.
+        if (!m_page.output)
+            setRenderingIntent(management, nullptr);
         // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
@@ -274,64 +332,15 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (m_page.output && brush.getAntiAlias())
         shading.put("AntiAlias"_n, ps_true);
 
-    switch (brush.getBrushType()) {
-    case eShadingPatternType1Brush: {
-        const auto& plane = static_cast<const IDOMShadingPatternType1Brush&>(brush);
-        float domain[4];
-        plane.getDomain(domain);
-        const Matrix m = plane.getShadingMatrix();
-        const float numbers[] = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-                                 static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
-        shading.put("Domain"_n, numberArray(m_ctx, domain));
-        shading.put("Matrix"_n, numberArray(m_ctx, numbers));
-        break;
-    }
-    case eShadingPatternType2Brush: {
-        const auto& axis = static_cast<const IDOMShadingPatternType2Brush&>(brush);
-        const Point from = axis.getStartPoint(), to = axis.getEndPoint();
-        const float coords[] = {static_cast<float>(from.x), static_cast<float>(from.y), static_cast<float>(to.x),
-                                static_cast<float>(to.y)};
-        float t0, t1;
-        axis.getDomain(t0, t1);
-        bool start, end;
-        axis.getExtend(start, end);
-        shading.put("Coords"_n, numberArray(m_ctx, coords));
-        shading.put("Domain"_n, pointPair(m_ctx, t0, t1));
-        shading.put("Extend"_n, flags(m_ctx, start, end));
-        break;
-    }
-    case eShadingPatternType3Brush: {
-        const auto& circles = static_cast<const IDOMShadingPatternType3Brush&>(brush);
-        const Point from = circles.getStartCenter(), to = circles.getEndCenter();
-        const float coords[] = {static_cast<float>(from.x), static_cast<float>(from.y), circles.getStartRadius(),
-                                static_cast<float>(to.x),   static_cast<float>(to.y),   circles.getEndRadius()};
-        float t0, t1;
-        circles.getDomain(t0, t1);
-        bool start, end;
-        circles.getExtend(start, end);
-        shading.put("Coords"_n, numberArray(m_ctx, coords));
-        shading.put("Domain"_n, pointPair(m_ctx, t0, t1));
-        shading.put("Extend"_n, flags(m_ctx, start, end));
-        break;
-    }
-    default: {
-        const auto& mesh = static_cast<const IDOMShadingPatternType4567Brush&>(brush);
-        CEDLVector<float> decode = mesh.getDecode();
-        if (float low[3], high[3]; !function && scaled && decode.size() == 10 && hasOwnRanges(*scaled, low, high))
-            for (size_t i = 0; i < 6; ++i)
-                decode[4 + i] = (decode[4 + i] - low[i / 2]) / (high[i / 2] - low[i / 2]);
-        const CEDLString& data = mesh.getDataSource()->getValue();
-        shading.put("DataSource"_n, engineString(m_ctx, {data.data(), data.size()}));
-        shading.put("Decode"_n, numberArray(m_ctx, {decode.data(), decode.size()}));
-        shading.put("BitsPerCoordinate"_n, ps_value::of_int(mesh.getBitsPerCoordinate()));
-        shading.put("BitsPerComponent"_n, ps_value::of_int(mesh.getBitsPerComponent()));
-        if (type == 5)
-            shading.put("VerticesPerRow"_n, ps_value::of_int(mesh.getVerticesPerRow()));
-        else
-            shading.put("BitsPerFlag"_n, ps_value::of_int(mesh.getBitsPerFlag()));
-        break;
-    }
-    }
+    if (type == 1)
+        describePlane(shading, static_cast<const IDOMShadingPatternType1Brush&>(brush));
+    else if (type == 2)
+        describeAxis(shading, static_cast<const IDOMShadingPatternType2Brush&>(brush));
+    else if (type == 3)
+        describeCircles(shading, static_cast<const IDOMShadingPatternType3Brush&>(brush));
+    else
+        describeMesh(shading, static_cast<const IDOMShadingPatternType4567Brush&>(brush), function ? nullptr : scaled);
+
     CDictBuilder pattern(m_ctx);
     pattern.put("PatternType"_n, ps_value::of_int(2));
     pattern.put("Shading"_n, shading.release());

@@ -1,4 +1,4 @@
-// SDK objects as operands of the engine.
+// These functions make SDK objects into operands of the engine.
 #pragma once
 
 #include "controller/ircobject.h"
@@ -6,10 +6,10 @@
 
 namespace DIZ {
 
-// A reference of its own goes onto the operand stack. The instance's configuration names releaseSDKObject for objects
-// of type user1.
+// Pushes a new reference to the object onto the operand stack. The instance's configuration must name releaseSDKObject
+// for objects of type user1.
 rip::rip_status pushSDKObject(rip::rip_context* ctx, IRCObject* object);
-// Null for other values.
+// Returns null for any other value.
 IRCObject* getSDKObject(rip::ps_value value);
 bool releaseSDKObject(rip::rip_context* ctx, rip::ps_object* object);
 

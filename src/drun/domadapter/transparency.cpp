@@ -81,18 +81,7 @@ void CPainter::restoreTransparency(const tr_params& before) {
 void CPainter::sendTransparency(bool force) {
     if (m_page.writesPostScript())
         return;
-    tr_params& now = m_page.transparency;
-    const bool separable = now.mode < blend_mode::luminosity;
-    if (now.mode == blend_mode::normal)
-        now.mark_flags =
-            static_cast<uint8_t>((now.mark_flags & ~3) | (now.fill_alpha < 1) | (now.stroke_alpha < 1) << 1);
-    else
-        now.mark_flags |= separable ? 3 : 7;
-    now.mark_flags &= 0x0F;
-    if (m_page.softMaskDepth > 0)
-        now.mark_flags |= 0x13;
-    if (m_page.groupDepth > 0 || state().overprint())
-        now.mark_flags |= 0x0B;
+    const tr_params& now = m_page.transparency;
     if (!force && std::memcmp(&now, &m_page.sentTransparency, sizeof now) == 0)
         return;
     m_page.sentTransparency = now;
@@ -113,7 +102,7 @@ void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
     }
     tr_group_params sent = params;
     check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
-    ++m_page.groupDepth;
+
     m_page.transparency = {};
     sendTransparency(true);
 }
@@ -123,7 +112,7 @@ CPaintTask CPainter::endGroup(bool softMask) { return m_page.output ? endCapture
 CPaintTask CPainter::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
     co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
-    --m_page.groupDepth;
+
     m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
 }
 

@@ -180,6 +180,9 @@ int32_t membershipOf(rip::ps_value policy) {
     }
 }
 
+// Operands may name the same array again and again, so that a few objects stand for an enormous expression.
+constexpr int mostExpressionNodes = 10'000;
+
 class CLayerReader {
 public:
     CLayerReader(const CDomDevice& device, int64_t store) : m_device(device), m_store(store) {}
@@ -205,7 +208,9 @@ public:
         return groups;
     }
 
-    shared_ptr<IOptionalContentVisibilityExpression> readExpression(rip::ps_value value, int depth) const {
+    shared_ptr<IOptionalContentVisibilityExpression> readExpression(rip::ps_value value, int depth) {
+        if (++m_expressionNodes > mostExpressionNodes)
+            throwError(errUndefined);
         const rip::ps_holder held(m_device.getEngineContext(), m_device.resolve(value));
         if (!rip::ps_is_array(held.get()))
             return IOptionalContentVisibilityExpression::create(readGroup(value));
@@ -229,6 +234,7 @@ public:
 private:
     const CDomDevice& m_device;
     const int64_t m_store;
+    int m_expressionNodes = 0;
 };
 
 } // namespace
@@ -238,7 +244,7 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
     if (!rip::ps_is_dict(held.get()))
         return nullptr;
     const auto* dictionary = held.get().as<rip::ps_dict>();
-    const CLayerReader reader(*this, getHost().objectStoreId);
+    CLayerReader reader(*this, getHost().objectStoreId);
     try {
         if (!(rip::ps_dict_get(dictionary, "Type"_n) == "OCMD"_n))
             return IOptionalContentDetails::create({reader.readGroup(content)}, eMembershipAnyOn, nullptr,

@@ -4,6 +4,7 @@
 #include "drun/pdfaccessor.h"
 
 #include "common/libpack/imagecodec.h"
+#include "common/pdfobjects/xobjectkeys.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
@@ -287,21 +288,8 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
 
 // What the page model has no place for travels along.
 shared_ptr<IPDFObject> CPassthroughImage::getExtraKeys(const rip::ps_dict& dictionary) {
-    static constexpr std::string_view known[] = {"Type",        "Subtype",
-                                                 "Width",       "Height",
-                                                 "ColorSpace",  "BitsPerComponent",
-                                                 "Intent",      "ImageMask",
-                                                 "Mask",        "Decode",
-                                                 "Interpolate", "Alternates",
-                                                 "SMask",       "SMaskInData",
-                                                 "Name",        "StructParent",
-                                                 "Matte",       "OC",
-                                                 "Length",      "Filter",
-                                                 "DecodeParms", "F",
-                                                 "FFilter",     "FDecodeParms",
-                                                 "DL",          "DataSource",
-                                                 "JPXVals",     "ImageMatrix",
-                                                 "ImageType"};
+    // The engine adds four entries of its own.
+    static const auto known = joinKeys(imageDrawingKeys, {"DataSource", "JPXVals", "ImageMatrix", "ImageType"});
     return m_device.collectExtraKeys(dictionary, known);
 }
 

@@ -2,6 +2,7 @@
 
 #include "drun/domdv/parenttreereader.h"
 
+#include "common/pdfobjects/xobjectkeys.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domform.h"
 #include "dom/domproperties.h"
@@ -42,11 +43,8 @@ void applyStructureProperties(CDomDevice& device, IDOMForm& form, const rip::pdf
 }
 
 void attachToForm(CDomDevice& device, IDOMForm& form, const rip::pdf_stream& stream) {
-    // The last two are the engine's own.
-    static constexpr std::string_view modelled[] = {
-        "Type",          "Subtype", "FormType",  "BBox",          "Matrix", "Resources",   "Group", "StructParent",
-        "StructParents", "OC",      "Name",      "Length",        "Filter", "DecodeParms", "F",     "FFilter",
-        "FDecodeParms",  "DL",      "PaintProc", "Implementation"};
+    // The engine adds two entries of its own.
+    static const auto modelled = joinKeys(formDrawingKeys, {"PaintProc", "Implementation"});
     applyStructureProperties(device, form, stream);
     const shared_ptr<IPDFDictionary> extra = device.collectExtraKeys(*stream.dictionary, modelled);
     if (!extra)

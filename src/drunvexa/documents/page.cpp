@@ -215,6 +215,11 @@ void CPage::releaseDOMContent() {
         m_metadata.reset();
 }
 
+void CPage::releaseDOMContentUnlessBusy() {
+    if (const std::unique_lock lock(m_lock, std::try_to_lock); lock)
+        CPage::releaseDOMContent();
+}
+
 void CPage::markMetadataShared() {
     CEDLLock lock(m_lock);
     m_metadataShared = true;

@@ -1,4 +1,4 @@
-// For parts that a document can do without: an error in one doesn't keep the others from being read or written.
+// A document can do without some of its parts. This keeps an error in one from stopping the others.
 #pragma once
 
 #include "controller/edlerror.h"
@@ -8,7 +8,8 @@
 
 namespace DrunVexa {
 
-// False when the part throws, or answers false itself. A panic, an abort and a lack of memory pass through.
+// Runs the part, and returns false if it throws or returns false itself. A panic, an abort and a lack of memory are
+// thrown on.
 template<class F> bool attempt(F&& part) {
     try {
         if constexpr (std::is_void_v<decltype(part())>) {

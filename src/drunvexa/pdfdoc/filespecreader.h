@@ -1,4 +1,4 @@
-// File specifications of PDF as the SDK's own.
+// These functions read PDF's file specifications into the SDK's own objects.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
@@ -9,20 +9,20 @@
 
 namespace DrunVexa {
 
-// Follows references into wherever the objects come from; null for what leads nowhere.
+// A resolver follows a reference into wherever the objects come from, and returns null if it leads nowhere.
 using PDFResolver = std::function<shared_ptr<IPDFObject>(const shared_ptr<IPDFObject>&)>;
 
-// A URL, an embedded file or the name of a file. Null for what is no file specification.
+// Returns a URL, an embedded file or a file name, or null if the value is no file specification.
 shared_ptr<DIZ::IFileSpec> readFileSpec(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,
                                         const PDFResolver& resolve);
-// The dictionary itself when it has a file's name, else the first below it that has one under the keys for such names;
-// or null.
+// Returns the holder itself if it names a file. Otherwise it searches the dictionaries under the keys for file names
+// (/UF, /F and so on), and returns the first that names a file, or null.
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve);
-// Null when no file is embedded. Its name may be missing.
+// Returns null if no file is embedded. The file's name may be empty.
 shared_ptr<DIZ::IFileSpecAsEmbeddedData>
 readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 
-// Empty for what is no string or no valid text.
+// Decodes a text string to UTF-8. The result is empty if the object is no string or its text is invalid.
 CEDLString readText(const shared_ptr<IPDFObject>& string);
 
 } // namespace DrunVexa

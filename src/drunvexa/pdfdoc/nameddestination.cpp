@@ -33,7 +33,9 @@ public:
         shared_ptr<IDOMPageRectTarget> target;
         if (m_target) {
             shared_ptr<IEDLObject> copy;
-            if (!m_target->clone(copy, m_factory) || !(target = dynamicCast<IDOMPageRectTarget>(copy)))
+            if (m_target->clone(copy, m_factory))
+                target = dynamicCast<IDOMPageRectTarget>(copy);
+            if (!target)
                 throwError(errUndefined);
         }
         return new CRCObjectSingle<CNamedDestination>(m_factory, m_rawName, getObjectStoreCopy(), target, m_isText,

@@ -86,38 +86,17 @@ void CObjectStoreDictImplementation::removeKey(const CEDLString& key) {
 void CObjectStoreDictImplementation::setNameEntry(const CEDLString& key, const CEDLString& value,
                                                   const CEDLString& defaultValue,
                                                   const shared_ptr<IPDFDictionary>& dictionary) {
-    CEDLLock lock(m_lock);
-    if (value == defaultValue)
-        return removeEntry(key, dictionary);
-    const shared_ptr<IPDFName> stored = dynamicCast<IPDFName>(getObject(key, dictionary));
-    if (stored && stored->getValue() == value)
-        return;
-    dictionaryOr(dictionary)->put(key, IPDFName::create(m_factory, value));
-    markDirty(dictionary);
+    setObject(key, value == defaultValue ? nullptr : IPDFName::create(m_factory, value), dictionary);
 }
 
 void CObjectStoreDictImplementation::setBoolean(const CEDLString& key, bool value, bool defaultValue,
                                                 const shared_ptr<IPDFDictionary>& dictionary) {
-    CEDLLock lock(m_lock);
-    if (value == defaultValue)
-        return removeEntry(key, dictionary);
-    const shared_ptr<IPDFBoolean> stored = dynamicCast<IPDFBoolean>(getObject(key, dictionary));
-    if (stored && stored->getValue() == value)
-        return;
-    dictionaryOr(dictionary)->put(key, IPDFBoolean::create(value));
-    markDirty(dictionary);
+    setObject(key, value == defaultValue ? nullptr : IPDFBoolean::create(value), dictionary);
 }
 
 void CObjectStoreDictImplementation::setInteger(const CEDLString& key, int32_t value, int32_t defaultValue,
                                                 const shared_ptr<IPDFDictionary>& dictionary) {
-    CEDLLock lock(m_lock);
-    if (value == defaultValue)
-        return removeEntry(key, dictionary);
-    const shared_ptr<IPDFInteger> stored = dynamicCast<IPDFInteger>(getObject(key, dictionary));
-    if (stored && stored->getValue() == value)
-        return;
-    dictionaryOr(dictionary)->put(key, IPDFInteger::create(value));
-    markDirty(dictionary);
+    setObject(key, value == defaultValue ? nullptr : IPDFInteger::create(value), dictionary);
 }
 
 void CObjectStoreDictImplementation::setTextString(const CEDLString& key, const CEDLString& text,
@@ -134,7 +113,7 @@ void CObjectStoreDictImplementation::setObject(const CEDLString& key, const shar
     if (!object)
         return removeEntry(key, dictionary);
     const shared_ptr<IPDFObject> stored = getObject(key, dictionary);
-    if (stored && stored->hash() == object->hash())
+    if (stored && stored->getType() == object->getType() && stored->hash() == object->hash())
         return;
     dictionaryOr(dictionary)->put(key, object);
     markDirty(dictionary);

@@ -1,4 +1,5 @@
-// The base of everything that stands for one dictionary of a PDF document: layers, labels, form fields, annotations ...
+// This is the base of every object that stands for one dictionary of a PDF document, such as a layer, a form field or
+// an annotation.
 #pragma once
 
 #include "common/pdfobjects/pdfobjectstore.h"
@@ -15,25 +16,26 @@ class IEDLTime;
 
 namespace DrunVexa {
 
-// The object has a store of its own, whose root is the dictionary; links between objects are far references into each
-// other's stores. What reads or writes takes the lock for its whole run; derived classes hold it for theirs.
+// The object has a store of its own, whose root is its dictionary. Links between objects are far references into each
+// other's stores. Every accessor holds the lock while it runs, and so do the operations of derived classes.
 //
-// Where a dictionary can be passed, null stands for the object's own. Another one must lie in the same store.
+// Where a dictionary can be passed, null stands for the object's own. Any other dictionary must lie in the same store.
 class CObjectStoreDictImplementation {
 public:
     virtual ~CObjectStoreDictImplementation() = default;
 
-    // Once, before anything else. Both are required.
+    // One of these two is called once, before anything else. The first requires a store.
     void setFactoryAndStore(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store);
-    // With a new store, whose root is an empty dictionary, when there is none.
+    // If the store is null, this makes one whose root is an empty dictionary.
     void setFactoryAndOptionalStore(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store);
 
     shared_ptr<IPDFDictionary> getDictionary() const;
     shared_ptr<IPDFFarReference> getRootReference() const;
 
-    // Unchanged values leave the marks of what is to be written as they were, except for setTextString.
+    // The setters mark an object as changed, so that an incremental update writes it. Setting the value that is already
+    // there marks nothing, except in setTextString.
     void removeKey(const CEDLString& key);
-    // The entry is taken away when the value is the default.
+    // These three remove the entry when the value equals the default.
     void setNameEntry(const CEDLString& key, const CEDLString& value, const CEDLString& defaultValue,
                       const shared_ptr<IPDFDictionary>& dictionary = nullptr);
     void setBoolean(const CEDLString& key, bool value, bool defaultValue,
@@ -44,24 +46,27 @@ public:
                        const shared_ptr<IPDFDictionary>& dictionary = nullptr);
     void setObject(const CEDLString& key, const shared_ptr<IPDFObject>& object,
                    const shared_ptr<IPDFDictionary>& dictionary = nullptr);
-    // Into another store, when one is given: then with its root.
+    // If another store is given, the array is written into that store's root. With force it is written even if it
+    // equals the stored one.
     void setArray(const CEDLString& key, const std::vector<shared_ptr<IPDFObject>>& elements,
                   const shared_ptr<IPDFObjectStore>& store = nullptr,
                   const shared_ptr<IPDFDictionary>& dictionary = nullptr, bool force = false);
-    // The root of another object's store under the key; null takes the entry away.
+    // Puts a far reference to the child store's root under the key. A null child removes the entry.
     void setChildReference(const CEDLString& key, const shared_ptr<IPDFObjectStore>& child,
                            const shared_ptr<IPDFObjectStore>& store = nullptr,
                            const shared_ptr<IPDFDictionary>& dictionary = nullptr);
 
-    // A device colour; null takes the entry away.
+    // The colour must be in a device space. A null colour removes the entry.
     void setColorEntry(const CEDLString& key, const shared_ptr<DIZ::IDOMColor>& color);
     void setDateEntry(const CEDLString& key, const shared_ptr<DIZ::IEDLTime>& time);
-    // As an object of its own; the array that is there already keeps its number. Null or empty takes the entry away.
+    // Stores the array as an indirect object; an array that is already there keeps its number. A null or empty array
+    // removes the entry.
     void setNumberedArray(const CEDLString& key, const shared_ptr<IPDFArray>& array);
 
-    // References are followed. What is of another kind counts as absent.
+    // The getters follow references. An entry of the wrong type counts as absent, and gives the default, an empty text
+    // or null.
     shared_ptr<IPDFObject> getObject(const CEDLString& key,
-                                     const shared_ptr<IPDFDictionary>& dictionary = nullptr) const; // or null
+                                     const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
     CEDLString getTextString(const CEDLString& key, const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
     CEDLString getNameEntry(const CEDLString& key, const CEDLString& defaultValue = {},
                             const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
@@ -76,22 +81,23 @@ public:
     shared_ptr<DIZ::IDOMColor> getColorEntry(const CEDLString& key) const;
     shared_ptr<DIZ::IEDLTime> getDateEntry(const CEDLString& key) const;
 
-    // Trees of names and numbers below a node: every pair once, in order. Values are resolved, but for links into other
-    // stores; what is malformed is passed over.
+    // These walk a name tree or a number tree, and report every pair once, in order. Values are resolved, except for
+    // links into other stores. Malformed entries are skipped.
     using NameCallback = std::function<void(const CEDLString& key, const shared_ptr<IPDFObject>& value)>;
     using NumberCallback = std::function<void(int32_t key, const shared_ptr<IPDFObject>& value)>;
     void walkNameTree(const shared_ptr<IPDFDictionary>& node, const NameCallback& callback) const;
     void walkNumberTree(const shared_ptr<IPDFDictionary>& node, const NumberCallback& callback) const;
-    // Replaces the value of an equal key. The value becomes a numbered object.
+    // Inserts the pair in key order, or replaces the value of an equal key. The value becomes an indirect object.
     void insertNameTreeEntry(const shared_ptr<IPDFDictionary>& node, const CEDLString& key,
                              const shared_ptr<IPDFObject>& value);
 
 protected:
-    // Null for a reference that leads nowhere.
+    // Returns null for a reference that leads nowhere.
     shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) const;
     std::function<shared_ptr<IPDFObject>(const shared_ptr<IPDFObject>&)> getResolver() const;
-    void markDirty(const shared_ptr<IPDFDictionary>& dictionary); // null: the object's own
-    const shared_ptr<IPDFObjectStore>& getStore() const;          // throws when there is none
+    void markDirty(const shared_ptr<IPDFDictionary>& dictionary);
+    // It throws errUndefined before a store has been set.
+    const shared_ptr<IPDFObjectStore>& getStore() const;
     shared_ptr<IPDFObjectStore> copyStore() const { return getStore()->clone(); }
     DIZ::IEDLClassFactory* getFactory() const { return m_factory; }
 
@@ -103,13 +109,15 @@ private:
     }
     void removeEntry(const CEDLString& key, const shared_ptr<IPDFDictionary>& dictionary);
 
-    DIZ::IEDLClassFactory* m_factory = nullptr; // not owned: the root outlives its documents
+    // The factory is not owned: the SDK's root object outlives its documents.
+    DIZ::IEDLClassFactory* m_factory = nullptr;
     shared_ptr<IPDFObjectStore> m_store;
 };
 
-// The object behind a reference when its store has it, else null; anything else as it is.
+// Returns the object that a reference names, or null if the store doesn't hold it. Any other object is returned as it
+// is.
 shared_ptr<IPDFObject> resolveIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& object);
-// A dictionary, a stream's dictionary, or null.
+// Returns the object if it is a dictionary or a stream, and null otherwise.
 shared_ptr<IPDFDictionary> asDictionary(const shared_ptr<IPDFObject>& object);
 
 } // namespace DrunVexa

@@ -4,6 +4,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 
 #include <algorithm>
 #include <map>
@@ -75,21 +76,25 @@ public:
     }
 
 private:
-    // One that nobody could show is left out.
+    // A label that no viewer could show is left out.
     void addPageLabel(uint32_t page, const shared_ptr<IPDFDictionary>& dictionary) {
         if (!dictionary)
             return;
         const shared_ptr<IPageLabel> label = IPageLabel::create();
         if (const auto name = dynamicCast<IPDFName>(getObject("S", dictionary))) {
             const auto style = std::find(styleNames + 1, std::end(styleNames), name->getValue());
-            if (style == std::end(styleNames))
+            if (style == std::end(styleNames)) {
+                dizDebugMessage("DrunVexa::CPageLabels::addPageLabel", "Invalid Page label style");
                 return;
+            }
             label->setStyle(ePageLabelStyle(style - styleNames));
         }
         label->setPrefix(readText(getObject("P", dictionary)));
         const int32_t start = getInteger("St", 1, dictionary);
-        if (start < 1)
+        if (start < 1) {
+            dizDebugMessage("DrunVexa::CPageLabels::addPageLabel", "Invalid Page label number");
             return;
+        }
         label->setStartValue(start);
         setPageLabel(page, label);
     }

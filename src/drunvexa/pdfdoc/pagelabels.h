@@ -1,4 +1,4 @@
-// The labels of a document's pages, by ranges that begin at a page.
+// These are the labels of a document's pages. Each label holds for a range that begins at some page.
 #pragma once
 
 #include "drunvexa/pagelabel.h"
@@ -8,17 +8,18 @@ namespace DrunVexa {
 
 class IPDFObjectStore;
 
-// Its owner serialises access.
+// The labels have no lock; their owner serialises access.
 class IPageLabels : public DIZ::IRCObject {
 public:
-    // The store's root is the top of the document's number tree, which is read with the first question. Null: no labels
-    // yet.
+    // The store's root is the top of the /PageLabels number tree, which is read at the first lookup. Without a store
+    // the set starts empty.
     static shared_ptr<IPageLabels> create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store);
 
     virtual void setPageLabel(uint32_t page, const shared_ptr<IPageLabel>& label) = 0;
-    // A copy, whose start value is this page's number. Null before the first range.
+    // Returns a copy of the range's label whose start value is this page's number, or null for a page before the first
+    // range.
     virtual shared_ptr<IPageLabel> getPageLabel(uint32_t page) = 0;
-    // For the catalogue; null when pages are just numbered from 1.
+    // Returns the catalogue's /PageLabels entry, or null if the pages are simply numbered from 1.
     virtual shared_ptr<IPDFDictionary> getPageLabelsDictionary() = 0;
 };
 

@@ -1,46 +1,48 @@
-// Where the objects of an open PDF document are read from.
+// An object source hands out the objects of an open PDF document.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 
-// Used by one thread at a time.
+// A source is used by one thread at a time.
 class IPdfObjectSource : public DIZ::IRCObject {
 public:
-    // Null for an object that isn't there or can't be read.
+    // Returns null for an object that doesn't exist or can't be read.
     virtual shared_ptr<IPDFObject> getObject(const CPDFReference& reference) = 0;
 
-    // The same, but of a stream only its dictionary: its data may be long in the reading.
+    // Returns a dictionary, or just the dictionary of a stream, whose data may take long to read.
     virtual shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) = 0;
-    // The same, for one that is asked for again and again. Don't change it.
+    // Does the same for a dictionary that is asked for repeatedly. The caller must not change the result.
     virtual shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference) {
         return getDictionary(reference);
     }
 
     virtual bool isPage(const CPDFReference& reference) = 0;
-    // With what it inherits from the page tree. Null when it is none.
+    // Returns the page's dictionary with the entries that it inherits from the page tree, or null if the object is no
+    // page.
     virtual shared_ptr<IPDFDictionary> getPageDictionary(const CPDFReference& reference) = 0;
-    // Throws errPageNotFound.
+    // Pages count from 0. An index beyond the last page throws errPageNotFound.
     virtual CPDFReference getPageReference(uint32_t page) = 0;
 
-    // Null when there is none.
+    // These return null if the document has no such dictionary.
     virtual shared_ptr<IPDFDictionary> getCatalogDictionary() = 0;
     virtual shared_ptr<IPDFDictionary> getTrailer() = 0;
 
     struct CXRefInfo {
-        int64_t offset = 0; // of the newest section; 0 when it was rebuilt
+        // This is the offset of the newest cross-reference section, or 0 if the table had to be rebuilt.
+        int64_t offset = 0;
         bool isStream = false;
-        int32_t size = 0; // objects from this number on are free
+        int32_t size = 0; // Object numbers from this one on are free.
     };
     virtual CXRefInfo getXRefInfo() = 0;
 
-    // What is no reference comes back as it is.
+    // An object that is no reference is returned as it is.
     shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
         const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
         return reference ? getObject(reference->getValue()) : object;
     }
-    // Null for what is neither dictionary nor stream.
+    // These return null if the object is neither a dictionary nor a stream.
     shared_ptr<IPDFDictionary> resolveDictionary(const shared_ptr<IPDFObject>& object) {
         const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
         return reference ? getDictionary(reference->getValue()) : DIZ::dynamicCast<IPDFDictionary>(object);
@@ -49,7 +51,7 @@ public:
         const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
         return reference ? getCachedDictionary(reference->getValue()) : DIZ::dynamicCast<IPDFDictionary>(object);
     }
-    // The entry of a dictionary as a T, or null.
+    // Returns the resolved entry as a T, or null if it is absent or of another type.
     template<class T = IPDFObject> shared_ptr<T> get(const IPDFDictionary& dictionary, const CEDLString& key) {
         if constexpr (std::is_same_v<T, IPDFDictionary>)
             return resolveDictionary(dictionary.get(key));

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfdoc/storeobjectsource.h"
 
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
 #include "controller/edlerror.h"
@@ -22,8 +23,18 @@ public:
     }
 
     bool isPage(const CPDFReference& reference) override { return m_storage->findPage(reference); }
+    // The size in the page's record holds over its dictionary, which need not have the entries.
     shared_ptr<IPDFDictionary> getPageDictionary(const CPDFReference& reference) override {
-        return isPage(reference) ? getDictionary(reference) : nullptr;
+        const CPDFDocumentStorage::PageRecord* const record = m_storage->findPage(reference);
+        const shared_ptr<IPDFDictionary> stored = record ? getDictionary(reference) : nullptr;
+        if (!stored)
+            return nullptr;
+        const auto page = dynamicCast<IPDFDictionary>(stored->clone());
+        if (record->mediaBox.width >= 0 && record->mediaBox.height >= 0) {
+            page->put("MediaBox", makeRectArray(record->mediaBox));
+            page->put("UserUnit", IPDFReal::create(double(record->userUnit)));
+        }
+        return page;
     }
     CPDFReference getPageReference(uint32_t page) override {
         const std::vector<CPDFReference>& pages = m_storage->getPageList();

@@ -1,4 +1,4 @@
-// A storage as the source of objects, for documents that have PDF objects and no PDF file.
+// This presents a document storage as an object source, for PDF objects that come from no PDF file.
 #pragma once
 
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
@@ -9,7 +9,7 @@ class CPDFDocumentStorage;
 
 namespace DrunVexa {
 
-// The storage is only read.
+// The source only reads the storage.
 shared_ptr<IPdfObjectSource> createStoreObjectSource(const shared_ptr<DIZ::CPDFDocumentStorage>& storage);
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// Destinations and actions of PDF as link targets of the page model.
+// This turns PDF's destinations, actions and bookmarks into link targets of the page model.
 #pragma once
 
 #include "dom/documents/domtarget.h"
@@ -15,40 +15,44 @@ class IDOMTarget;
 
 namespace DrunVexa {
 
-// A way to fit a page into the window, with the places of its edges in a destination's array; 0: not used.
+// This describes one way to fit a page into the window, such as /FitH. The four numbers are the positions of the edges
+// in the destination array; 0 means that the edge is not given.
 struct CDestinationFit {
     const char* name;
     DIZ::IDOMPageRectTarget::eFitType type;
     uint8_t left, top, right, bottom;
 };
-const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type); // or null
+// Returns null for a type that PDF doesn't have.
+const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type);
 
-// A chain of actions that comes back to itself ends here.
+// A chain of /Next actions is cut off at this length, because it may lead back to itself.
 constexpr size_t longestActionChain = 1000;
 
-// Whatever is malformed gives no target.
+// A malformed destination or action gives a null target, not an error.
 class CTargetReader {
 public:
-    // Identity: of the document's object stores.
+    // The identity is that of the document's object stores; far references to pages must carry it.
     CTargetReader(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMCatalog>& catalog,
                   const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
     ~CTargetReader();
 
-    // An explicit destination, or the name of one of the targets below.
+    // The destination is an explicit array, or a name that is looked up in the two maps below.
     shared_ptr<DIZ::IDOMTarget> createDestinationTarget(const shared_ptr<IPDFObject>& destination);
-    // Chained actions give an array.
+    // An action with a /Next chain gives an array of targets.
     shared_ptr<DIZ::IDOMTarget> createActionTarget(const shared_ptr<IPDFDictionary>& action);
-    shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action); // whatever follows it
-    // What a named destination stands for: an array, or a dictionary with one.
+    // This ignores the action's /Next entry.
+    shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action);
+    // Reads the value of a named destination, which is an array or a dictionary with an array under /D.
     shared_ptr<DIZ::IDOMPageRectTarget> unpackDestination(const shared_ptr<IPDFObject>& value);
-    // Null when the value is no dictionary.
+    // Reads the tree of bookmarks. The result is null if the value is no dictionary.
     shared_ptr<DIZ::IDOMOutline> unpackOutlines(const shared_ptr<IPDFObject>& value);
 
-    // By the strings of the name tree, and by the names of the catalogue's dictionary.
+    // The first map is keyed by the strings of the /Dests name tree, the second by the names of the catalogue's /Dests
+    // dictionary.
     std::map<CEDLString, shared_ptr<DIZ::IDOMPageRectTarget>> namedTargets, catalogTargets;
 
 private:
-    // Maps points of the page's space to 1/96 inch from the media box's top left corner.
+    // This maps a page's user space to units of 1/96 inch from the media box's top left corner.
     struct CPageSpace {
         bool valid = false;
         double left = 0, top = 0, scale = 1;
@@ -59,7 +63,8 @@ private:
     const shared_ptr<DIZ::IDOMCatalog> m_catalog;
     const shared_ptr<IPdfObjectSource> m_source;
     const int64_t m_documentIdentity;
-    std::map<CPDFReference, CPageSpace> m_pageSpaces; // many destinations lie on one page
+    // The spaces are cached, because many destinations lie on one page.
+    std::map<CPDFReference, CPageSpace> m_pageSpaces;
 };
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// For tests: PDF objects written as in a file, and a source over them.
+// These helpers let tests write PDF objects as they stand in a file, and read them through an object source.
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
@@ -90,7 +90,8 @@ private:
     std::string_view m_rest;
 };
 
-// "1 0 obj ... endobj" and a trailer, in any order. Pages are objects of that type, in the order of their numbers.
+// The text holds objects ("1 0 obj ... endobj") and a trailer, in any order. The objects of /Type /Page are the pages,
+// in the order in which they appear.
 class TestObjectSource : public IPdfObjectSource {
 public:
     TestObjectSource(DIZ::IEDLClassFactory* factory, std::string_view text) {

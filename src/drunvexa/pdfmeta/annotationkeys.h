@@ -1,4 +1,5 @@
-// The names by which PDF writes the numbered values of the page model's annotations. Each list is in their order.
+// These are PDF's names for the enumerations of the page model's annotations. Each list is in the order of its
+// enumeration.
 #pragma once
 
 #include "drunvexa/pdfpagespace.h"
@@ -13,7 +14,7 @@ constexpr std::string_view triggerKeys[] = {"E", "X", "D", "U", "Fo", "Bl", "PO"
 constexpr std::string_view soundEncodingNames[] = {"", "Raw", "Signed", "muLaw", "ALaw"};
 constexpr std::string_view iconScalingNames[] = {"A", "B", "S", "N"};
 
-// From a PDF page's space to the page model's, and back.
+// These matrices lead from a PDF page's user space to the page model's, and back.
 inline Matrix getMatrixFromPdf(const DrunVexa::CPDFPageSpace& space) {
     const Point origin = space.fromPdfPoint({0, 0});
     return {space.fromPdfLength(1), 0, 0, -space.fromPdfLength(1), origin.x, origin.y};

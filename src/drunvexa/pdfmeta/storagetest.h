@@ -1,4 +1,4 @@
-// For tests: PDF objects shown as text, and a storage that is filled from text.
+// These helpers let tests show PDF objects as text, and fill a storage from text.
 #pragma once
 
 #include "drunvexa/pdfdoc/testobjects.h"
@@ -9,7 +9,7 @@
 
 namespace DrunVexa {
 
-// As in a file, but with the keys in order and numbers at six digits. An absent object is "-".
+// Shows an object as in a file, but with sorted keys and numbers of six digits. An absent object is shown as "-".
 inline CEDLString show(const shared_ptr<IPDFObject>& object) {
     using DIZ::dynamicCast;
     CEDLString text;
@@ -59,7 +59,7 @@ protected:
         record.userUnit = unit;
         storage->setPage(int32_t(number), record);
     }
-    // What the keys lead to from an object, through references.
+    // Follows the keys from an object, through references, and returns what they lead to.
     shared_ptr<IPDFObject> find(shared_ptr<IPDFObject> from, std::initializer_list<const char*> keys = {}) const {
         for (const char* key : keys) {
             const auto dictionary = DIZ::dynamicCast<IPDFDictionary>(storage->resolve(from));

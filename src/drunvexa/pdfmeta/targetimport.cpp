@@ -3,6 +3,7 @@
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/pdfdoc/storeobjectsource.h"
 #include "drunvexa/pdfdoc/targets.h"
 
 #include "controller/edlclassfactory.h"
@@ -17,41 +18,6 @@ namespace DIZ {
 
 namespace {
 
-// Shows the storage to the reader of targets as if it were a file.
-class CStorageObjectSource : public IPdfObjectSource {
-public:
-    explicit CStorageObjectSource(const shared_ptr<CPDFDocumentStorage>& storage) : m_storage(storage) {}
-
-    shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
-        return m_storage->lookupReference(reference);
-    }
-    shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) override {
-        return dynamicCast<IPDFDictionary>(getObject(reference));
-    }
-    bool isPage(const CPDFReference& reference) override { return m_storage->findPage(reference); }
-    // The page's record holds over its dictionary, which needn't have the entries.
-    shared_ptr<IPDFDictionary> getPageDictionary(const CPDFReference& reference) override {
-        const CPDFDocumentStorage::PageRecord* const record = m_storage->findPage(reference);
-        if (!record)
-            return nullptr;
-        const auto page = dynamicCast<IPDFDictionary>(record->dictionary->clone());
-        page->put("MediaBox", makeRectArray(record->mediaBox));
-        page->put("UserUnit", IPDFReal::create(double(record->userUnit)));
-        return page;
-    }
-    CPDFReference getPageReference(uint32_t page) override {
-        if (page >= m_storage->getPageList().size())
-            throwError(errPageNotFound);
-        return m_storage->getPageList()[page];
-    }
-    shared_ptr<IPDFDictionary> getCatalogDictionary() override { return m_storage->getCatalog(); }
-    shared_ptr<IPDFDictionary> getTrailer() override { return nullptr; }
-    CXRefInfo getXRefInfo() override { return {}; }
-
-private:
-    const shared_ptr<CPDFDocumentStorage> m_storage;
-};
-
 bool refuseAction(const char* reason) {
     dizDebugMessage("DIZ::CDOMMetadataHelper::createIDOMTargetFromAction", reason);
     return false;
@@ -60,8 +26,7 @@ bool refuseAction(const char* reason) {
 } // namespace
 
 void CDOMMetadataHelper::createTargetReader() {
-    m_targets =
-        std::make_unique<CTargetReader>(m_factory, m_catalog, new CRCObjectSingle<CStorageObjectSource>(m_storage), 0);
+    m_targets = std::make_unique<CTargetReader>(m_factory, m_catalog, createStoreObjectSource(m_storage), 0);
 }
 
 shared_ptr<IFileSpec> CDOMMetadataHelper::createFileSpecFromDict(const shared_ptr<IPDFDictionary>& dictionary) const {

@@ -191,14 +191,14 @@ shared_ptr<IPDFName> CDrunVexa::getCachedName(const CEDLString& bytes) {
     return name;
 }
 
-void CDrunVexa::registerLoadedPage(IPage* page) {
+void CDrunVexa::registerLoadedPage(CPage* page) {
     if (!page)
         throwError(errUndefined);
     CEDLLock lock(m_registryLock);
     m_loadedPages.insert(page);
 }
 
-void CDrunVexa::unregisterLoadedPage(IPage* page) {
+void CDrunVexa::unregisterLoadedPage(CPage* page) {
     CEDLLock lock(m_registryLock);
     m_loadedPages.erase(page);
 }
@@ -256,8 +256,9 @@ void CDrunVexa::clearCaches() {
     m_renderPool->clear();
     m_images->clear();
     CEDLLock lock(m_registryLock);
-    for (IPage* page : m_loadedPages)
-        page->releaseDOMContent();
+    // A busy page may be waiting for the registry, as when it is being cloned.
+    for (CPage* page : m_loadedPages)
+        page->releaseDOMContentUnlessBusy();
     for (IFormCache* cache : m_formCaches)
         cache->clearForms();
 }

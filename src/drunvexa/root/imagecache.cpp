@@ -203,6 +203,21 @@ private:
             stages.push_back(getStage(engine, i));
         return stages;
     }
+    // The decoder tells colours from an undefined opacity channel by the number of the image's components.
+    CEDLString getJPXParameters() const {
+        if (!m_image.space)
+            return "<< >>";
+        switch (m_image.space->getNumComponents()) {
+        case 1:
+            return "<< /ColorSpace /DeviceGray >>";
+        case 3:
+            return "<< /ColorSpace /DeviceRGB >>";
+        case 4:
+            return "<< /ColorSpace /DeviceCMYK >>";
+        default:
+            return "<< /ColorSpace /DeviceN >>";
+        }
+    }
     CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {
         CParameters text;
         switch (m_image.filterKinds[stage]) {
@@ -221,7 +236,7 @@ private:
             // Indices, not what they stand for.
             if (m_image.space && m_image.space->getColorSpaceType() == eColorSpaceIndexed)
                 return {"/JPXDecode", "<< /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>"};
-            return {"/JPXDecode", "<< >>"};
+            return {"/JPXDecode", getJPXParameters()};
         case eImageCCITT: {
             const IDOMPDFImage::CCITTFaxParams usual;
             if (auto fax = getParameters<IDOMPDFImage::CCITTFaxParams>(stage))

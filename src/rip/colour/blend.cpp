@@ -47,13 +47,15 @@ void cmyk_to_hsb(const float (&cmyk)[4], float (&hsb)[3]) {
     rgb_to_hsb(hsb);
 }
 
-// Step i of a ramp from a colour to another one, by hue.
+// The colour at the fraction `t` of the way between two others, with the hue going up or down.
 void through_hue(const float (&from)[3], const float (&to)[3], bool up, float t, float (&cmyk)[4]) {
     float hue = to[0] - from[0];
-    if (up)
-        hue = hue == 0 ? 0.99F : hue < 0 ? hue + 1 : hue;
-    else
-        hue = hue == 0 ? -0.99F : hue > 0 ? hue - 1 : hue;
+    if (hue == 0) // Equal hues are joined the long way round.
+        hue = up ? 0.99F : -0.99F;
+    else if (up && hue < 0)
+        hue += 1;
+    else if (!up && hue > 0)
+        hue -= 1;
     float rgb[4] = {from[0] + t * hue, from[1] + t * (to[1] - from[1]), from[2] + t * (to[2] - from[2]), 0};
     hsb_to_rgb(rgb);
     cmyk[3] = 1 - std::max({rgb[0], rgb[1], rgb[2]});
@@ -125,43 +127,35 @@ int32_t noise_at(uint32_t x, uint32_t y, uint32_t component, int32_t most) {
     return static_cast<int32_t>((h ^ h >> 13) % static_cast<uint32_t>(2 * most)) - most;
 }
 
+constexpr int32_t weak_noise = 2, strong_noise = 4;
+
+enum class blend_shape { radial, square, diamond };
+
+float distance_in(blend_shape shape, float dx, float dy) {
+    if (shape == blend_shape::square)
+        return std::max(dx, dy);
+    return shape == blend_shape::diamond ? dx + dy : std::hypot(dx, dy);
+}
+
 struct blend_job {
     image_record image{};
     colour_record colour{};
     blend_ramp ramp;
     dev_node* node = nullptr;
     int32_t bits = 8, rows = 1, row = 0;
-    bool dithers = false;
+    int32_t noise = 0; // the most that dithering changes a sample of 8 bits by; 0 without dithering
     std::vector<uint8_t> line;
     // Shaped ones
     bool shaped = false;
-    int32_t shape = 0, size = 0, first_column = 0, first_row = 0;
+    blend_shape shape = blend_shape::radial;
+    int32_t size = 0, first_column = 0, first_row = 0;
     int64_t first_step = 0;
     bool sampled = false;
     enum { begin, data, end, done } stage = begin;
 
-    void make_line();
     void make_shaped_line();
     ps_value run(rip_context* ctx);
 };
-
-void blend_job::make_line() {
-    line = ramp.samples;
-    const auto n = static_cast<size_t>(ramp.ncomps);
-    const int32_t full = bits == 16 ? 65535 : 255, most = bits == 16 ? 2 * 257 : 2;
-    for (size_t i = 0; i < static_cast<size_t>(ramp.steps) * n; ++i) {
-        const int32_t noise =
-            noise_at(static_cast<uint32_t>(i / n), static_cast<uint32_t>(row), static_cast<uint32_t>(i % n), most);
-        uint16_t v = line[bits == 16 ? 2 * i : i];
-        if (bits == 16)
-            std::memcpy(&v, &line[2 * i], 2);
-        v = static_cast<uint16_t>(std::clamp(v + noise, 0, full));
-        if (bits == 16)
-            std::memcpy(&line[2 * i], &v, 2);
-        else
-            line[i] = static_cast<uint8_t>(v);
-    }
-}
 
 // The edge of the shape has the first colour, its middle the last one.
 void blend_job::make_shaped_line() {
@@ -171,10 +165,10 @@ void blend_job::make_shaped_line() {
     const float dy = std::fabs(half - (static_cast<float>(first_row + row) + 0.5F));
     for (int32_t x = 0; x < image.width; ++x) {
         const float dx = std::fabs(half - (static_cast<float>(first_column + x) + 0.5F));
-        const float distance = shape == 1 ? std::max(dx, dy) : shape == 2 ? dx + dy : std::hypot(dx, dy);
+        const float distance = distance_in(shape, dx, dy);
         const auto last = static_cast<float>(ramp.steps - 1);
         float index = last - std::floor(distance * per_pixel);
-        if (shape == 0 && sampled && first_step > 0)
+        if (shape == blend_shape::radial && sampled && first_step > 0)
             index = std::round((last - distance * per_pixel) *
                                (static_cast<float>(ramp.steps) + static_cast<float>(first_step)) /
                                static_cast<float>(ramp.steps));
@@ -202,11 +196,13 @@ ps_value blend_job::run(rip_context* ctx) {
             }
             if (shaped)
                 make_shaped_line();
-            else if (dithers)
-                make_line();
+            else if (noise)
+                line = ramp.samples;
+            if (noise)
+                blend_add_noise(line, ramp.ncomps, bits, first_column, first_row + row, noise);
             image.row = image.row_count = row++;
             image.has_row = true;
-            image.row_data = shaped || dithers ? line.data() : ramp.samples.data();
+            image.row_data = shaped || noise ? line.data() : ramp.samples.data();
             status = dev_fwd_slot12(ctx, &image, node);
             break;
         case end:
@@ -235,7 +231,12 @@ struct blend_frame {
     }
 };
 
-// One colour for the whole shape.
+// Only samples pass through lookups, colour rendering and the tables of transfer functions on their way to the device.
+bool can_be_filled(const gstate& gs, const colour_record& space) {
+    return !(space.flags & (cspace_indexed | cspace_devicen | cspace_cie)) && gs.state_flags & state_default_transfer;
+}
+
+// Fills the whole shape with one colour.
 rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space, const uint8_t* samples, int bits,
                 dev_node* node) {
     gstate* gs = ctx->gs;
@@ -271,7 +272,7 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         return status;
     ps_holder held(ctx, outline);
     blend_ramp ramp = blend_build_ramp(params);
-    if (ramp.steps == 1)
+    if (ramp.steps == 1 && can_be_filled(*ctx->gs, *params.colour))
         return fill(ctx, outline, *params.colour, ramp.samples.data(), params.bits, node);
 
     auto* frame = ps_push_frame<blend_frame>(ctx, 0, "@blend"_n);
@@ -300,61 +301,78 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         float pixels = reach * resolution_factor;
         if (page && page->blend_resolution > 0 && !ctx->params.use_full_resolution_for_radial_blend)
             pixels /= page->blend_resolution;
-        const auto most = static_cast<float>(10 * width);
+        auto most = static_cast<float>(10 * width);
+        job.noise = blend_shaped_noise(ctx, node);
+        if (job.noise) {
+            // Each pixel gets a sample, and so a noise, of its own.
+            constexpr float widest_page = 1 << 20;
+            pixels = reach;
+            most = widest_page;
+        }
         job.size = width = height =
             static_cast<int32_t>(std::clamp(std::round(std::min(pixels, reach)), 2.0F, std::max(most, 2.0F)));
         job.shaped = true;
-        job.shape = params.shape;
+        job.shape = static_cast<blend_shape>(params.shape);
         job.first_step = params.first_step;
         job.sampled = params.kind == blend_sampled;
     } else if (ctx->params.dither_blends) {
-        job.dithers = true;
+        job.noise = page && page->pd_flags & PD_HALFTONED ? strong_noise : weak_noise;
         height = std::max(8, static_cast<int32_t>(std::lround(0.75 * width)));
     }
     rip_matrix unit{};
     mtx_set(unit, 1 / static_cast<float>(width), 0, 0, 1 / static_cast<float>(height), 0, 0);
     mtx_concat(image.matrix, unit, params.matrix);
 
-    if (shaped && ctx->gs->clip) {
-        // Only what the clip shows
-        path_stroke_outline(ctx, ctx->gs->clip);
-        const device_box& box = ctx->gs->clip->box;
-        rip_matrix back;
-        mtx_invert(back, image.matrix);
-        float x0 = box.x0, y0 = box.y0, x1 = box.x1, y1 = box.y1;
-        if (mtx_transform_rect(back, x0, y0, x1, y1)) {
-            const auto low = [](float v, int32_t top) {
-                return std::clamp(
-                    static_cast<int32_t>(std::floor(std::clamp(v, -1.0F, static_cast<float>(top) + 1))) - 1, 0, top);
-            };
-            const auto high = [](float v, int32_t top) {
-                return std::clamp(
-                    static_cast<int32_t>(std::ceil(std::clamp(v, -1.0F, static_cast<float>(top) + 1))) + 1, 0, top);
-            };
-            job.first_column = low(x0, width);
-            job.first_row = low(y0, height);
-            width = high(x1, width) - job.first_column;
-            height = high(y1, height) - job.first_row;
-            if (width <= 0 || height <= 0) {
-                ps_pop_frame(ctx);
-                return rip_status::ok;
-            }
-            const auto dx = static_cast<float>(job.first_column), dy = static_cast<float>(job.first_row);
-            image.matrix.tx += dx * image.matrix.a + dy * image.matrix.c;
-            image.matrix.ty += dx * image.matrix.b + dy * image.matrix.d;
+    if (shaped) {
+        const image_window seen = image_visible_part(ctx, image.matrix, width, height, 1);
+        job.first_column = seen.x0;
+        job.first_row = seen.y0;
+        width = seen.x1 - seen.x0;
+        height = seen.y1 - seen.y0;
+        if (width <= 0 || height <= 0) {
+            ps_pop_frame(ctx);
+            return rip_status::ok;
         }
+        const auto dx = static_cast<float>(seen.x0), dy = static_cast<float>(seen.y0);
+        image.matrix.tx += dx * image.matrix.a + dy * image.matrix.c;
+        image.matrix.ty += dx * image.matrix.b + dy * image.matrix.d;
     }
     job.rows = height;
     image.width = image.width0 = width;
     image.height = image.height0 = height;
     const rip_matrix& m = image.matrix;
-    image.orientation = m.b == 0 && m.c == 0   ? image_orientation::rows
-                        : m.a == 0 && m.d == 0 ? image_orientation::columns
-                                               : image_orientation::general;
+    if (m.b == 0 && m.c == 0)
+        image.orientation = image_orientation::rows;
+    else if (m.a == 0 && m.d == 0)
+        image.orientation = image_orientation::columns;
     return rip_status::again;
 }
 
 } // namespace
+
+int32_t blend_shaped_noise(const rip_context* ctx, const dev_node* node) {
+    if (!ctx->params.dither_blends)
+        return 0;
+    while (node && !node->dev.is("@page"))
+        node = node->next;
+    return node ? strong_noise : 0;
+}
+
+void blend_add_noise(std::span<uint8_t> samples, int32_t ncomps, int bits, int32_t x, int32_t y, int32_t noise) {
+    const auto n = static_cast<size_t>(ncomps), count = bits == 16 ? samples.size() / 2 : samples.size();
+    for (size_t i = 0; i < count; ++i) {
+        const int32_t change = noise_at(static_cast<uint32_t>(x) + static_cast<uint32_t>(i / n),
+                                        static_cast<uint32_t>(y), static_cast<uint32_t>(i % n), noise);
+        if (bits == 16) {
+            uint16_t v;
+            std::memcpy(&v, &samples[2 * i], 2);
+            v = static_cast<uint16_t>(std::clamp(v + change * 257, 0, 65535));
+            std::memcpy(&samples[2 * i], &v, 2);
+        } else {
+            samples[i] = static_cast<uint8_t>(std::clamp(samples[i] + change, 0, 255));
+        }
+    }
+}
 
 rip_status blend_render(rip_context* ctx, const blend_params& params, dev_node* node) {
     return draw(ctx, params, 1, false, node);

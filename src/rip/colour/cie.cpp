@@ -384,7 +384,8 @@ bool cie_rendering_release(rip_context* ctx, ps_object* object) {
 }
 
 ps_value cie_find_space(ps_value space) {
-    while (ps_is_array(space) && space.as<ps_array>()->length > 1) {
+    constexpr int deepest = 3; // beneath Pattern, Indexed and Separation
+    for (int depth = 0; depth <= deepest && ps_is_array(space) && space.as<ps_array>()->length > 1; ++depth) {
         const ps_array* items = space.as<ps_array>();
         const ps_value family = items->items[0].literal();
         if (family == "Indexed"_n || family == "Pattern"_n)
@@ -619,7 +620,7 @@ rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<
     if (failed(status))
         return status;
 
-    float v[4] = {}, ranges[8], out[4];
+    float v[4] = {}, ranges[8] = {}, out[4];
     cie_component_ranges(ctx, space, code, ranges);
     for (size_t i = 0; i < static_cast<size_t>(code & cspace_ncomps); ++i)
         v[i] = std::clamp(i < values.size() ? values[i] : 0, ranges[2 * i], ranges[2 * i + 1]);

@@ -11,27 +11,29 @@ namespace rip {
 struct colour_record;
 struct ps_dict;
 
-// The dictionary of a CIE-based space is sound; what follows from it is kept with it.
+// Checks the dictionary of a CIE-based space and attaches its compiled form to it.
 rip_status cie_check_space(rip_context* ctx, ps_value space, int code);
-// The levels of a colour: as XYZ when the page has a profile for that, else by way of the current colour rendering
-// dictionary. No values: the space's initial colour. `again` when procedures have to run first.
+// Sets the levels of a colour: to XYZ when the page has a profile for that, and otherwise by way of the current colour
+// rendering dictionary. Without values, it sets the space's initial colour. It answers `again` when procedures have to
+// run first.
 rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<const float> values, int code,
                              ps_value space, bool overprint, bool overprint_mode);
-// (minimum, maximum) of each component.
+// Writes the minimum and the maximum of each component. It writes nothing when the space is unsound.
 void cie_component_ranges(rip_context* ctx, ps_value space, int code, float* ranges);
 
-// The [ /CIEBased... dictionary ] inside a space, beneath Indexed, Separation, DeviceN and Pattern; null: none.
+// Finds the CIE-based array beneath Indexed, Separation, DeviceN and Pattern spaces, or answers ps_no_value.
 ps_value cie_find_space(ps_value space);
 
-// Colours of one CIE-based space for the devices of the current state, many at a time.
+// Converts many colours of one CIE-based space for the devices of the current graphics state.
 class cie_converter {
 public:
-    // `again` when procedures have to run first: call it once more then. The space must outlive the converter.
+    // It answers `again` when procedures have to run first, and is then called once more. The space must outlive the
+    // converter.
     rip_status prepare(rip_context* ctx, ps_value space, int code);
-    // Values of the space to 3 or 4 components of 0 to 1: XYZ (halved), light of RGB, or inks.
+    // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.
     void operator()(const float* values, float* out) const;
     int32_t components = 3;
-    int32_t profile = -1; // the page's XYZ profile; else below 1
+    int32_t profile = -1; // This is the page's XYZ profile, or below 1 when the results are RGB or CMYK.
 
 private:
     const struct cie_space_data* space = nullptr;
@@ -39,9 +41,9 @@ private:
     std::array<float, 9> adaptation;
 };
 
-// setcolorrendering's operand is sound.
+// Checks a colour rendering dictionary and attaches its compiled form to it.
 rip_status cie_check_rendering(rip_context* ctx, ps_dict* rendering);
-// Release routines.
+// The VM calls these when it frees the compiled forms.
 bool cie_space_release(rip_context* ctx, ps_object* object);
 bool cie_rendering_release(rip_context* ctx, ps_object* object);
 

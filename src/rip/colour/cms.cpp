@@ -9,7 +9,16 @@
 namespace rip {
 
 int32_t* cms_family_profiles::of(int32_t family) {
-    return family == 1 ? &grey : family == 3 ? &rgb : family == 4 ? &cmyk : nullptr;
+    switch (family) {
+    case cspace_gray:
+        return &grey;
+    case cspace_rgb:
+        return &rgb;
+    case cspace_cmyk:
+        return &cmyk;
+    default:
+        return nullptr;
+    }
 }
 
 // ----- the profile table
@@ -20,7 +29,8 @@ namespace {
 bool named_by_content(std::string_view name) { return name.starts_with("%diz%"); }
 
 rip_status load(rip_context* ctx, const std::string& name, std::shared_ptr<const cms_profile>& profile) {
-    if (named_by_content(name) && (profile = cms_named_profile(name)))
+    profile = named_by_content(name) ? cms_named_profile(name) : nullptr;
+    if (profile)
         return rip_status::ok;
     const ps_value file = ps_file_open(ctx, name, mode_read);
     if (file.is_error()) {
@@ -147,7 +157,7 @@ uint16_t narrow(uint16_t value) { return static_cast<uint16_t>(value - (value >=
 
 // Pixels between process models without profiles, as the engine derives device colours.
 void convert_plainly(rip_context* ctx, const cms_route& route, const cms_convert_request& r, bool backwards) {
-    const bool own = r.flags & 1; // images: inks count up
+    const bool own = r.flags & cms_image_samples; // images: inks count up
     const auto from = static_cast<size_t>(route.from), to = static_cast<size_t>(route.to);
     const auto count = static_cast<size_t>(r.count);
     for (size_t done = 0; done < count; ++done) {
@@ -166,7 +176,7 @@ void convert_plainly(rip_context* ctx, const cms_route& route, const cms_convert
             c.levels[std::min<size_t>(k, 3)] = std::min<uint16_t>(v, level_full_light);
         }
         static_cast<void>(colour_derive_levels(ctx, c, c.flags | colour_derive_only, false, false));
-        const uint16_t* levels = c.derived + (to == 1 ? colorant_gray : to == 3 ? colorant_red : colorant_cyan);
+        const uint16_t* levels = c.derived + first_colorant_of(route.to);
         for (size_t k = 0; k < to; ++k) {
             uint16_t v = k < 4 ? levels[k] : level_full_light;
             if (own && route.inks_out)
@@ -182,7 +192,6 @@ void convert_plainly(rip_context* ctx, const cms_route& route, const cms_convert
 constexpr int64_t chunk_pixels = 1024;
 constexpr size_t most_channels = 16;
 
-// Through 16-bit samples in the profiles' own polarity.
 // The exact transform for single colours is slow, and groups that are converted pixel by pixel repeat their colours.
 // Each thread remembers the results of the transforms that it used last.
 class known_results {
@@ -225,9 +234,10 @@ private:
     }
 };
 
+// The transform takes and gives 16-bit samples in the profiles' own polarity.
 void convert_chunk(const cms_route& route, const cms_convert_request& r, int64_t first, int64_t count) {
     uint16_t in[chunk_pixels * 4], out[chunk_pixels * most_channels];
-    const bool own = r.flags & 1;
+    const bool own = r.flags & cms_image_samples;
     const auto from = static_cast<size_t>(route.from), to = static_cast<size_t>(route.to);
     const size_t n = static_cast<size_t>(count) * from, start = static_cast<size_t>(first) * from;
     const auto sample = [&](size_t i) {
@@ -288,7 +298,7 @@ bool is_ink(uint32_t colour_space, int32_t family) {
 
 rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_convert_request& r, cms_route& route) {
     route = {};
-    const int32_t family = r.source_family & 0x1F;
+    const int32_t family = r.source_family & cspace_ncomps;
     route.from = family;
     route.to = r.output_family;
     route.inks_in = family >= 4;
@@ -302,7 +312,7 @@ rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_
     if (table.valid && !grey_to_black) {
         if (from <= 0 && r.source_family & cspace_cie)
             from = table.xyz;
-        if (from <= 0 && r.flags & 0xF)
+        if (from <= 0 && r.flags & cms_prefers_image_profiles)
             from = table.image.get(family);
         if (from <= 0)
             from = table.input.get(family);
@@ -329,13 +339,13 @@ rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_
     }
     route.inks_in = is_ink(source->colour_space, source->family);
     route.inks_out = is_ink(destination->colour_space, destination->family);
-    const bool images = r.flags & 1;
+    const bool images = r.flags & cms_image_samples;
     cms_transform_key key;
     key.intent = intent_of(ctx, r.intent);
     key.black_point = table.black_point;
-    key.samples = !images                                                            ? cms_samples::colour
-                  : r.source_bits == 8 && r.output_bits == 8 && !route.grey_as_black ? cms_samples::image8
-                                                                                     : cms_samples::image16;
+    if (images)
+        key.samples = r.source_bits == 8 && r.output_bits == 8 && !route.grey_as_black ? cms_samples::image8
+                                                                                       : cms_samples::image16;
     if (const cms_profile_entry* link = link_between(table, from, to)) {
         key.source = link->profile;
     } else {
@@ -361,8 +371,8 @@ void cms_run(rip_context* ctx, const cms_route& route, const cms_convert_request
         copy_samples(r, static_cast<size_t>(r.count) * static_cast<size_t>(route.from));
         return;
     }
-    if (route.kind == cms_route::through_profiles && r.flags & 1 && r.source_bits == 8 && r.output_bits == 8 &&
-        !route.grey_as_black && r.source != r.output) {
+    if (route.kind == cms_route::through_profiles && r.flags & cms_image_samples && r.source_bits == 8 &&
+        r.output_bits == 8 && !route.grey_as_black && r.source != r.output) {
         route.transform->run(r.source, r.output, static_cast<size_t>(r.count));
         return;
     }

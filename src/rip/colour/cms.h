@@ -19,12 +19,12 @@ struct ps_dict;
 
 struct cms_profile_entry {
     std::shared_ptr<const cms_profile> profile;
-    std::string name;                                // empty: it came with the document
-    int32_t link_source = -1, link_destination = -1; // device links: the conversion they replace
+    std::string name;                                // It is empty for a profile that came with the document.
+    int32_t link_source = -1, link_destination = -1; // A device link replaces the conversion between these.
 };
 
-// Profiles by the number of channels that they serve. Numbers of entries in the profile table count from 1; below 1
-// means none.
+// One profile for each family, that is, for colours of 1, 3 and 4 components. Profiles are given by their number in the
+// table, counted from 1; a number below 1 means none.
 struct cms_family_profiles {
     int32_t grey = -1, rgb = -1, cmyk = -1;
 
@@ -36,15 +36,15 @@ struct cms_family_profiles {
 };
 
 struct cms_profile_table {
-    bool valid = false; // the set-up succeeded
+    bool valid = false; // The set-up has succeeded.
     std::vector<cms_profile_entry> entries;
-    size_t named_count = 0; // the first ones; those above belong to the current page
+    size_t named_count = 0; // So many entries come from the set-up; the others belong to the current page.
     cms_black_point black_point = cms_black_point::by_profile;
     cms_family_profiles output, input, image, blend;
-    int32_t output_final = -1; // brings colours to a page's own set of colorants
-    int32_t xyz = -1;          // for CIE-based colours as XYZ
+    int32_t output_final = -1; // This profile leads to the page's own set of colorants.
+    int32_t xyz = -1;          // CIE-based colours come as XYZ in this profile.
 
-    // Input and image defaults before the document replaced them
+    // These were the input and image defaults before the document replaced them for the current page.
     std::unique_ptr<std::pair<cms_family_profiles, cms_family_profiles>> replaced;
     std::vector<std::pair<cms_transform_key, std::shared_ptr<const cms_transform>>> transforms; // in use on this page
 
@@ -56,43 +56,51 @@ struct cms_profile_table {
     int32_t final_components() const { return output_final > 0 ? profile(output_final)->family : 0; }
 };
 
-// The profiles of a set-up by name; an empty one is none.
+// One profile of a set-up, and the slot that takes its number. An empty name leaves the slot without a profile.
 struct cms_named_setting {
     int32_t* slot;
-    int32_t family; // 0: any
+    int32_t family; // 0 accepts any family.
     std::string name;
 };
-// configurationerror with errorinfo when one can't be used: the table is empty then.
+// Loads the profiles. When one can't be used, it empties the table and answers configurationerror with errorinfo.
 rip_status cms_setup_profiles(rip_context* ctx, cms_profile_table& table, const std::vector<cms_named_setting>& names);
-// Registers a document's profile; rangecheck when it is none.
+// Registers a document's profile. It answers rangecheck when the bytes are no profile.
 rip_status cms_add_profile_data(rip_context* ctx, cms_profile_table& table, std::span<const uint8_t> data,
                                 int32_t& index);
-// For conversions between the first profiles whose names hold these texts. Nothing happens when there are none.
+// The link replaces the conversion between the first profiles whose names contain these texts. Nothing happens when
+// there are no such profiles, or when the link doesn't fit them.
 void cms_add_device_link(rip_context* ctx, cms_profile_table& table, std::string_view source,
                          std::string_view destination, const std::string& link);
-void cms_end_page(cms_profile_table& table); // the document's profiles go
+void cms_end_page(cms_profile_table& table); // Drops the document's profiles.
 
-// control::colour_convert, and what the colour devices ask.
+// These are the bits of cms_convert_request::flags.
+enum cms_convert_flags : uint32_t {
+    // The source holds image samples, in which inks count up. Without this bit it holds levels, which are always light.
+    cms_image_samples = 0x1,
+    cms_prefers_image_profiles = 0xF, // Any of these bits chooses the default profiles for images.
+};
+
+// A request to convert pixels. It is the argument of control::colour_convert, and the colour devices use it directly.
 struct cms_convert_request {
-    int32_t source_family;  // bits 0 to 4; 0x80: a CIE-based source
-    int32_t source_profile; // below 1: the default
+    int32_t source_family;  // the number of components, with cspace_cie for a CIE-based source
+    int32_t source_profile; // Below 1 means the default.
     ps_value intent;
     const void* source;
     int32_t source_bits; // 8 or 16
     int32_t output_family;
-    int32_t output_profile; // below 1: the default; then the one that was used
+    int32_t output_profile; // Below 1 means the default. The answer is the profile that was used.
     void* output;
     int32_t output_bits;
     int32_t chosen_output_family; // filled in
-    uint32_t flags;               // bit 0: image samples in the profile's own polarity; 0 to 3: prefer image profiles;
-                                  // bit 4: overprint mode 1
-    int64_t count;                // of samples
+    uint32_t flags;               // cms_convert_flags
+    int64_t count;                // the number of pixels
 };
 
-// How a request will be carried out. Rows of an image share one.
+// A route tells how a request is carried out, so that all rows of an image can share the decision. Where a profile is
+// missing, the `plain` route converts by the engine's formulas for device colours.
 struct cms_route {
     enum kind_t : uint8_t { copy, plain, through_profiles } kind = plain;
-    bool grey_as_black = false; // grey goes in as the black of CMYK
+    bool grey_as_black = false; // Grey goes into a CMYK profile as its black.
     bool inks_in = false, inks_out = false;
     int32_t from = 0, to = 0; // channels of a pixel
     int32_t output_profile = -1;
@@ -103,7 +111,7 @@ rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_
 void cms_run(rip_context* ctx, const cms_route& route, const cms_convert_request& request);
 rip_status cms_convert(rip_context* ctx, cms_profile_table& table, cms_convert_request& request);
 
-// control::icc_register and control::icc_make_default.
+// This is the argument of control::icc_register and control::icc_make_default.
 struct icc_registration {
     const uint8_t* bytes;
     int32_t length;
@@ -111,26 +119,26 @@ struct icc_registration {
     int32_t index; // filled in
 };
 
-// control::blend_profile_grey and its neighbours.
+// This is the argument of control::blend_profile_grey and the other requests for one of the default profiles.
 struct profile_query {
     int64_t reserved;
     int32_t family; // filled in
     int32_t index;  // filled in, -1 for none
 };
 
-// control::profile_details
+// This is the argument of control::profile_details.
 struct profile_details {
     const uint8_t* bytes; // filled in
     int32_t length;       // filled in
     int32_t family;       // filled in
-    int32_t index;        // -2: there is none of this number
+    int32_t index;        // It becomes -2 when no profile has this number.
 };
 
-// control::mask_hook: colorants that somebody adds to every colour and image that is converted. The sender keeps the
-// record until it sends null.
+// With control::mask_hook, a device has colorants of its own added to every colour and image that is converted. It must
+// keep the record until it has sent null.
 struct cms_colour_hook {
-    // Sets the added colorants' values in `values`: `count` pixels over output->dn_names, 16-bit levels of a colour or
-    // samples (inks) of 8 or 16 bits.
+    // Sets the added colorants in `values`, which holds `count` pixels with the colorants of output->dn_names. They are
+    // the 16-bit levels of a colour or, with `samples`, inks of 8 or 16 bits.
     rip_status (*converted)(rip_context*, void* user, const colour_record* source, colour_record* output, void* values,
                             bool samples, int64_t count, int bits);
     int32_t name_count;
@@ -138,9 +146,8 @@ struct cms_colour_hook {
     void* user;
 };
 
-// Sets up the colour management of the chain from the ProfileSetup of setpagedevice's keys. `separates`: the device
-// takes colorants by name. `converts`: colours reach the device as these many colorants of its own, by the profile
-// given as OutputFinal; 0 or less: as process colours.
-rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool separates, int32_t& converts);
+// Sets up the chain's colour management from the ProfileSetup among setpagedevice's keys. `converts` becomes the number
+// of colorants of the OutputFinal profile, or 0 or less when colours reach the device as process colours.
+rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts);
 
 } // namespace rip

@@ -56,7 +56,7 @@ std::string_view text_of(const ps_dict* keys, ps_value name) {
 
 } // namespace
 
-rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool, int32_t& converts) {
+rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts) {
     converts = -1;
     dev_node* node = ctx->gs->device_chain;
     while (node && !node->dev.is("@colourc"))
@@ -97,9 +97,9 @@ rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool, int32_t
         return status;
     }
     add_links(ctx, table, text_of(keys, "DeviceLinkProfileSetup"_n));
-    // They are done: setting the same keys again changes nothing.
-    ps_dict_remove(ctx, keys, "BlendingProfileSetup"_n);
-    ps_dict_remove(ctx, keys, "ProfileSetup"_n);
+    // The page device refuses every key that no device has taken out.
+    for (const ps_value key : {"ProfileSetup"_n, "BlendingProfileSetup"_n, "DeviceLinkProfileSetup"_n})
+        ps_dict_remove(ctx, keys, key);
     manager.table = std::move(table);
     manager.up_to_date = false;
     node->dev.state |= dev_converts_colour;

@@ -2,6 +2,7 @@
 #include "rip/colour/colour.h"
 
 #include "rip/colour/cie.h"
+#include "rip/colour/colourinternal.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
@@ -76,13 +77,14 @@ rip_status check_names(rip_context* ctx, ps_value names) {
     return rip_status::ok;
 }
 
-// The array of the Separation or DeviceN space, beneath Pattern and Indexed.
-ps_value special_space(const colour_record& colour) {
-    ps_value space = colour.space;
-    for (uint32_t bit : {cspace_pattern, cspace_indexed})
-        if (colour.flags & bit)
-            space = element(space, 1);
-    return space;
+// True when the highest index is in range and the lookup is a procedure or has so many entries of this size.
+bool has_sound_lookup(ps_value indexed, int64_t components) {
+    const ps_value hival = element(indexed, 2), lookup = element(indexed, 3);
+    if (!hival.is_int() || hival.integer() < 0 || hival.integer() > 4095)
+        return false;
+    if (ps_is_string(lookup))
+        return lookup.as<ps_string>()->length >= components * (hival.integer() + 1);
+    return is_procedure_object(lookup);
 }
 
 } // namespace
@@ -99,24 +101,16 @@ rip_status cspace_validate(rip_context* ctx, ps_value space, int code) {
         space = element(space, 1);
     }
     if (code & cspace_indexed) {
-        const ps_value base = element(space, 1), hival = element(space, 2), lookup = element(space, 3);
-        if (length() != 4 || !hival.is_int() || hival.integer() < 0 || hival.integer() > 4095 || !lookup.is_object())
-            return rip_status::typecheck;
-        if (ps_is_string(lookup)) {
-            int64_t n = code & cspace_ncomps;
-            if (code & cspace_separation)
-                n = 1;
-            if (code & cspace_devicen) {
-                const ps_value names = element(base, 1);
-                if (!ps_is_array(names))
-                    return rip_status::typecheck;
-                n = names.as<ps_array>()->length;
-            }
-            if (lookup.as<ps_string>()->length < n * (hival.integer() + 1))
+        const ps_value base = element(space, 1);
+        int64_t components = code & cspace_separation ? 1 : code & cspace_ncomps;
+        if (code & cspace_devicen) {
+            const ps_value names = element(base, 1);
+            if (!ps_is_array(names))
                 return rip_status::typecheck;
-        } else if (!is_procedure_object(lookup)) {
-            return rip_status::typecheck;
+            components = names.as<ps_array>()->length;
         }
+        if (length() != 4 || !has_sound_lookup(space, components))
+            return rip_status::typecheck;
         space = base;
     }
     if (code & cspace_devicen) {
@@ -141,10 +135,23 @@ rip_status cspace_validate(rip_context* ctx, ps_value space, int code) {
     return length() == 2 ? cie_check_space(ctx, space, code & 0xFF) : rip_status::typecheck;
 }
 
-int colour_ncomps(const colour_record& c) {
-    if (c.flags & (cspace_separation | cspace_indexed))
+int colour_base_ncomps(const colour_record& c) {
+    if (c.flags & cspace_separation)
         return 1;
     return c.flags & cspace_devicen ? c.dn_count : static_cast<int>(c.flags & cspace_ncomps);
+}
+
+int colour_ncomps(const colour_record& c) { return c.flags & cspace_indexed ? 1 : colour_base_ncomps(c); }
+
+ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
+    ps_value space = colour.space;
+    if (colour.flags & cspace_pattern)
+        space = element(space, 1);
+    if (colour.flags & cspace_indexed && bit != cspace_indexed)
+        space = element(space, 1);
+    const bool is_sound = bit == cspace_indexed ? has_sound_lookup(space, colour_base_ncomps(colour))
+                                                : is_procedure_object(element(space, 3));
+    return is_sound ? space.as<ps_array>() : nullptr;
 }
 
 // ----- copies
@@ -213,19 +220,6 @@ rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_tar
     return status;
 }
 
-rip_status colour_copy_deep(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
-    if (rip_status status = colour_copy(ctx, target, release_target, source); status != rip_status::ok)
-        return status;
-    if (!target.space.is_object())
-        return rip_status::ok;
-    const ps_value copy = ps_object_copy_deep(ctx, target.space);
-    if (copy.is_error())
-        return copy.status();
-    ps_unref(ctx, target.space);
-    target.space = copy;
-    return rip_status::ok;
-}
-
 void colour_release(rip_context* ctx, colour_record& c) {
     ps_unref(ctx, c.space);
     c.space = rip_status::ok;
@@ -237,10 +231,8 @@ void colour_release(rip_context* ctx, colour_record& c) {
 // ----- colorants
 
 process_colorant colorant_process_index(ps_value name) {
-    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
-                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
     for (int i = 0; i < process_colorant_count; ++i)
-        if (names[i] == name)
+        if (process_colorant_names[i] == name)
             return static_cast<process_colorant>(i);
     return name == "All"_n ? colorant_all : colorant_other;
 }
@@ -250,11 +242,11 @@ namespace {
 // Does the page's process model have it?
 bool in_process_model(const gstate* gs, ps_value name) {
     const int index = colorant_process_index(name);
-    const uint8_t models = index < 0                ? uint8_t{0}
-                           : index <= colorant_blue ? uint8_t{model_rgb}
-                           : index == colorant_gray ? uint8_t{model_gray}
-                                                    : uint8_t{model_cmyk};
-    return gs->process_models & models;
+    if (index < 0)
+        return false;
+    if (index == colorant_gray)
+        return gs->process_models & model_gray;
+    return gs->process_models & (index <= colorant_blue ? model_rgb : model_cmyk);
 }
 
 // Tints tell how much ink there is, and light isn't ink. PostScript counts a tint of Red as the lack of red light;
@@ -299,7 +291,9 @@ rip_status colour_separation_setup(rip_context* ctx, colour_record& c) {
     c.colorant = ps_null;
     if (!(c.flags & cspace_separation))
         return rip_status::ok;
-    const ps_value space = special_space(c);
+    const ps_array* space = colour_special_space(c, cspace_separation);
+    if (!space)
+        return rip_status::typecheck;
     const ps_value name = ps_to_name(ctx, element(space, 1));
     if (name.is_error())
         return name.status();
@@ -318,7 +312,10 @@ rip_status colour_separation_setup(rip_context* ctx, colour_record& c) {
 rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
     if (!(c.flags & cspace_devicen))
         return rip_status::ok;
-    const ps_value space = special_space(c), names = element(space, 1), attributes = element(space, 4);
+    const ps_array* space = colour_special_space(c, cspace_devicen);
+    if (!space || !ps_is_array(space->items[1]))
+        return rip_status::typecheck;
+    const ps_value names = space->items[1], attributes = element(space, 4);
     c.dn_attributes = attributes == ps_no_value ? ps_value{} : attributes;
     const size_t n = names.as<ps_array>()->length;
     if (n > UINT16_MAX)
@@ -326,7 +323,7 @@ rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
     if (!new_devicen(ctx, c, n))
         return rip_status::VMerror;
     c.dn_not_rendered = 0;
-    c.dn_all_process = 1;
+
     for (size_t i = 0; i < n; ++i) {
         const ps_value name = ps_to_name(ctx, names.as<ps_array>()->items[i]);
         if (name.is_error())
@@ -334,7 +331,6 @@ rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
         c.dn_names[i] = name.literal();
         c.dn_tints[i] = 1;
         c.dn_not_rendered |= !colour_colorant_renderable(ctx, c.dn_names[i], cspace_devicen);
-        c.dn_all_process &= colorant_process_index(c.dn_names[i]) >= 0;
     }
     return rip_status::ok;
 }

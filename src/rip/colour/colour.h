@@ -1,6 +1,7 @@
 // The record that holds a colour, wherever the engine keeps or passes one, and the codes of colour spaces.
 //
-// 16-bit levels everywhere: 0 is no light (full ink), 65534 full light (no ink), 65535 "this colorant is not painted".
+// Colours are held as 16-bit levels of light: 0 is no light (full ink) and 65534 is full light (no ink). The level
+// 65535 means that the colorant is not painted.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -16,15 +17,17 @@ inline constexpr uint16_t level_no_light = 0;
 inline constexpr uint16_t level_full_light = 65534;
 inline constexpr uint16_t level_unpainted = 65535;
 
-// A value of 0 to 1 as a level, halves away from zero.
+// Turns a value between 0 and 1 into the nearest level.
 constexpr uint16_t level_of(float value) {
-    return value <= 0 ? 0 : value >= 1 ? 65534 : static_cast<uint16_t>(static_cast<double>(value) * 65534 + 0.5);
+    if (value <= 0)
+        return 0;
+    return value >= 1 ? 65534 : static_cast<uint16_t>(static_cast<double>(value) * 65534 + 0.5);
 }
 
-// colour_record::flags. The low 12 bits are the code of the colour space; its low byte is the code of the space whose
-// components the colour finally yields.
+// These are the bits of colour_record::flags. The low 12 bits are the code of the colour space, and its low byte is the
+// code of the space whose components the colour finally yields.
 enum colour_flags : uint32_t {
-    cspace_ncomps = 0x1F, // 1, 3 or 4 components at the bottom
+    cspace_ncomps = 0x1F, // The final space has 1, 3 or 4 components.
     cspace_cie_kind = 0x60,
     cspace_cie = 0x80,
     cspace_separation = 0x100,
@@ -41,23 +44,23 @@ enum colour_flags : uint32_t {
     cspace_cie_def = 0xC3,
     cspace_cie_defg = 0xE4,
 
-    colour_composited = 0x1000,       // a value that transparency has composited
-    colour_linear_tint = 0x2000,      // Separation over CMYK whose tint transform only multiplies
-    colour_derive_only = 0x4000,      // levels are computed, no procedure runs and no device is told
-    colour_hsb_or_overprint = 0x8000, // for the next values: HSB, or CMYK out of range stays unpainted
-    colour_force_update = 0x20000,    // the next values reach the devices even when no level changed
-    colour_announced = 0x40000,       // reported with control::colour_in_use
-    colour_overprint_mask = 0x80000,  // the next five apply
+    colour_composited = 0x1000,       // Transparency has composited the colour.
+    colour_linear_tint = 0x2000,      // The tint transform only multiplies a CMYK colour.
+    colour_derive_only = 0x4000,      // Levels are computed, but no procedure runs and no device is told.
+    colour_hsb_or_overprint = 0x8000, // The next values are HSB, or CMYK that is unpainted where out of range.
+    colour_force_update = 0x20000,    // The next values reach the devices even when no level changes.
+    colour_announced = 0x40000,       // The colour was reported with control::colour_in_use.
+    colour_overprint_mask = 0x80000,  // The next five bits are valid.
     colour_cyan_untouched = 0x100000,
     colour_magenta_untouched = 0x200000,
     colour_yellow_untouched = 0x400000,
     colour_black_untouched = 0x800000,
     colour_has_spots = 0x1000000,
-    colour_marked = 0x2000000,     // of marked PDF content
-    colour_transient = 0xF0000000, // gone whenever the levels are derived again
+    colour_marked = 0x2000000,     // The colour belongs to marked PDF content.
+    colour_transient = 0xF0000000, // These bits are cleared whenever the levels are derived.
 };
 
-// Places in colour_record::derived and `colorant_process_index`.
+// These are the places in colour_record::derived, and the answers of colorant_process_index.
 enum process_colorant : int8_t {
     colorant_all = -2,
     colorant_other = -1,
@@ -72,37 +75,36 @@ enum process_colorant : int8_t {
     process_colorant_count,
 };
 
-// The process models of a page: which of the colorants above it has. Several may be set.
+// The process models tell which of the colorants above a page has. Several bits may be set.
 enum process_model : uint8_t {
     model_rgb = 0x1,
     model_gray = 0x2,
     model_cmyk = 0x4,
-    model_rgb_as_cmyk = 0x8, // four CMYK plates for an RGB device
+    model_rgb_as_cmyk = 0x8, // An RGB device gets its colours by way of CMYK.
     model_devicen = 0x10,
-    model_fixed = 0x20, // of page_params::model_override: keep it
+    model_fixed = 0x20, // In page_params::model_override, this keeps the model from changing.
 };
 
-// Copied as a block of bytes: colour_copy adds the references, colour_release drops them.
+// The record is copied as plain bytes. colour_copy also adds the references, and colour_release drops them.
 struct colour_record {
     uint32_t flags;
-    uint32_t handled;                         // the same bits: aspects that a converter device has dealt with
-    int32_t icc_index;                        // profile that the colour is expressed in, -1 for none
-    uint16_t tint_level;                      // Separation: as sep_level
-    uint16_t index;                           // Indexed
+    uint32_t handled;                         // those bits of `flags` that a converter has already dealt with
+    int32_t icc_index;                        // the profile that the colour is expressed in, or -1
+    uint16_t tint_level;                      // a Separation's level before its transfer function
+    uint16_t index;                           // the index of an Indexed colour
     ps_value space;                           // a system name or a colour-space array; counted
-    ps_value colorant;                        // Separation: its name; else null. ps_no_value: the page is being erased
+    ps_value colorant;                        // a Separation's name, else null; ps_no_value while erasing the page
     pattern_record* pattern;                  // counted, see pattern_ref
-    uint16_t derived[process_colorant_count]; // device levels
-    uint16_t sep_level;                       // Separation: level of the tint
-    uint16_t levels[4];                       // in the colour's own device space: gray; r g b; c m y k
-    uint16_t dn_count;                        // DeviceN: colorants
-    float values[4];                          // device and CIE-based spaces; Separation: values[0] is the tint
-    uint8_t dn_not_rendered;                  // some colorant isn't painted as itself: the alternate space is used
-    uint8_t dn_all_process;
-    uint8_t dn_borrowed; // the block belongs to another record
-    uint8_t reserved;
-    // One block (it starts at dn_names), dn_count entries each.
-    uint16_t* dn_levels_out; // after the colorants' transfer
+    uint16_t derived[process_colorant_count]; // the level in each process colorant, after transfer functions
+    uint16_t sep_level;                       // a Separation's level after its transfer function
+    uint16_t levels[4];                       // the levels in the final space: gray, RGB or CMYK
+    uint16_t dn_count;                        // the number of a DeviceN colour's colorants
+    float values[4];                          // the components as they were set, or a Separation's tint
+    uint8_t dn_not_rendered;                  // Some colorant has no plate, so the alternate space is used.
+    uint8_t dn_borrowed;                      // The block below belongs to another record.
+    uint8_t reserved[2];
+    // These arrays have dn_count entries each. They lie in one block of memory, which starts at dn_names.
+    uint16_t* dn_levels_out; // the levels after the colorants' transfer functions
     uint16_t* dn_levels;
     float* dn_tints;
     ps_value* dn_names;
@@ -114,7 +116,7 @@ struct colour_record {
 };
 static_assert(sizeof(colour_record) == 128, "display lists and control requests carry it as bytes");
 
-// The tables that a graphics state derives from its colour space and transfer functions (gstate::params).
+// These are the places in gstate::params, the tables that are derived from the colour space and the transfer functions.
 enum gs_param : int {
     param_separation_tint = 0,
     param_indexed_lookup = 1,
@@ -127,59 +129,61 @@ enum gs_param : int {
     param_transfer_black = 19,
     param_black_generation = 20,
     param_undercolor_removal = 21,
-    param_other_colorant = 22, // transfer of the current Separation colorant
+    param_other_colorant = 22, // the transfer function of the current Separation's colorant
     param_first_devicen = 23,  // then one for each DeviceN colorant
     param_fixed_count = 23,
 };
 
-// Asked with control::colorant_query and control::colorant_painted.
+// This is the argument of control::colorant_query and control::colorant_painted.
 struct colorant_query {
-    int32_t request; // 256
-    int32_t index;   // -1: is it a process colorant?
+    int32_t request; // always 256
+    int32_t index;   // -1 asks whether it is a process colorant, 0 whether it is painted at all.
     ps_value name;
 };
 
-// The code of a colour space, or -1 when it is none.
+// Answers the code of a colour space, or -1 when the value is no colour space.
 int cspace_classify(rip_context* ctx, ps_value space);
 rip_status cspace_validate(rip_context* ctx, ps_value space, int code);
-// Components of the colour as it is set: 1 for Separation and Indexed.
+// The number of components that setcolor takes, which is 1 for Separation and Indexed colours.
 int colour_ncomps(const colour_record& colour);
 
-// copy_into takes no references to space and pattern: for records that live shorter than their source.
+// colour_copy_into takes no references to the space and the pattern, so its copy must not outlive the source.
 rip_status colour_copy_into(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source);
 rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source);
-// With copies of its own of space and pattern.
-rip_status colour_copy_deep(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source);
 void colour_release(rip_context* ctx, colour_record& colour);
 
-// Fill in the parts that follow from `space`.
+// These fill in the colorants from the colour's `space`, if it is of their kind.
 rip_status colour_separation_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_devicen_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 
-// What setcolor does, for any record: takes a pattern, an index or components from the stack.
+// Does for any record what setcolor does: it takes a pattern, an index or components from the stack.
 rip_status colour_push_setcolor(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 
-// Setting values. `again` when a tint transform or transfer procedure has to run first.
+// These set a colour's values and derive its levels. They answer `again` when they have pushed a frame that runs a tint
+// transform or transfer function and then completes the work.
 rip_status colour_set_initial(rip_context* ctx, colour_record& colour, int code, bool overprint);
 rip_status colour_set_values(rip_context* ctx, colour_record& colour, std::span<float> values, bool overprint,
                              bool overprint_mode);
 rip_status colour_derive_levels(rip_context* ctx, colour_record& colour, uint32_t kind, bool overprint,
                                 bool overprint_mode);
-// The transfer functions, black generation or undercolour removal changed: rebuild what follows from them and set the
-// colour again for the device chain.
+// Call this when a transfer function, black generation or undercolour removal has changed. It rebuilds what follows
+// from them and gives the current colour to the device chain again.
 rip_status colour_chain_setup(rip_context* ctx);
 
-// The current colour, as setcolorspace, setcolor and (1, 3 or 4 values) setgray, setrgbcolor and setcmykcolor set it.
+// These set the current colour as setcolorspace and setcolor do. The third one acts as setgray, setrgbcolor or
+// setcmykcolor, according to the number of values.
 rip_status colour_set_space(rip_context* ctx, ps_value space);
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values);
 rip_status colour_set_device(rip_context* ctx, std::span<float> values);
 
-// Device colours stand for the spaces that the document or the ColorSpace resources name, when UseCIEColor asks for it.
+// Looks up the spaces that device colours stand for under UseCIEColor: DefaultGray, DefaultRGB and DefaultCMYK.
 void colour_reset_default_spaces(rip_context* ctx);
 
 process_colorant colorant_process_index(ps_value name);
+// True when the device paints the colorant itself, so that the alternate space isn't needed.
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int code);
+// True for the colorants of the page's process model, and for All and None.
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int code);
 
 } // namespace rip

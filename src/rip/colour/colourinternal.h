@@ -1,4 +1,4 @@
-// Between the files of this folder.
+// What the files of this folder share, and the shadings with them.
 #pragma once
 
 #include "rip/colour/colour.h"
@@ -6,23 +6,41 @@
 
 namespace rip {
 
-// The operands that setcolor takes, from the top of the stack; popped unless an error is answered.
+// The names stand in the order of process_colorant.
+inline constexpr ps_value process_colorant_names[process_colorant_count] = {
+    "Red"_n, "Green"_n, "Blue"_n, "Gray"_n, "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+
+// The first colorant of the gray, RGB or CMYK model, which is given by its number of components.
+constexpr int first_colorant_of(int32_t family) {
+    if (family == cspace_gray)
+        return colorant_gray;
+    return family == cspace_rgb ? colorant_red : colorant_cyan;
+}
+
+// Takes the operands of setcolor from the top of the stack. They stay there when the answer is an error.
 rip_status colour_set_components(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 rip_status colour_set_indexed(rip_context* ctx, colour_record& colour, int64_t index, bool overprint,
                               bool overprint_mode);
 rip_status colour_set_separation(rip_context* ctx, colour_record& colour, float tint, bool overprint,
                                  bool overprint_mode);
-// The array of an Indexed, Separation or DeviceN space, beneath a Pattern space and (for the last two) an Indexed one.
+
+// The number of components that the colour has after an Indexed space's lookup.
+int colour_base_ncomps(const colour_record& colour);
+// Finds the array of the Indexed, Separation or DeviceN space that `bit` names, beneath the spaces that wrap it. A job
+// can write to these arrays after it has set them, so the answer is null when the lookup or tint transform is no longer
+// sound. Callers answer typecheck then.
 ps_array* colour_special_space(const colour_record& colour, uint32_t bit);
-// Tells the chain that a colour has changed, when it is the current one.
+
+// Tells the device chain that the colour has changed, if it is the current one.
 rip_status colour_announce(rip_context* ctx, const colour_record& colour);
-// Runs black generation and undercolour removal for currentcmykcolor, which gets four results on the stack.
+// Runs black generation and undercolour removal on an RGB colour, and leaves the four inks on the stack.
 rip_status colour_push_separated(rip_context* ctx, colour_record& colour);
-// The tints of a DeviceN colour that is painted as itself are set.
+// Runs the transfer functions on the tints of a DeviceN colour that is painted as itself, and announces it.
 rip_status colour_finish_devicen(rip_context* ctx, colour_record& colour, bool overprint);
 
-// A colour of a process model, its levels still to be set.
+// Makes a gray, RGB or CMYK colour whose levels are still to be set.
 colour_record colour_plain(int32_t family, int32_t profile);
+// Both convert the first three values in place.
 void hsb_to_rgb(float (&v)[4]);
 void rgb_to_hsb(float (&v)[3]);
 

@@ -16,13 +16,10 @@ namespace rip {
 
 namespace {
 
-constexpr ps_value process_names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
-                                      "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-constexpr int first_of(int32_t family) {
-    return family == cspace_gray ? colorant_gray : family == cspace_rgb ? colorant_red : colorant_cyan;
-}
 constexpr ps_value space_of(int32_t family) {
-    return family == cspace_gray ? "DeviceGray"_n : family == cspace_rgb ? "DeviceRGB"_n : "DeviceCMYK"_n;
+    if (family == cspace_gray)
+        return "DeviceGray"_n;
+    return family == cspace_rgb ? "DeviceRGB"_n : "DeviceCMYK"_n;
 }
 bool contains(std::span<const ps_value> names, ps_value name) {
     return std::find(names.begin(), names.end(), name) != names.end();
@@ -46,13 +43,15 @@ int32_t colour_manager::output_family(const rip_context* ctx) const {
         return table.final_components();
     const page_params* page = ctx->gs->page_device;
     const uint32_t model = page ? page->process_models & 0x1FU : 0;
-    return model == model_rgb ? cspace_rgb : model == model_gray ? cspace_gray : cspace_cmyk;
+    if (model == model_rgb)
+        return cspace_rgb;
+    return model == model_gray ? cspace_gray : cspace_cmyk;
 }
 
 std::span<const ps_value> colour_manager::output_colorants(const rip_context* ctx) const {
     const auto family = static_cast<size_t>(output_family(ctx));
     if (!separates || blend.family)
-        return {process_names + first_of(output_family(ctx)), family};
+        return {process_colorant_names + first_colorant_of(output_family(ctx)), family};
     return {ctx->gs->page_device->separation_names.data(), family};
 }
 
@@ -97,7 +96,7 @@ void colour_manager::map_colorants(rip_context* ctx, std::span<const ps_value> n
     if (found.family)
         found.plates.assign(own.begin(), own.end());
     for (const ps_value name : names) {
-        const int index = colorant_process_index(name), channel = index - first_of(found.family);
+        const int index = colorant_process_index(name), channel = index - first_colorant_of(found.family);
         if (found.family && index >= 0 && channel >= 0 && channel < found.family) {
             found.place.push_back(channel);
         } else if (name == "None"_n) {
@@ -220,7 +219,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         // Transfer functions are meant for the output's colorants, so they follow the conversion.
         const bool transfers = map.place.empty() && has_transfer_tables(*gs);
         if (map.place.empty())
-            std::copy_n(transfers ? c.levels : c.derived + first_of(map.family), map.family, in);
+            std::copy_n(transfers ? c.levels : c.derived + first_colorant_of(map.family), map.family, in);
         for (size_t i = 0; i < map.place.size(); ++i)
             if (const int at = map.place[i]; at >= 0 && at != colorant_map::nowhere)
                 in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
@@ -243,7 +242,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         profile = route.output_profile;
         for (int i = 0; i < output; ++i) {
             if (transfers && i < 4)
-                out[i] = transferred(*gs, first_of(output) + i, out[i]);
+                out[i] = transferred(*gs, first_colorant_of(output) + i, out[i]);
             if (is8 && route.kind == cms_route::through_profiles)
                 out[i] = rounded_to_byte(out[i]);
             // What overprinting leaves alone stays so, unless the other inks need it now.
@@ -303,7 +302,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
         request.output_bits = image.bits;
         request.output_family = output;
         request.output_profile = output_profile();
-        request.flags = 1;
+        request.flags = cms_image_samples;
         if (const rip_status status = cms_find_route(ctx, table, request, image.route); failed(status))
             return status;
         if (image.map.way == colorant_map::to_process && image.route.kind != cms_route::through_profiles)
@@ -340,7 +339,7 @@ rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record
     request.source = samples;
     request.source_bits = bits;
     request.output_bits = image.bits;
-    request.flags = 1;
+    request.flags = cms_image_samples;
     request.count = count;
     image.row.resize(n * ncomps * out_bytes);
     if (to.way == colorant_map::to_process) {
@@ -348,7 +347,7 @@ rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record
         cms_run(ctx, image.route, request);
         return rip_status::ok;
     }
-    const size_t sources = c.flags & cspace_devicen ? c.dn_count : to.place.empty() ? family : 1;
+    const size_t sources = to.place.size(); // These are the named colorants, if the samples have any.
     if (family) {
         if (!to.place.empty()) {
             // Inks by name: a family's channels, the others without ink.
@@ -680,6 +679,7 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         manager.hook = static_cast<const cms_colour_hook*>(data);
         manager.up_to_date = false;
         break;
+    case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
             *static_cast<int32_t*>(data) = 1;

@@ -1,5 +1,5 @@
-// "@colourc", the device in front of "@page" that brings every colour to the output's own colorants, and how the
-// colorants of a colour map to them.
+// "@colourc" is the device in front of "@page" that converts every colour to the output's colorants by ICC profiles.
+// While a mark passes, it replaces the current colour with the converted one; images and blends get converted samples.
 #pragma once
 
 #include "rip/colour/cms.h"
@@ -11,16 +11,19 @@
 
 namespace rip {
 
-// How the colours of one space reach the output.
+// The map tells how the colours of one space reach the output.
 struct colorant_map {
     enum way_t : uint8_t {
-        as_is,      // the next devices paint them without a conversion
-        to_process, // as a colour of the output's process model
-        to_plates,  // as a DeviceN colour over `plates`
+        as_is,      // The next devices paint them without a conversion.
+        to_process, // They become colours of the output's process model.
+        to_plates,  // They become DeviceN colours with the colorants in `plates`.
     } way = as_is;
-    int32_t family = 0;           // of what goes through the profiles: 1, 3, 4; 0: nothing does
-    std::vector<int> place;       // Separation and DeviceN: each colorant's channel in the family, ~plate, or nowhere
-    std::vector<ps_value> plates; // the output's colorants if anything is converted, then spots
+    // So many components go through the profiles: 1, 3 or 4, or 0 when none do.
+    int32_t family = 0;
+    // Each colorant of a Separation or DeviceN colour has its channel in the family here, or the complement of its
+    // place in `plates`, or `nowhere`.
+    std::vector<int> place;
+    std::vector<ps_value> plates; // The output's colorants, if anything is converted, precede the spots.
     static constexpr int nowhere = INT32_MAX;
 };
 
@@ -29,34 +32,35 @@ public:
     cms_profile_table table;
     bool is_managed() const { return table.valid || hook; }
 
-    // The output. It may have colorants of its own, by an OutputFinal profile, in place of a process model.
+    // These describe the output. It `separates` when an OutputFinal profile gives it colorants in place of a process
+    // model.
     bool separates = false;
-    bool takes16 = false, is8 = false;     // bits of its samples
+    bool takes16 = false, is8 = false;     // Its samples have 16 bits, or 8.
     const cms_colour_hook* hook = nullptr; // not owned
-    tr_blend_space blend{0, -1};           // of the group being painted, in place of the output; family 0: none
+    tr_blend_space blend{0, -1};           // A group's blending space replaces the output, unless its family is 0.
     int32_t output_family(const rip_context* ctx) const;
     std::span<const ps_value> output_colorants(const rip_context* ctx) const;
-    int32_t output_profile() const; // below 1: the default
+    int32_t output_profile() const; // Below 1 means the default.
     rip_status check_output(rip_context* ctx);
 
-    // The current colour. Marks convert it again when it isn't up to date.
+    // The converted current colour is kept. A mark converts it again when it isn't up to date.
     bool up_to_date = false;
-    bool converted = false; // `colour` replaces the current one
+    bool converted = false; // `colour` replaces the current one.
     colour_record colour{};
     rip_status convert_current(rip_context* ctx);
 
-    // An image or blend that is passing
+    // This is the state of the image or blend that is passing.
     struct {
-        bool open = false; // its samples are converted
+        bool open = false; // Its samples are being converted.
         colorant_map map;
         cms_route route;
-        colour_record colour{}; // of the converted samples
+        colour_record colour{}; // the colour space of the converted samples
         int bits = 8, ncomps = 0;
         std::vector<uint8_t> row, gathered, process;
     } image;
     // Prepares for samples in this colour.
     rip_status begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits);
-    // Into image.row.
+    // Converts `count` pixels into image.row.
     rip_status convert_samples(rip_context* ctx, const colour_record& c, const uint8_t* samples, int bits,
                                int64_t count);
 

@@ -162,7 +162,7 @@ rip_status use_device_space(rip_context* ctx, int n) {
     return status;
 }
 
-// The variant: components of the device space; 0x8000 for HSB, and for CMYK that leaves some inks alone.
+// The variant is the code of the device space, with colour_hsb_or_overprint for the operators that need it.
 rip_status op_setdevicecolor(rip_context* ctx, ps_object* self) {
     const int variant = operator_variant(self), n = variant & 0xFF;
     float checked[4];
@@ -202,10 +202,10 @@ rip_status op_currentcolor(rip_context* ctx, ps_object*) {
     for (int i = 0; i < n; ++i) {
         if (c.flags & cspace_indexed)
             *++ctx->op = ps_value::of_int(c.index);
-        else
-            *++ctx->op = ps_value::of_real(c.flags & cspace_separation ? c.tint()
-                                           : c.flags & cspace_devicen  ? c.dn_tints[i]
-                                                                       : c.values[i]);
+        else if (c.flags & cspace_devicen)
+            *++ctx->op = ps_value::of_real(c.dn_tints[i]);
+        else // A Separation has its tint there too.
+            *++ctx->op = ps_value::of_real(c.values[i]);
     }
     if (c.is_pattern())
         *++ctx->op = pattern && pattern->dictionary ? ps_ref(ps_value(pattern->dictionary)) : ps_null;
@@ -216,7 +216,6 @@ rip_status op_currentcolor(rip_context* ctx, ps_object*) {
 struct device_colour {
     uint32_t family; // 0: none
     float v[4];
-    bool from_levels;
 };
 
 device_colour read_colour(rip_context* ctx, bool ask) {
@@ -227,11 +226,12 @@ device_colour read_colour(rip_context* ctx, bool ask) {
         code &= ~uint32_t{cspace_separation};
     if (code & cspace_devicen && c.dn_not_rendered)
         code &= ~uint32_t{cspace_devicen};
-    device_colour result{code == cspace_gray || code == cspace_rgb || code == cspace_cmyk ? code : 0, {}, false};
-    result.from_levels = c.flags & (cspace_indexed | cspace_separation | cspace_devicen);
+    device_colour result{code == cspace_gray || code == cspace_rgb || code == cspace_cmyk ? code : 0, {}};
+    const bool from_levels = c.flags & (cspace_indexed | cspace_separation | cspace_devicen);
     for (uint32_t i = 0; i < result.family; ++i) {
         const float light = std::min(static_cast<float>(c.levels[i]), full_level) / full_level;
-        result.v[i] = !result.from_levels ? c.values[i] : result.family == cspace_cmyk ? 1 - light : light;
+        const float of_level = result.family == cspace_cmyk ? 1 - light : light;
+        result.v[i] = from_levels ? of_level : c.values[i];
     }
     return result;
 }
@@ -449,7 +449,12 @@ void rgb_to_hsb(float (&v)[3]) {
     float hue = 0;
     if (range > 0) {
         const float r = (high - v[0]) / range, g = (high - v[1]) / range, b = (high - v[2]) / range;
-        hue = (v[0] == high ? b - g : v[1] == high ? 2 + r - b : 4 + g - r) / 6;
+        if (v[0] == high)
+            hue = (b - g) / 6;
+        else if (v[1] == high)
+            hue = (2 + r - b) / 6;
+        else
+            hue = (4 + g - r) / 6;
         if (hue < 0)
             hue += 1;
     }
@@ -461,11 +466,11 @@ void rgb_to_hsb(float (&v)[3]) {
 const operator_row colour_operators[] = {
     {"setcolorspace", op_setcolorspace},
     {"setcolor", op_setcolor},
-    {"setgray", op_setdevicecolor, 0x1},
-    {"setrgbcolor", op_setdevicecolor, 0x3},
-    {"setcmykcolor", op_setdevicecolor, 0x4},
-    {"sethsbcolor", op_setdevicecolor, 0x8003},
-    {"setcmykoverprint", op_setdevicecolor, 0x8004},
+    {"setgray", op_setdevicecolor, cspace_gray},
+    {"setrgbcolor", op_setdevicecolor, cspace_rgb},
+    {"setcmykcolor", op_setdevicecolor, cspace_cmyk},
+    {"sethsbcolor", op_setdevicecolor, cspace_rgb | colour_hsb_or_overprint},
+    {"setcmykoverprint", op_setdevicecolor, cspace_cmyk | colour_hsb_or_overprint},
     {"currentcolorspace", op_currentcolorspace},
     {"currentcolor", op_currentcolor},
     {"currentgray", op_currentgray},

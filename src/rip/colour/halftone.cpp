@@ -26,10 +26,31 @@ struct screen_override {
     bool taken;
 };
 
+// The keys that the halftone types 2 and 4 have for each of their four screens.
+constexpr struct colorant_keys {
+    ps_value colorant, frequency, angle, spot, width, height, thresholds;
+} screen_keys[] = {
+    {"Red"_n, "RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n, "RedWidth"_n, "RedHeight"_n, "RedThresholds"_n},
+    {"Green"_n, "GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n, "GreenWidth"_n, "GreenHeight"_n,
+     "GreenThresholds"_n},
+    {"Blue"_n, "BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n, "BlueWidth"_n, "BlueHeight"_n,
+     "BlueThresholds"_n},
+    {"Gray"_n, "GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n, "GrayWidth"_n, "GrayHeight"_n,
+     "GrayThresholds"_n},
+};
+
+// A file of thresholds that has yet to be read, because it doesn't hold them all in its buffer.
+struct unread_thresholds {
+    ps_dict* screen;
+    ps_value key, file;
+    size_t bytes;
+};
+
 struct halftone_parser {
     rip_context* ctx;
     screen_override* given; // setscreen with a dictionary: for its spot functions
     std::vector<halftone_entry> entries;
+    unread_thresholds unread{}; // This is set when `parse` answers `again`.
 
     halftone_parser(rip_context* context, screen_override* screen) : ctx(context), given(screen) {}
     ~halftone_parser() {
@@ -51,15 +72,23 @@ private:
     rip_status spot_entry(ps_dict* dict, ps_value frequency_key, ps_value angle_key, ps_value spot_key,
                           halftone_entry& entry);
     rip_status threshold_entry(ps_dict* dict, ps_value width_key, ps_value height_key, ps_value thresholds_key,
-                               ps_value frequency_key, int type, halftone_entry& entry);
+                               ps_value frequency_key, screen_kind kind, halftone_entry& entry);
     rip_status thresholds(ps_dict* dict, ps_value key, size_t bytes, halftone_entry& entry);
     rip_status stochastic_entry(const ps_dict* dict, halftone_entry& entry);
+    halftone_entry& add_entry(ps_value colorant);
     rip_status single(ps_dict* dict, int32_t type, ps_value colorant);
     rip_status finish(ps_dict* dict, halftone_entry& entry);
 };
 
 rip_status read_float(const ps_dict* dict, ps_value key, float& value) {
     return ps_get_float(ps_dict_get(dict, key), &value) ? rip_status::ok : rip_status::typecheck;
+}
+
+rip_status read_optional_frequency(const ps_dict* dict, ps_value key, float& value) {
+    if (ps_dict_get(dict, key) == ps_no_value)
+        return rip_status::ok;
+    RETURN_IF_FAILED(read_float(dict, key, value));
+    return value > 0 ? rip_status::ok : rip_status::rangecheck;
 }
 
 rip_status read_size(const ps_dict* dict, ps_value key, int32_t low, int32_t& value) {
@@ -123,6 +152,14 @@ rip_status halftone_parser::spot_entry(ps_dict* dict, ps_value frequency_key, ps
     return rip_status::ok;
 }
 
+rip_status put_as_file(rip_context* ctx, ps_dict* dict, ps_value key, ps_string* bytes) {
+    const ps_value file = file_from_data_source(ctx, ps_ref(ps_value(bytes)), false);
+    if (!file.is_error())
+        return ps_dict_put(ctx, dict, key, file);
+    ps_unref(ctx, bytes);
+    return file.status();
+}
+
 // The bytes are kept as a string; a file is replaced by one that can be read again.
 rip_status halftone_parser::thresholds(ps_dict* dict, ps_value key, size_t bytes, halftone_entry& entry) {
     const ps_value source = ps_dict_get(dict, key);
@@ -134,49 +171,41 @@ rip_status halftone_parser::thresholds(ps_dict* dict, ps_value key, size_t bytes
     }
     if (!ps_is_file(source))
         return rip_status::typecheck;
+    if (!source.object()->readable())
+        return rip_status::invalidaccess;
+    file_body* file = ps_as_file(source)->body;
+    if (file->avail < static_cast<int64_t>(bytes)) {
+        unread = {dict, key, source, bytes};
+        return rip_status::again;
+    }
     ps_string* kept = ps_string_new(ctx, bytes, dict->attributes & attr_global);
     if (!kept)
         return rip_status::VMerror;
     entry.source = kept;
-    ps_file* file = ps_as_file(source);
-    if (rip_status status =
-            ps_file_read(ctx, file, const_cast<char*>(kept->text().data()), static_cast<int64_t>(bytes));
-        status != rip_status::ok)
-        return failed(status) ? status : rip_status::rangecheck;
-    const ps_value again = file_from_data_source(ctx, ps_ref(entry.source), false);
-    return again.is_error() ? again.status() : ps_dict_put(ctx, dict, key, again);
+    std::copy_n(file->ptr, bytes, kept->bytes);
+    file->take(static_cast<int64_t>(bytes));
+    return put_as_file(ctx, dict, key, kept);
 }
 
 rip_status halftone_parser::threshold_entry(ps_dict* dict, ps_value width_key, ps_value height_key,
-                                            ps_value thresholds_key, ps_value frequency_key, int type,
+                                            ps_value thresholds_key, ps_value frequency_key, screen_kind kind,
                                             halftone_entry& entry) {
-    rip_status status = read_size(dict, width_key, 1, entry.width);
-    if (status == rip_status::ok)
-        status = read_size(dict, height_key, 1, entry.height);
-    if (status == rip_status::ok && type == 10) { // two squares
+    RETURN_IF_FAILED(read_size(dict, width_key, 1, entry.width));
+    RETURN_IF_FAILED(read_size(dict, height_key, 1, entry.height));
+    if (kind == screen_kind::two_squares) {
         entry.width2 = entry.height2 = entry.height;
         entry.height = entry.width;
     }
-    if (status == rip_status::ok && type == 16 && ps_dict_get(dict, "Width2"_n) != ps_no_value) {
-        status = read_size(dict, "Width2"_n, 0, entry.width2);
-        if (status == rip_status::ok)
-            status = read_size(dict, "Height2"_n, 0, entry.height2);
+    const bool is_deep = kind == screen_kind::threshold_16;
+    if (is_deep && (ps_dict_get(dict, "Width2"_n) != ps_no_value || ps_dict_get(dict, "Height2"_n) != ps_no_value)) {
+        RETURN_IF_FAILED(read_size(dict, "Width2"_n, 0, entry.width2));
+        RETURN_IF_FAILED(read_size(dict, "Height2"_n, 0, entry.height2));
     }
-    if (status != rip_status::ok)
-        return status;
-    if (ps_dict_get(dict, frequency_key) != ps_no_value) {
-        if (rip_status read = read_float(dict, frequency_key, entry.frequency); read != rip_status::ok)
-            return read;
-        if (!(entry.frequency > 0))
-            return rip_status::rangecheck;
-    }
-    entry.kind = type == 10   ? screen_kind::two_squares
-                 : type == 16 ? screen_kind::threshold_16
-                 : type == 6  ? screen_kind::threshold_file
-                              : screen_kind::threshold_string;
+    RETURN_IF_FAILED(read_optional_frequency(dict, frequency_key, entry.frequency));
+    entry.kind = kind;
     const auto pixels = static_cast<size_t>(entry.width) * static_cast<size_t>(entry.height) +
                         static_cast<size_t>(entry.width2) * static_cast<size_t>(entry.height2);
-    return thresholds(dict, thresholds_key, type == 16 ? 2 * pixels : pixels, entry);
+    return thresholds(dict, thresholds_key, is_deep ? 2 * pixels : pixels, entry);
 }
 
 rip_status halftone_parser::stochastic_entry(const ps_dict* dict, halftone_entry& entry) {
@@ -189,8 +218,7 @@ rip_status halftone_parser::stochastic_entry(const ps_dict* dict, halftone_entry
     const ps_value flush = ps_dict_get(dict, "FlushTile"_n);
     if (flush != ps_no_value && !flush.is_bool())
         return rip_status::typecheck;
-    entry.flush = flush.is_true();
-    return rip_status::ok;
+    return read_optional_frequency(dict, "Frequency"_n, entry.frequency);
 }
 
 // Keys that all single screens have.
@@ -212,25 +240,30 @@ rip_status halftone_parser::finish(ps_dict* dict, halftone_entry& entry) {
     return rip_status::ok;
 }
 
-rip_status halftone_parser::single(ps_dict* dict, int32_t type, ps_value colorant) {
+halftone_entry& halftone_parser::add_entry(ps_value colorant) {
     halftone_entry& entry = entries.emplace_back();
-    entry = {};
     entry.transfer = ps_no_value;
     entry.colorant = colorant;
     entry.id = ++ctx->colour->last_screen;
+    return entry;
+}
+
+rip_status halftone_parser::single(ps_dict* dict, int32_t type, ps_value colorant) {
+    halftone_entry& entry = add_entry(colorant);
+    const auto kind = static_cast<screen_kind>(type);
     rip_status status;
-    switch (type) {
-    case 1:
+    switch (kind) {
+    case screen_kind::spot_function:
         status = spot_entry(dict, "Frequency"_n, "Angle"_n, "SpotFunction"_n, entry);
         break;
-    case 10:
-        status = threshold_entry(dict, "Xsquare"_n, "Ysquare"_n, "Thresholds"_n, "Frequency"_n, type, entry);
+    case screen_kind::two_squares:
+        status = threshold_entry(dict, "Xsquare"_n, "Ysquare"_n, "Thresholds"_n, "Frequency"_n, kind, entry);
         break;
-    case 99:
+    case screen_kind::stochastic:
         status = stochastic_entry(dict, entry);
         break;
     default:
-        status = threshold_entry(dict, "Width"_n, "Height"_n, "Thresholds"_n, "Frequency"_n, type, entry);
+        status = threshold_entry(dict, "Width"_n, "Height"_n, "Thresholds"_n, "Frequency"_n, kind, entry);
         break;
     }
     return status == rip_status::ok ? finish(dict, entry) : status;
@@ -257,26 +290,11 @@ rip_status halftone_parser::parse(ps_dict* dict, int32_t type) {
         }
         return rip_status::ok;
     }
-    static constexpr struct {
-        ps_value colorant, frequency, angle, spot, width, height, thresholds;
-    } keys[] = {
-        {"Red"_n, "RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n, "RedWidth"_n, "RedHeight"_n, "RedThresholds"_n},
-        {"Green"_n, "GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n, "GreenWidth"_n, "GreenHeight"_n,
-         "GreenThresholds"_n},
-        {"Blue"_n, "BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n, "BlueWidth"_n, "BlueHeight"_n,
-         "BlueThresholds"_n},
-        {"Gray"_n, "GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n, "GrayWidth"_n, "GrayHeight"_n,
-         "GrayThresholds"_n},
-    };
-    for (const auto& k : keys) {
-        halftone_entry& entry = entries.emplace_back();
-        entry = {};
-        entry.transfer = ps_no_value;
-        entry.colorant = k.colorant;
-        entry.id = ++ctx->colour->last_screen;
-        const rip_status status = type == 2
-                                      ? spot_entry(dict, k.frequency, k.angle, k.spot, entry)
-                                      : threshold_entry(dict, k.width, k.height, k.thresholds, k.frequency, 3, entry);
+    for (const colorant_keys& k : screen_keys) {
+        halftone_entry& entry = add_entry(k.colorant);
+        const rip_status status = type == 2 ? spot_entry(dict, k.frequency, k.angle, k.spot, entry)
+                                            : threshold_entry(dict, k.width, k.height, k.thresholds, k.frequency,
+                                                              screen_kind::threshold_string, entry);
         if (status != rip_status::ok)
             return status;
     }
@@ -293,7 +311,72 @@ bool same_screens(const halftone_set* a, int32_t type, std::span<const halftone_
                       });
 }
 
-rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nullptr) {
+rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nullptr);
+
+// Reads thresholds from a file that may have to wait for a procedure or for more of the job. The screen then gets a
+// file that has them all at hand, and the halftone is installed anew.
+struct thresholds_frame {
+    ps_dict* halftone;        // counted
+    unread_thresholds unread; // Its screen and file are counted.
+    ps_string* bytes;         // counted
+    size_t taken;
+    screen_override given;
+    bool has_override, installed;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        ps_file* file = ps_as_file(unread.file);
+        while (taken < unread.bytes) {
+            if (file->body->avail <= 0) {
+                const file_step step = ps_file_fill(ctx, file);
+                if (step == file_step::wait)
+                    return ctx->exec_top != &frame ? rip_status::again : rip_status::input_wait;
+                if (step != file_step::ready)
+                    return step == file_step::end ? rip_status::rangecheck : rip_status::ioerror;
+            }
+            const size_t n = std::min(unread.bytes - taken, static_cast<size_t>(file->body->avail));
+            std::copy_n(file->body->ptr, n, bytes->bytes + taken);
+            file->body->take(static_cast<int64_t>(n));
+            taken += n;
+        }
+        if (std::exchange(installed, true))
+            return rip_status::ok;
+        RETURN_IF_FAILED(put_as_file(ctx, unread.screen, unread.key, bytes));
+        return install(ctx, halftone, has_override ? &given : nullptr);
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
+        const ps_value held[] = {halftone, unread.screen, unread.file, bytes};
+        if (reason == cleanup_reason::restore)
+            return std::ranges::all_of(held, [&frame](ps_value v) { return vm_object_survives_restore(frame.ctx, v); });
+        for (const ps_value v : held)
+            ps_unref(frame.ctx, v);
+        return true;
+    }
+};
+
+rip_status read_thresholds_first(rip_context* ctx, ps_dict* halftone, const unread_thresholds& unread,
+                                 const screen_override* given) {
+    ps_string* bytes = ps_string_new(ctx, unread.bytes, unread.screen->attributes & attr_global);
+    if (!bytes)
+        return rip_status::VMerror;
+    auto* frame = ps_push_frame<thresholds_frame>(ctx, 0, "@spotfunction"_n);
+    if (!frame) {
+        ps_unref(ctx, bytes);
+        return rip_status::execstackoverflow;
+    }
+    ps_ref(halftone);
+    ps_ref(unread.screen);
+    ps_ref(unread.file);
+    frame->halftone = halftone;
+    frame->unread = unread;
+    frame->bytes = bytes;
+    frame->has_override = given != nullptr;
+    if (given)
+        frame->given = *given;
+    return rip_status::again;
+}
+
+rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     const ps_value kind = ps_dict_get(dict, "HalftoneType"_n);
     if (!kind.is_int())
         return rip_status::typecheck;
@@ -302,7 +385,7 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nul
     const auto type = static_cast<int32_t>(kind.integer());
     halftone_parser parser(ctx, given);
     if (rip_status status = parser.parse(dict, type); status != rip_status::ok)
-        return status;
+        return status == rip_status::again ? read_thresholds_first(ctx, dict, parser.unread, given) : status;
     gstate* gs = ctx->gs;
     if ((given && !given->taken) || same_screens(gs->halftone, type, parser.entries))
         return rip_status::ok;
@@ -415,7 +498,38 @@ rip_status op_setscreen(rip_context* ctx, ps_object*) {
     return status;
 }
 
-constexpr ps_value screen_colorants[] = {"Red"_n, "Green"_n, "Blue"_n, "Gray"_n};
+// Fills a dictionary of type 2 from the twelve operands of setcolorscreen.
+rip_status put_spot_screens(rip_context* ctx, ps_dict* dict, const ps_value* operands) {
+    RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(2)));
+    if (ctx->params.accurate_screens)
+        RETURN_IF_FAILED(put(ctx, dict, "AccurateScreens"_n, ps_true));
+    for (const colorant_keys& keys : screen_keys) {
+        ps_value spot = operands[2];
+        RETURN_IF_FAILED(storable(ctx, spot));
+        const ps_holder held(ctx, spot);
+        RETURN_IF_FAILED(put(ctx, dict, keys.frequency, operands[0]));
+        RETURN_IF_FAILED(put(ctx, dict, keys.angle, operands[1]));
+        RETURN_IF_FAILED(put(ctx, dict, keys.spot, spot));
+        operands += 3;
+    }
+    return rip_status::ok;
+}
+
+// Fills a dictionary of type 5 from those operands, among which there are halftone dictionaries.
+rip_status put_screen_dicts(rip_context* ctx, ps_dict* dict, const ps_value* operands) {
+    RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(5)));
+    for (const colorant_keys& keys : screen_keys) {
+        ps_dict* screen = nullptr;
+        if (ps_is_dict(operands[2]))
+            screen = ps_ref(operands[2]).as<ps_dict>();
+        else
+            RETURN_IF_FAILED(screen_dict(ctx, operands, screen));
+        const ps_holder held(ctx, screen);
+        RETURN_IF_FAILED(put(ctx, dict, keys.colorant, screen));
+        operands += 3;
+    }
+    return put(ctx, dict, "Default"_n, ps_dict_get(dict, "Gray"_n));
+}
 
 rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 12))
@@ -437,44 +551,13 @@ rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
     if (any_dict && same) {
         status = install(ctx, operands[2].as<ps_dict>());
     } else {
-        // One screen for each colorant; as type 2 where all come from operands, else as type 5.
+
         ps_dict* dict = ps_dict_new(ctx, 16, ctx->vm_mode);
         if (!dict)
             return rip_status::VMerror;
         const ps_holder held(ctx, dict);
-        static constexpr ps_value keys[4][3] = {{"RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n},
-                                                {"GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n},
-                                                {"BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n},
-                                                {"GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n}};
-        status = ps_dict_put(ctx, dict, "HalftoneType"_n, ps_value::of_int(any_dict ? 5 : 2));
-        if (!failed(status) && !any_dict && ctx->params.accurate_screens)
-            status = ps_dict_put(ctx, dict, "AccurateScreens"_n, ps_true);
-        for (int i = 0; i < 4 && !failed(status); ++i) {
-            const ps_value* triple = operands + 3 * i;
-            if (any_dict) {
-                ps_dict* screen = nullptr;
-                if (ps_is_dict(triple[2])) {
-                    screen = triple[2].as<ps_dict>();
-                    ps_ref(screen);
-                } else if (status = screen_dict(ctx, triple, screen); failed(status)) {
-                    break;
-                }
-                const ps_holder held_screen(ctx, screen);
-                status = put(ctx, dict, screen_colorants[i], screen);
-                if (i == 3 && !failed(status))
-                    status = put(ctx, dict, "Default"_n, screen);
-                continue;
-            }
-            ps_value spot = triple[2];
-            status = storable(ctx, spot);
-            if (failed(status))
-                break;
-            const ps_holder held_spot(ctx, spot);
-            for (int k = 0; k < 3 && !failed(status); ++k)
-                status = put(ctx, dict, keys[i][k], k == 2 ? spot : triple[k]);
-        }
-        if (!failed(status))
-            status = install(ctx, dict);
+        RETURN_IF_FAILED(any_dict ? put_screen_dicts(ctx, dict, operands) : put_spot_screens(ctx, dict, operands));
+        status = install(ctx, dict);
         if (!failed(status))
             ctx->gs->screen_by_operator = !any_dict;
     }
@@ -508,18 +591,16 @@ rip_status push_screen(rip_context* ctx, int index) {
         if (gs->screen_by_operator)
             triple[2] = ps_dict_get(dict, spot);
     };
-    static constexpr ps_value keys[4][3] = {{"RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n},
-                                            {"GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n},
-                                            {"BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n},
-                                            {"GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n}};
     if (type == ps_value::of_int(1))
         take("Frequency"_n, "Angle"_n, "SpotFunction"_n);
     else if (type == ps_value::of_int(2) && gs->screen_by_operator)
-        take(keys[index][0], keys[index][1], keys[index][2]);
+        take(screen_keys[index].frequency, screen_keys[index].angle, screen_keys[index].spot);
     else if (type == ps_value::of_int(99) && gs->page_device)
         triple[0] = ps_value::of_real(std::min(gs->page_device->resolution[0], gs->page_device->resolution[1]) / 25);
-    if (rip_status status = ps_ostack_reserve(ctx, 3); failed(status))
-        return status;
+    // The job may have taken entries out of the dictionary since it was installed.
+    if (std::ranges::find(triple, ps_no_value) != std::end(triple))
+        return rip_status::undefinedresult;
+    RETURN_IF_FAILED(ps_ostack_reserve(ctx, 3));
     for (ps_value v : triple)
         *++ctx->op = ps_ref(v);
     return rip_status::ok;
@@ -585,10 +666,9 @@ const halftone_entry* halftone_find_entry(const halftone_set* set, ps_value colo
         return set->entries;
     if (const halftone_entry* own = named(colorant))
         return own;
-    static constexpr ps_value complements[] = {"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n,
-                                               "Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n};
+    // Red and Cyan, Green and Magenta, Blue and Yellow, Gray and Black stand four places apart.
     if (const int index = colorant_process_index(colorant); index >= 0 && set->type != 5)
-        if (const halftone_entry* other = named(complements[index]))
+        if (const halftone_entry* other = named(process_colorant_names[index ^ 4]))
             return other;
     const halftone_entry* other = named("Default"_n);
     return other ? other : named("Gray"_n);
@@ -611,9 +691,7 @@ ps_value transfer_of(const gstate& gs, ps_value colorant, int index) {
 } // namespace
 
 ps_value halftone_transfer_for_process(const gstate& gs, int index) {
-    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
-                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-    return transfer_of(gs, names[index & 7], index);
+    return transfer_of(gs, process_colorant_names[index & 7], index);
 }
 
 ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant) {

@@ -23,26 +23,25 @@ enum class screen_kind : uint8_t {
 
 // One screen of a halftone.
 struct halftone_entry {
-    int32_t id; // key of its tile in the cache; negative: from a UniqueID
+    int32_t id; // the key of its tile in the cache
     screen_kind kind;
-    bool accurate;          // from AccurateScreens
-    int32_t cells;          // along each side of the tile: more of them meet frequency and angle better
+    bool accurate;          // AccurateScreens was asked for.
+    int32_t cells;          // the cells along a tile's side; more of them fit the request better
     ps_value colorant;      // a name, or 0 for all
     ps_value transfer;      // a procedure, or ps_no_value
     float frequency, angle; // as fitted to the device's pixels
     float requested_frequency, requested_angle;
-    ps_value spot;                          // the spot procedure, or the dictionary whose Thresholds is a file; counted
-    int32_t px, py, qx, qy;                 // spot functions: the vectors that the tile repeats by
-    int32_t width, height, width2, height2; // of the threshold arrays
+    ps_value spot;                          // the spot function; counted
+    int32_t px, py, qx, qy;                 // the two vectors by which a spot function's tile repeats
+    int32_t width, height, width2, height2; // the sizes of the one or two threshold arrays
     ps_value source;                        // a string with the thresholds; counted
-    bool flush;                             // FlushTile of stochastic screens
 };
 
-// Never changed once it is built.
+// The screens of one halftone dictionary. Only their cells change later, when the resolution does.
 struct halftone_set : ps_object {
     int32_t type; // HalftoneType, 1 to 99
     int32_t count;
-    halftone_entry* entries; // behind the header
+    halftone_entry* entries; // They lie in the same block, behind this record.
 
     std::span<halftone_entry> all() const { return {entries, static_cast<size_t>(count)}; }
 };
@@ -54,12 +53,12 @@ struct halftone_tile {
     int32_t width, height, shift;
     std::vector<uint8_t> thresholds; // rows from the bottom up
 
-    // One bit for each threshold, least significant first, 1 for paper. Rows go on for 64 columns beyond the width, so
-    // that 64 pixels can be taken from any column.
-    std::unique_ptr<uint64_t[]> levels[256]; // made when they are needed
+    // Each level's bitmap has one bit for each threshold, the least significant first, with 1 for paper. Its rows go on
+    // for 64 columns beyond the width, so that 64 pixels can be taken from any column.
+    std::unique_ptr<uint64_t[]> levels[256]; // They are made when they are needed.
     int32_t row_words;
 
-    // Where a device pixel lies in its brick.
+    // Finds the place of a device pixel in its brick.
     void locate(int32_t x, int32_t y, int32_t& column, int32_t& row) const {
         const int32_t course = y >= 0 ? y / height : -1 - (-1 - y) / height;
         row = y - course * height;
@@ -76,21 +75,21 @@ private:
     void make_level(int level);
 };
 
-// The tile of a colorant's screen. Null: the page isn't screened, or there is no halftone.
+// Finds the tile of a colorant's screen. The answer is null when the page isn't screened or there is no halftone.
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant);
 
-// The screen used for a colorant, null when the halftone has none.
+// Finds the screen for a colorant. The answer is null when the halftone has none.
 const halftone_entry* halftone_find_entry(const halftone_set* set, ps_value colorant);
-// The transfer procedure for a process colorant or a colorant's name, ps_no_value for none.
+// These find a colorant's transfer function, or answer ps_no_value. The halftone's own has priority over the state's.
 ps_value halftone_transfer_for_process(const gstate& gs, int process_index);
 ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant);
 
-// Makes sure that the current halftone's tiles exist if the page is screened (`again` when spot functions have to run),
-// then tells the chain.
+// Makes the current halftone's tiles if the page is screened, and then tells the device chain. It answers `again` when
+// it has pushed a frame for that work.
 rip_status halftone_refresh_device(rip_context* ctx, int reason, struct dev_node* node);
 // True when the page is screened and the current halftone has no thresholds for it yet.
 bool halftone_lacks_tiles(const rip_context* ctx);
-// The resolution changed: the tiles of the states that share the page device go.
+// Call this when the resolution has changed. It drops the tiles of all states that share the page device.
 void tile_cache_drop_gstates(rip_context* ctx);
 
 } // namespace rip

@@ -1,5 +1,6 @@
 #include "rip/colour/planes.h"
 
+#include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
@@ -13,7 +14,7 @@ namespace {
 // A table of 256 bytes, or null for the identity.
 using table = const uint8_t*;
 constexpr uint8_t through(table t, int v) { return t ? t[v] : static_cast<uint8_t>(v); }
-constexpr int byte_range(int v) { return v < 0 ? 0 : v > 255 ? 255 : v; }
+constexpr int byte_range(int v) { return std::clamp(v, 0, 255); }
 
 struct state_tables {
     const param_cache* params;
@@ -34,9 +35,6 @@ int removal(table undercolor, int black) { return undercolor ? 2 * undercolor[bl
 
 bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
 bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
-int components_of(const colour_record& c) {
-    return is_devicen(c) ? c.dn_count : is_separation(c) ? 1 : static_cast<int>(c.flags & cspace_ncomps);
-}
 // Overprinting leaves other plates alone, unless the writers merge anyway.
 bool leaves_plates(const gstate* gs) { return gs->overprint() && !(gs->paint_flags & paint_merge); }
 
@@ -68,7 +66,9 @@ template<int Bytes> struct runs {
     }
     static int brightest(const uint8_t* rgb) {
         const int r = whole(rgb), g = whole(rgb + Bytes), b = whole(rgb + 2 * Bytes);
-        return r >= g && r >= b ? 0 : g >= b ? 1 : 2;
+        if (r >= g && r >= b)
+            return 0;
+        return g >= b ? 1 : 2;
     }
 
     // value(pixel's components) for each pixel of a plane
@@ -306,7 +306,7 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
     const auto at = [&order](uint8_t* pixel, int channel) { return pixel + order[channel] * Bytes; };
     const auto channel_mask = [&order](int channel) { return 0xFFU << 8 * order[channel]; };
     constexpr uint32_t everything = 0xFFFFFFFF;
-    const int components = components_of(colour);
+    const int components = colour_base_ncomps(colour);
     // put(components of a lane, bytes of the four channels in this lane)
     const auto each_pixel = [&](auto&& put) {
         const uint8_t* from = in;
@@ -345,11 +345,13 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
                 mask |= channel_mask(c);
         each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
             const int tint = v[lane];
-            for (int c = 0; c < 4; ++c)
-                at(pixel, c)[lane] =
-                    mixed ? static_cast<uint8_t>(255 - through(ink[c], c < 3 && c != source ? tint : 0))
-                    : source == colorant_all || source == colorant_cyan + c ? through(ink[c], 255 - tint)
-                                                                            : through(ink[c], 255);
+            for (int c = 0; c < 4; ++c) {
+                const bool is_painted = source == colorant_all || source == colorant_cyan + c;
+                if (mixed)
+                    at(pixel, c)[lane] = static_cast<uint8_t>(255 - through(ink[c], c < 3 && c != source ? tint : 0));
+                else
+                    at(pixel, c)[lane] = through(ink[c], is_painted ? 255 - tint : 255);
+            }
         });
         const bool partial = Bytes == 1 ? ctx->gs->overprint() : leaves_plates(ctx->gs) && !mixed;
         return partial ? mask : everything;
@@ -393,7 +395,7 @@ void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour
     for (int i = 0; i < 3; ++i)
         own[i] = tables.process((inks ? colorant_cyan : colorant_red) + i);
     const table black = tables.process(colorant_black);
-    const int components = components_of(colour);
+    const int components = colour_base_ncomps(colour);
     // value(components, channel)
     const auto each_pixel = [&](auto&& value) {
         const uint8_t* from = in;

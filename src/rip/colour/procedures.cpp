@@ -19,27 +19,37 @@ bool colour_procedure::operator==(const colour_procedure& other) const {
 
 // ----- what is known
 
-void procedure_cache::store(rip_context* ctx, const colour_procedure& key, std::shared_ptr<const function> result,
-                            bool once) {
-    constexpr size_t limit = 64;
+namespace {
+
+void hold_procedure(const colour_procedure& key) {
     ps_ref(key.procedure);
     for (const ps_value operand : key.operands)
         ps_ref(operand);
+}
+
+void release_procedure(rip_context* ctx, const colour_procedure& key) {
+    ps_unref(ctx, key.procedure);
+    for (const ps_value operand : key.operands)
+        ps_unref(ctx, operand);
+}
+
+} // namespace
+
+void procedure_cache::store(rip_context* ctx, const colour_procedure& key, std::shared_ptr<const function> result,
+                            bool once) {
+    constexpr size_t limit = 64;
+    hold_procedure(key);
     entries.push_back({key, std::move(result), once});
     if (entries.size() <= limit)
         return;
     const entry oldest = std::move(entries.front());
     entries.erase(entries.begin());
-    ps_unref(ctx, oldest.key.procedure);
-    for (const ps_value operand : oldest.key.operands)
-        ps_unref(ctx, operand);
+    release_procedure(ctx, oldest.key);
 }
 
 void procedure_cache::clear(rip_context* ctx) {
     for (const entry& known : std::exchange(entries, {})) {
-        ps_unref(ctx, known.key.procedure);
-        for (const ps_value operand : known.key.operands)
-            ps_unref(ctx, operand);
+        release_procedure(ctx, known.key);
     }
 }
 
@@ -53,9 +63,7 @@ std::shared_ptr<const function> procedure_function(rip_context* ctx, const colou
         if (entry.once) {
             const colour_procedure key = std::move(entry.key);
             cache.entries.pop_back();
-            ps_unref(ctx, key.procedure);
-            for (const ps_value operand : key.operands)
-                ps_unref(ctx, operand);
+            release_procedure(ctx, key);
         }
         return result;
     }
@@ -180,9 +188,7 @@ struct sampling_frame {
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return true;
-        ps_unref(frame.ctx, work->key.procedure);
-        for (const ps_value operand : work->key.operands)
-            ps_unref(frame.ctx, operand);
+        release_procedure(frame.ctx, work->key);
         delete work;
         return true;
     }
@@ -199,9 +205,7 @@ rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted) {
         return rip_status::execstackoverflow;
     auto* work = frame->work = new sampling;
     work->key = wanted;
-    ps_ref(wanted.procedure);
-    for (const ps_value operand : wanted.operands)
-        ps_ref(operand);
+    hold_procedure(wanted);
     auto result = std::make_shared<sampled_procedure>();
     constexpr uint32_t points[] = {0, 513, 33, 17, 9, 6, 4, 3, 3, 2, 2, 2, 2}; // up to some thousand calls
     result->points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2)) : points[m];

@@ -12,28 +12,29 @@
 namespace rip {
 
 struct colour_procedure {
-    ps_value procedure; // the caller's reference
+    ps_value procedure; // The reference stays the caller's.
     std::vector<float_range> domain;
     int32_t outputs = 1;
-    int32_t points = 0;               // one input: how many values it can have, evenly spread. 0: any
+    int32_t points = 0;               // A single input has so many evenly spread values; 0 means any value.
     std::vector<ps_value> operands{}; // arrays of numbers that lie on the stack beneath the inputs
 
     bool operator==(const colour_procedure&) const;
 };
 
-// Null: it does more than compute, so it has to run in the interpreter: procedure_sample.
+// The answer is null when the procedure does more than compute. It must then run in the interpreter, by
+// procedure_sample.
 std::shared_ptr<const function> procedure_function(rip_context* ctx, const colour_procedure& wanted);
-// Runs the procedure at the points of a grid. `again`: procedure_function answers what came out, once, when the frame
-// that was pushed has ended.
+// Pushes a frame that runs the procedure at the points of a grid, and answers `again`. When the frame has ended, the
+// next call of procedure_function answers a function that interpolates between the results.
 rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted);
 
 struct procedure_cache {
     struct entry {
-        colour_procedure key; // with references of its own
+        colour_procedure key; // It holds references of its own.
         std::shared_ptr<const function> result;
-        bool once; // sampled: the procedure may give something else next time
+        bool once; // A sampled procedure may give other results next time, so it is handed out once.
     };
-    std::vector<entry> entries; // most recently used last
+    std::vector<entry> entries; // The most recently used one comes last.
 
     void store(rip_context* ctx, const colour_procedure& key, std::shared_ptr<const function> result, bool once);
     void clear(rip_context* ctx);

@@ -120,7 +120,6 @@ shared_cache& cache() {
 
 bool cms_profile::is_link() const { return device_class == cmsSigLinkClass; }
 int32_t cms_profile::link_family() const { return channels_of(pcs); }
-bool cms_profile::has_three_ranges() const { return colour_space == cmsSigLabData; }
 
 std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data) {
     const uint64_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(data.data()), data.size()});

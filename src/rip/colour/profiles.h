@@ -15,25 +15,25 @@ namespace rip {
 class cms_profile {
 public:
     uint32_t device_class, colour_space, pcs; // ICC signatures
-    int32_t family;                           // channels: 1 grey, 3, 4 CMYK, 5 to 15
+    int32_t family;                           // the number of channels, 1 to 15
     uint64_t hash;
     std::vector<uint8_t> data;
 
     bool is_link() const;
-    int32_t link_family() const;   // channels of a device link's other side
-    bool has_three_ranges() const; // Lab: not all components run from 0 to 1
+    int32_t link_family() const; // the number of channels that a device link leads to
 };
 
-// Null: these bytes are no profile.
+// The answer is null when the bytes are no profile.
 std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data);
-// Profiles that the host named by their content: the same name is the same profile.
+// The host names its profiles by their content, so one name always means one profile. Unknown names give null.
 std::shared_ptr<const cms_profile> cms_named_profile(std::string_view name);
 void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_profile>& profile);
 
-// How samples are given, and what they need. Inks count up, light counts up, as in the profiles.
+// A transform is made for one kind of samples. All kinds have the polarity of their profile: larger values mean more
+// ink in CMYK, and more light in RGB.
 enum class cms_samples : uint8_t {
-    colour, // single colours of 16 bits: exact, and ready at once
-    image8, // for many pixels: through a table
+    colour, // Single 16-bit colours are converted exactly, with no table to be built first.
+    image8, // The many pixels of images go through a precomputed table.
     image16,
 };
 enum class cms_black_point : uint8_t { by_profile, off, on };
@@ -44,21 +44,21 @@ public:
     ~cms_transform();
     cms_transform(const cms_transform&) = delete;
     cms_transform& operator=(const cms_transform&) = delete;
-    void run(const void* from, void* to, size_t pixels) const; // by any number of threads
+    void run(const void* from, void* to, size_t pixels) const; // Many threads may call it at once.
 
 private:
     void* const transform;
 };
 
 struct cms_transform_key {
-    std::shared_ptr<const cms_profile> source, destination; // destination: null for device links
-    uint32_t intent = 1;                                    // ICC's numbers: 1 is relative colorimetric
+    std::shared_ptr<const cms_profile> source, destination; // A device link has no destination.
+    uint32_t intent = 1;                                    // In ICC's numbers, 1 is relative colorimetric.
     cms_black_point black_point = cms_black_point::by_profile;
     cms_samples samples = cms_samples::colour;
 
     bool operator==(const cms_transform_key&) const = default;
 };
-// Null: the profiles don't fit together, or are damaged.
+// The answer is null when the profiles are damaged or don't fit together.
 std::shared_ptr<const cms_transform> cms_find_transform(const cms_transform_key& key);
 
 } // namespace rip

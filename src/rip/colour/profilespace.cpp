@@ -10,9 +10,11 @@ namespace rip {
 std::string cms_postscript_space(std::string_view profile, size_t components) {
     const std::unique_ptr<void, decltype(&cmsCloseProfile)> handle(
         cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size())), cmsCloseProfile);
-    const cmsColorSpaceSignature wanted = components == 1   ? cmsSigGrayData
-                                          : components == 3 ? cmsSigRgbData
-                                                            : cmsSigCmykData;
+    cmsColorSpaceSignature wanted = cmsSigCmykData;
+    if (components == 1)
+        wanted = cmsSigGrayData;
+    else if (components == 3)
+        wanted = cmsSigRgbData;
     if (!handle || cmsGetColorSpace(handle.get()) != wanted || cmsGetDeviceClass(handle.get()) == cmsSigNamedColorClass)
         return {};
     const cmsUInt32Number intent =

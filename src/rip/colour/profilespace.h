@@ -6,8 +6,9 @@
 
 namespace rip {
 
-// A program that leaves the space on the stack, with components from 0 to 1. It is made from the profile's numbers, and
-// holds none of its texts. Empty: the bytes are no profile of a gray, RGB or CMYK space with so many components.
+// Writes a program that leaves the space on the stack, with components from 0 to 1. It is made from the profile's
+// numbers and holds none of its texts. It is empty when the bytes are no gray, RGB or CMYK profile with so many
+// components.
 std::string cms_postscript_space(std::string_view profile, size_t components);
 
 } // namespace rip

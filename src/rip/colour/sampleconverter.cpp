@@ -59,19 +59,13 @@ struct cie_base {
 private:
     // Spaces with a profile of their own are arrays.
     static bool is_device_name(ps_value space) {
-        while (ps_is_array(space) && space.as<ps_array>()->length > 2) {
+        for (int depth = 0; depth < 2 && ps_is_array(space) && space.as<ps_array>()->length > 2; ++depth) {
             const ps_array* items = space.as<ps_array>();
             space = items->items[items->items[0].literal() == "Indexed"_n ? 1 : 2];
         }
         return space.is_name();
     }
 };
-
-int32_t base_components(const colour_record& c) {
-    return c.flags & cspace_devicen      ? int32_t{c.dn_count}
-           : c.flags & cspace_separation ? 1
-                                         : static_cast<int32_t>(c.flags & cspace_ncomps);
-}
 
 } // namespace
 
@@ -83,7 +77,9 @@ bool samples_need_conversion(rip_context* ctx, const colour_record& c) {
 
 rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, std::vector<float>& lookup) {
     const ps_array* space = colour_special_space(source, cspace_indexed);
-    const int32_t base_ncomps = base_components(source);
+    if (!space)
+        return rip_status::typecheck;
+    const int32_t base_ncomps = colour_base_ncomps(source);
     const auto n = static_cast<size_t>(base_ncomps);
     const auto last_entry = static_cast<int32_t>(space->items[2].integer());
     const auto entries = static_cast<size_t>(last_entry) + 1;
@@ -126,10 +122,10 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     converts = changes || (reduces && from_bits == 16);
     if (!converts)
         return rip_status::ok;
-    base_ncomps = base_components(source);
+    base_ncomps = colour_base_ncomps(source);
     inputs = indexed ? 1 : base_ncomps;
     input_bits = from_bits;
-    if (base_ncomps > 32)
+    if (base_ncomps < 1 || base_ncomps > 32)
         return rip_status::limitcheck;
 
     if (indexed) {
@@ -138,8 +134,9 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
         last_entry = static_cast<int32_t>(lookup.size()) / base_ncomps - 1;
     }
     const auto top = static_cast<float>((1 << from_bits) - 1);
+    const float usual_extent = indexed ? top : 1;
     for (int32_t i = 0; i < inputs; ++i) {
-        const float extent = decode ? decode[2 * i + 1] : indexed ? top : 1;
+        const float extent = decode ? decode[2 * i + 1] : usual_extent;
         scale.push_back(decode ? decode[2 * i] : 0);
         scale.push_back(extent / top);
     }
@@ -147,6 +144,8 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     if (alternate) {
         const uint32_t kind = source.flags & cspace_devicen ? cspace_devicen : cspace_separation;
         const ps_array* space = colour_special_space(source, kind);
+        if (!space)
+            return rip_status::typecheck;
         const colour_procedure wanted{space->items[3],
                                       std::vector<float_range>(static_cast<size_t>(base_ncomps), {0, 1}), process};
         tint = procedure_function(ctx, wanted);
@@ -381,9 +380,7 @@ struct sample_blend_frame {
 
 rip_status convert_blend_samples(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
     const auto forward = [&](const blend_params& blend) {
-        const rip_status status =
-            shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
-        return status;
+        return shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
     };
     sample_converter converter;
     rip_status status = converter.begin(ctx, *params.colour, nullptr, params.bits, true, false);

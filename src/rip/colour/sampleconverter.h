@@ -14,26 +14,28 @@ namespace rip {
 
 class sample_converter {
 public:
-    // `decode` as in image_record. `again` when procedures have to run first: begin once more then.
+    // `decode` is as in image_record. With `reduces`, 16-bit samples become 8-bit ones even if nothing else changes.
+    // The answer is `again` when procedures have to run first; the caller then begins once more.
     rip_status begin(rip_context* ctx, const colour_record& source, const float* decode, int bits, bool takes16,
                      bool reduces);
     void convert(const uint8_t* samples, int64_t count, uint8_t* out);
 
-    // After `begin`: what the samples become.
+    // After `begin`, these tell whether the samples change and what they become.
     bool converts = false;
     colour_record colour{};
     int32_t ncomps = 0, bits = 8;
 
 private:
     int32_t inputs = 0, input_bits = 8, base_ncomps = 0;
-    std::vector<float> scale;  // (minimum, extent) of each input; an index's in entries
-    std::vector<float> lookup; // Indexed: the base's components for each entry
+    std::vector<float> scale;  // each input's minimum, and its step from one sample value to the next
+    std::vector<float> lookup; // the base's components for each entry of an Indexed space
     int32_t last_entry = -1;
     std::shared_ptr<const function> tint;
     bool uses_cie = false;
     cie_converter cie;
-    std::vector<uint8_t> table; // one input of 8 bits: what each value becomes
+    std::vector<uint8_t> table; // For a single input of 8 bits, all 256 results are computed at the start.
 
+    // Wider pixels go through a hash table of recent results, since images repeat their colours.
     struct remembered {
         uint64_t key;
         uint8_t out[8];
@@ -47,7 +49,7 @@ private:
 // the caller asks once more.
 rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, std::vector<float>& lookup);
 
-// Must a converter stand between this colour and a device that paints?
+// True when samples in this colour need a converter in front of a device that paints.
 bool samples_need_conversion(rip_context* ctx, const colour_record& colour);
 
 extern const dev_class sample_converter_device, sample_reducer_device;

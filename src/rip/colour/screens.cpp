@@ -23,13 +23,17 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
     const user_params& params = ctx->params;
     const double turns = std::floor(double{e.requested_angle} / 90);
-    const double angle = (double{e.requested_angle} - 90 * turns) * std::numbers::pi / 180;
+    const double rest = std::fmod(double{e.requested_angle}, 90);
+    const double angle = (rest < 0 ? rest + 90 : rest) * std::numbers::pi / 180;
     const double limit = params.max_screen_item > 0 ? params.max_screen_item : 1 << 20;
 
-    double frequency = std::min({double{e.requested_frequency}, xres / 2, yres / 2});
+    // The sides of a tile must fit into 32 bits, and those of a cell must have pixels for more than one level.
+    const double coarsest = std::max(xres, yres) / (1 << 20);
+    double frequency = std::min({std::max(double{e.requested_frequency}, coarsest), xres / 2, yres / 2});
     if (e.accurate && angle == 0 && params.multiply90 > 0)
-        frequency = std::min({frequency * params.multiply90, xres / 2, yres / 2});
+        frequency = std::min({std::max(frequency * params.multiply90, coarsest), xres / 2, yres / 2});
     int cells = e.accurate ? std::clamp(params.oversample_screens, 1, 16) : 1;
+    bool is_smallest = false; // A finer screen had no pixels, so this one stands even if it is above the limit.
     for (;;) {
         const double c = cells / frequency;
         const auto side = [c](double v) { return static_cast<int32_t>(std::lround(v * c)); };
@@ -40,7 +44,8 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
         const int64_t area = int64_t{e.px} * e.qy - int64_t{e.qx} * e.py;
         if (area <= 0) {
             frequency /= 2;
-        } else if (static_cast<double>(area) > limit) {
+            is_smallest = true;
+        } else if (static_cast<double>(area) > limit && !is_smallest) {
             if (cells > 1)
                 --cells;
             else
@@ -63,7 +68,9 @@ float screen_default_spot(float x, float y, bool fine) {
     const float dot = 1 - a * a - b * b, hole = (b - 1) * (b - 1) + (a - 1) * (a - 1) - 1;
     if (!fine)
         return a + b > 1 ? hole : dot;
-    return a + b <= 0.75F ? dot : a + b <= 1.25F ? 1 - 0.75F * a - b : hole;
+    if (a + b <= 0.75F)
+        return dot;
+    return a + b <= 1.25F ? 1 - 0.75F * a - b : hole;
 }
 
 // ----- tiles
@@ -134,7 +141,10 @@ std::unique_ptr<halftone_tile> stochastic_tile(const halftone_entry& e) {
     std::vector<bool> taken(side * side);
     auto tile = screen_new_tile(e.id, side * dot, 0, 0, side * dot);
     uint32_t seed = 1;
-    const auto random = [&seed] { return (seed = seed * 1103515245 + 12345) >> 16 & (side * side - 1); };
+    const auto random = [&seed] {
+        seed = seed * 1103515245 + 12345;
+        return seed >> 16 & (side * side - 1);
+    };
     for (size_t rank = side * side; rank-- > 0;) {
         size_t best = 0;
         int32_t lowest = INT32_MAX;
@@ -350,7 +360,9 @@ rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node)
         return rip_status::again;
     }
     const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = dev_halftone_changed(ctx, reason, node);
-    return failed(transfer) ? transfer : failed(halftone) ? halftone : std::max(transfer, halftone);
+    RETURN_IF_FAILED(transfer);
+    RETURN_IF_FAILED(halftone);
+    return std::max(transfer, halftone);
 }
 
 void tile_cache_drop_gstates(rip_context* ctx) {

@@ -13,16 +13,17 @@
 namespace rip {
 
 struct colour_globals {
-    int32_t last_screen = 0;                           // ids of halftone entries
-    std::vector<std::unique_ptr<halftone_tile>> tiles; // most recently used last
+    int32_t last_screen = 0;                           // the last id that a halftone entry was given
+    std::vector<std::unique_ptr<halftone_tile>> tiles; // The most recently used one comes last.
     procedure_cache procedures;
     // Counts how often transfer functions were set, so that a device can tell when the same ones are set again.
     uint64_t transfers_set = 0;
 };
 
-// From the requested frequency and angle: the nearest cell that the device's pixels allow.
+// Finds the cell nearest to the requested frequency and angle whose corners lie on device pixels.
 void screen_fit_cell(const rip_context* ctx, halftone_entry& entry);
-// The brick for patterns that repeat by two vectors; its thresholds are still to be set.
+// Makes the tile for a pattern that repeats by the vectors p and q; its thresholds are still to be set. The brick is as
+// high as the greatest common divisor of the vectors' heights, and has the area of their parallelogram.
 std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t py, int32_t qx, int32_t qy);
 float screen_default_spot(float x, float y, bool fine);
 bool halftone_release(rip_context* ctx, ps_object* object);

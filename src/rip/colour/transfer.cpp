@@ -20,8 +20,6 @@ constexpr int full_light = level_full_light;
 constexpr uint16_t level(int v) { return static_cast<uint16_t>(std::clamp(v, 0, full_light)); }
 float light_of(int v) { return static_cast<float>(v) / full_light; }
 
-ps_value procedure_or_none(ps_value v) { return ps_is_procedure(v) ? v : ps_no_value; }
-
 // Hands a number to a procedure.
 ps_value call(rip_context* ctx, ps_value procedure, float argument) {
     if (rip_status status = ps_push(ctx, ps_value::of_real(argument)); failed(status))
@@ -79,6 +77,16 @@ int derive(const gstate* gs, colour_record& c, uint32_t family, bool procedures)
     }
 }
 
+// The process models of the pages that have this colorant.
+int models_with(int colorant) {
+    if (colorant <= colorant_blue)
+        return model_rgb;
+    return colorant == colorant_gray ? int{model_gray} : model_cmyk | model_rgb_as_cmyk | model_devicen;
+}
+
+// Runs the procedures that a colour passes on its way to the devices: undercolour removal and black generation (for RGB
+// colours only), the transfer function of each component, and that of a Separation's colorant. Every step either
+// answers a procedure, whose result the next stage takes from the stack, or `ok` to go straight on.
 struct transfer_frame {
     enum stage_t : int32_t {
         remove_undercolour,
@@ -94,146 +102,159 @@ struct transfer_frame {
         finished,
     } stage;
     int32_t component;
-    int32_t black; // amount
+    int32_t black;    // the amount of black ink
+    uint16_t inks[4]; // The levels of an RGB colour as CMYK wait here until black has been generated.
     colour_record* colour;
     bool overprint, overprint_mode;
-    bool skips_inks; // gray on gray: nothing else is painted
-    bool results;    // leave cyan, magenta, yellow and black on the stack
-    bool no_transfer;
+    bool skips_inks;  // A gray colour on a gray page paints no cyan, magenta or yellow.
+    bool results;     // The frame only leaves cyan, magenta, yellow and black on the stack.
+    bool no_transfer; // The devices apply the transfer functions themselves.
+    bool called;      // The last step has answered a procedure.
 
-    ps_value run(cont_frame& frame);
+    ps_value run(cont_frame& frame) {
+        while (stage != finished)
+            if (const ps_value next = step(frame.ctx); next != rip_status::ok)
+                return next;
+        return rip_status::ok;
+    }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
-};
 
-ps_value transfer_frame::run(cont_frame& frame) {
-    rip_context* ctx = frame.ctx;
-    gstate* gs = ctx->gs;
-    colour_record& c = *colour;
-    uint16_t* d = c.derived;
-    const bool devicen = c.flags & cspace_devicen && !c.dn_not_rendered;
-    for (;;) {
+private:
+    // A procedure can set another colour, so these are asked anew after each call.
+    bool is_devicen() const { return colour->flags & cspace_devicen && !colour->dn_not_rendered; }
+    int components() const { return is_devicen() ? int{colour->dn_count} : int{process_colorant_count}; }
+
+    ps_value call_if_set(rip_context* ctx, ps_value procedure, int argument, stage_t then) {
+        stage = then;
+        called = ps_is_procedure(procedure);
+        return called ? call(ctx, procedure, light_of(argument)) : ps_value(rip_status::ok);
+    }
+
+    ps_value step(rip_context* ctx) {
         switch (stage) {
-        case remove_undercolour: {
-            stage = undercolour_removed;
-            if (const ps_value procedure = procedure_or_none(gs->undercolor_removal); procedure != ps_no_value)
-                return call(ctx, procedure, light_of(black));
-            break;
-        }
-        case undercolour_removed: {
-            int removed = black;
-            if (procedure_or_none(gs->undercolor_removal) != ps_no_value) {
-                float v;
-                if (rip_status status = pop_number(ctx, v); failed(status))
-                    return status;
-                removed = static_cast<int>(std::lround(std::clamp(v, -1.0F, 1.0F) * full_light));
-            }
-            for (int i = 0; i < 3; ++i)
-                d[colorant_cyan + i] = level(d[colorant_cyan + i] + removed);
-            stage = generate_black;
-            break;
-        }
+        case remove_undercolour:
+            return call_if_set(ctx, ctx->gs->undercolor_removal, black, undercolour_removed);
+        case undercolour_removed:
+            return take_removal(ctx);
         case generate_black:
-            stage = black_generated;
-            if (const ps_value procedure = procedure_or_none(gs->black_generation); procedure != ps_no_value)
-                return call(ctx, procedure, light_of(black));
-            break;
+            return call_if_set(ctx, ctx->gs->black_generation, black, black_generated);
         case black_generated:
-            if (procedure_or_none(gs->black_generation) != ps_no_value)
-                if (rip_status status = pop_level(ctx, black); failed(status))
-                    return status;
-            d[colorant_black] = level(full_light - black);
-            if (results) {
-                if (rip_status status = ps_ostack_reserve(ctx, 4); failed(status))
-                    return status;
-                for (int i = colorant_cyan; i <= colorant_black; ++i)
-                    *++ctx->op = ps_value::of_real(1 - light_of(d[i]));
-                return rip_status::ok;
-            }
-            stage = begin_transfer;
-            break;
+            return take_black(ctx);
         case begin_transfer:
-            if (!devicen)
-                gs_overprint_setup(ctx, c, overprint, overprint_mode);
+            if (!is_devicen())
+                gs_overprint_setup(ctx, *colour, overprint, overprint_mode);
             component = -1;
             stage = no_transfer ? announce : next_component;
             break;
-        case next_component: {
-            if (++component == (devicen ? int{c.dn_count} : int{process_colorant_count})) {
-                if (devicen)
-                    gs_overprint_setup(ctx, c, overprint, overprint_mode);
-                stage = devicen ? announce : separation;
-                break;
-            }
-            ps_value procedure = ps_no_value;
-            uint16_t value;
-            if (devicen) {
-                value = c.dn_levels_out[component];
-                procedure = halftone_transfer_for_colorant(*gs, c.dn_names[component]);
-            } else {
-                value = d[component];
-                const uint8_t models = component <= colorant_blue ? uint8_t{model_rgb}
-                                       : component == colorant_gray
-                                           ? uint8_t{model_gray}
-                                           : uint8_t{model_cmyk | model_rgb_as_cmyk | model_devicen};
-                if (gs->process_models & models && value != level_unpainted &&
-                    !(skips_inks && component >= colorant_cyan && component <= colorant_yellow))
-                    procedure = halftone_transfer_for_process(*gs, component);
-            }
-            if (procedure == ps_no_value)
-                break;
-            stage = component_done;
-            return call(ctx, procedure, light_of(value));
-        }
-        case component_done: {
-            int value;
-            if (rip_status status = pop_level(ctx, value); failed(status))
-                return status;
-            if (devicen) {
-                c.dn_levels_out[component] = level(value);
-                if (const int index = colorant_process_index(c.dn_names[component]); index >= 0)
-                    d[index] = level(value);
-            } else {
-                d[component] = level(value);
-            }
-            stage = next_component;
-            break;
-        }
-        case separation: {
-            if (gs->process_models & model_rgb_as_cmyk)
-                for (int i = 0; i < 3; ++i)
-                    d[i] = level(static_cast<int>((int64_t{d[colorant_cyan + i]} * d[colorant_black] + full_light / 2) /
-                                                  full_light));
-            stage = announce;
-            if (!(c.flags & cspace_separation) || c.colorant.is_null())
-                break;
-            if (const ps_value procedure = halftone_transfer_for_colorant(*gs, c.colorant); procedure != ps_no_value) {
-                stage = separation_done;
-                return call(ctx, procedure, light_of(c.sep_level));
-            }
-            break;
-        }
-        case separation_done: {
-            int value;
-            if (rip_status status = pop_level(ctx, value); failed(status))
-                return status;
-            c.sep_level = level(value);
-            stage = announce;
-            break;
-        }
+        case next_component:
+            return transfer_component(ctx);
+        case component_done:
+            return take_component(ctx);
+        case separation:
+            return transfer_separation(ctx);
+        case separation_done:
+            return take_separation(ctx);
         case announce:
-            stage = finished;
-            if (no_transfer && std::exchange(gs->colour_space_changed, false))
-                if (const rip_status status = image_colour_install(ctx, c); status != rip_status::ok) {
-                    if (status == rip_status::again)
-                        stage = announce;
-                    return status;
-                }
-            return colour_announce(ctx, c);
+            return tell_devices(ctx);
         case finished:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    rip_status take_removal(rip_context* ctx) {
+        stage = generate_black;
+        int removed = black;
+        if (called) {
+            float amount;
+            RETURN_IF_FAILED(pop_number(ctx, amount));
+            removed = static_cast<int>(std::lround(std::clamp(amount, -1.0F, 1.0F) * full_light));
+        }
+        for (int i = 0; i < 3; ++i)
+            inks[i] = level(colour->levels[i] + removed);
+        return rip_status::ok;
+    }
+
+    rip_status take_black(rip_context* ctx) {
+        stage = results ? finished : begin_transfer;
+        if (called)
+            RETURN_IF_FAILED(pop_level(ctx, black));
+        inks[3] = level(full_light - black);
+        if (!results) {
+            std::copy_n(inks, 4, colour->derived + colorant_cyan);
             return rip_status::ok;
         }
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, 4));
+        for (const uint16_t ink : inks)
+            *++ctx->op = ps_value::of_real(1 - light_of(ink));
+        return rip_status::ok;
     }
-}
+
+    ps_value transfer_component(rip_context* ctx) {
+        const gstate& gs = *ctx->gs;
+        if (++component >= components()) {
+            if (is_devicen())
+                gs_overprint_setup(ctx, *colour, overprint, overprint_mode);
+            stage = is_devicen() ? announce : separation;
+            return rip_status::ok;
+        }
+        if (is_devicen())
+            return call_if_set(ctx, halftone_transfer_for_colorant(gs, colour->dn_names[component]),
+                               colour->dn_levels_out[component], component_done);
+        const uint16_t value = colour->derived[component];
+        const bool is_skipped = skips_inks && component >= colorant_cyan && component <= colorant_yellow;
+        if (!(gs.process_models & models_with(component)) || value == level_unpainted || is_skipped)
+            return rip_status::ok;
+        return call_if_set(ctx, halftone_transfer_for_process(gs, component), value, component_done);
+    }
+
+    rip_status take_component(rip_context* ctx) {
+        stage = next_component;
+        if (!called)
+            return rip_status::ok;
+        int value;
+        RETURN_IF_FAILED(pop_level(ctx, value));
+        if (component >= components())
+            return rip_status::ok;
+        if (is_devicen())
+            colour->dn_levels_out[component] = level(value);
+        const int index = is_devicen() ? int{colorant_process_index(colour->dn_names[component])} : component;
+        if (index >= 0)
+            colour->derived[index] = level(value);
+        return rip_status::ok;
+    }
+
+    ps_value transfer_separation(rip_context* ctx) {
+        uint16_t* d = colour->derived;
+        if (ctx->gs->process_models & model_rgb_as_cmyk)
+            for (int i = 0; i < 3; ++i)
+                d[i] = level(static_cast<int>((int64_t{d[colorant_cyan + i]} * d[colorant_black] + full_light / 2) /
+                                              full_light));
+        stage = announce;
+        if (!(colour->flags & cspace_separation) || colour->colorant.is_null())
+            return rip_status::ok;
+        return call_if_set(ctx, halftone_transfer_for_colorant(*ctx->gs, colour->colorant), colour->sep_level,
+                           separation_done);
+    }
+
+    rip_status take_separation(rip_context* ctx) {
+        stage = announce;
+        if (!called)
+            return rip_status::ok;
+        int value;
+        RETURN_IF_FAILED(pop_level(ctx, value));
+        colour->sep_level = level(value);
+        return rip_status::ok;
+    }
+
+    rip_status tell_devices(rip_context* ctx) {
+        if (no_transfer && std::exchange(ctx->gs->colour_space_changed, false))
+            if (const rip_status status = image_colour_install(ctx, *colour); status != rip_status::ok)
+                return status;
+        stage = finished;
+        return colour_announce(ctx, *colour);
+    }
+};
 
 rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::stage_t stage, int black, bool overprint,
                          bool overprint_mode) {
@@ -274,7 +295,7 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
         return rip_status::ok;
     const bool trivial = gs->state_flags & state_default_transfer;
     const uint32_t family = kind & cspace_ncomps;
-    const int black = derive(gs, c, family, !trivial);
+    const int black = derive(gs, c, family, !trivial && !(kind & colour_derive_only));
     if (kind & colour_derive_only)
         return rip_status::ok;
     c.flags &= ~uint32_t{colour_transient};
@@ -295,7 +316,6 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
 }
 
 rip_status colour_push_separated(rip_context* ctx, colour_record& c) {
-    std::copy_n(c.levels, 3, c.derived + colorant_cyan);
     const int black = full_light - std::max({c.levels[0], c.levels[1], c.levels[2]});
     const rip_status status = push_transfer(ctx, c, transfer_frame::remove_undercolour, black, false, false);
     if (status == rip_status::again)

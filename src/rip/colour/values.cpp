@@ -98,13 +98,15 @@ rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bo
         c.flags &= ~uint32_t{colour_transient};
         return c.flags & colour_derive_only ? rip_status::ok : colour_finish_devicen(ctx, c, overprint);
     }
-    const ps_value procedure = colour_special_space(c, cspace_devicen)->items[3];
+    const ps_array* space = colour_special_space(c, cspace_devicen);
+    if (!space)
+        return rip_status::typecheck;
+    const ps_value procedure = space->items[3];
     const bool mode = ctx->gs->overprint_mode();
     rip_status status;
     if (!marked && transform(ctx, c, procedure, {c.dn_tints, c.dn_count}, overprint, mode, status))
         return status;
-    if (status = ps_ostack_reserve(ctx, c.dn_count); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_ostack_reserve(ctx, c.dn_count));
     for (int i = 0; i < c.dn_count; ++i)
         *++ctx->op = ps_value::of_real(c.dn_tints[i]);
     status = push_map(ctx, map_kind::devicen, procedure, c, overprint, mode);
@@ -133,7 +135,7 @@ bool wants_duotone_mark(rip_context* ctx, const colour_record& c) {
     if (!ps_is_array(list))
         list = ps_load(ctx, "PhotoshopDuotoneList"_n);
     const ps_array* space = colour_special_space(c, cspace_devicen);
-    const ps_value transform = space->items[3];
+    const ps_value transform = space ? space->items[3] : ps_no_value;
     if (!ps_is_array(list) || !ps_is_array(transform))
         return false;
     const auto *names = list.as<ps_array>(), *steps = transform.as<ps_array>();
@@ -172,15 +174,6 @@ void hsb_to_rgb(float (&v)[4]) {
                 t = (1 - (1 - f) * saturation) * brightness, b = brightness;
     const float rgb[6][3] = {{b, t, p}, {q, b, p}, {p, b, t}, {p, q, b}, {t, p, b}, {b, p, q}};
     std::copy_n(rgb[std::clamp(i, 0, 5)], 3, v);
-}
-
-ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
-    ps_value space = colour.space;
-    if (colour.flags & cspace_pattern)
-        space = space.as<ps_array>()->items[1];
-    if (colour.flags & cspace_indexed && bit != cspace_indexed)
-        space = space.as<ps_array>()->items[1];
-    return space.as<ps_array>();
 }
 
 // ----- whole colours
@@ -235,6 +228,7 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
     const bool special = before & colour_hsb_or_overprint;
     if (special && n == 3)
         hsb_to_rgb(v);
+    c.flags &= ~uint32_t{colour_hsb_or_overprint};
 
     // Device colours may stand for a CIE-based space of the page.
     const page_params* page = ctx->gs->page_device;
@@ -279,7 +273,6 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
     }
     if (!(before & (cspace_separation | cspace_indexed | cspace_devicen)))
         std::copy_n(v, n, c.values);
-    c.flags &= ~uint32_t{colour_hsb_or_overprint};
     if (c.flags & colour_force_update) {
         c.flags &= ~uint32_t{colour_force_update};
         changed = true;
@@ -289,6 +282,8 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
 
 rip_status colour_set_indexed(rip_context* ctx, colour_record& c, int64_t index, bool overprint, bool mode) {
     const ps_array* space = colour_special_space(c, cspace_indexed);
+    if (!space)
+        return rip_status::typecheck;
     const ps_value lookup = space->items[3];
     index = std::clamp<int64_t>(index, 0, space->items[2].integer());
     c.index = static_cast<uint16_t>(index);
@@ -323,8 +318,11 @@ rip_status colour_set_separation(rip_context* ctx, colour_record& c, float tint,
     const uint16_t l = ink_level(tint);
     c.tint() = tint;
     c.sep_level = c.tint_level = l;
-    const ps_value procedure = colour_special_space(c, cspace_separation)->items[3];
-    if (c.flags & colour_linear_tint) {
+    const ps_array* space = colour_special_space(c, cspace_separation);
+    if (!space)
+        return rip_status::typecheck;
+    const ps_value procedure = space->items[3];
+    if (c.flags & colour_linear_tint && ps_is_array(procedure) && procedure.as<ps_array>()->length == 5) {
         float v[4];
         for (size_t i = 0; i < 4; ++i) {
             if (!ps_get_float(procedure.as<ps_array>()->items[i], &v[i]))
@@ -337,8 +335,7 @@ rip_status colour_set_separation(rip_context* ctx, colour_record& c, float tint,
         rip_status status;
         if (transform(ctx, c, procedure, {&tint, 1}, overprint, mode, status))
             return status;
-        if (status = ps_push(ctx, ps_value::of_real(tint)); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_push(ctx, ps_value::of_real(tint)));
         status = push_map(ctx, map_kind::separation, procedure, c, overprint, mode);
         if (failed(status))
             ps_pop(ctx);

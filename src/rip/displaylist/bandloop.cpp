@@ -116,7 +116,7 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
     if (!rows)
         return rip_status::VMerror;
     const page_params* page = ctx->gs->page_device;
-    if (!page || !page->imaging_clip) {
+    if (!page || !page->imaging_clip || page->pd_flags & PD_SIGNATURE) { // there it is only the current cell
         result = rows;
         return rip_status::ok;
     }
@@ -213,9 +213,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     s.band_size = config.band_size ? config.band_size : 2000000;
     s.total_budget = config.total_budget;
     // Records may take what the bands leave; without a common budget a quarter of the instance's memory.
-    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size
-                     : config.arena_size               ? config.arena_size
-                                                       : mem_reserved(ctx) / 4;
+    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : mem_reserved(ctx) / 4;
     status = dev_control(ctx, control::page_list_install, list);
     ps_unref(ctx, list);
     return status;

@@ -1,4 +1,4 @@
-// The devices of this folder, and its rows for the engine's tables.
+// This header declares the recording devices, and the rows that this folder adds to the engine's tables.
 #pragma once
 
 #include "rip/graphics/device.h"
@@ -14,7 +14,7 @@ operator_fn op_makepattern;
 
 struct display_list;
 
-// The list that one of these devices records into.
+// Returns the list that one of these devices records into.
 inline display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
 
 } // namespace rip

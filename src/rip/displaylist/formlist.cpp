@@ -16,6 +16,17 @@ namespace {
 // The cell takes the colour in force where it is painted.
 bool uncoloured(const dev_node* node) { return node->flags & dev_no_transfer; }
 
+// How many bytes a new list may keep in memory before it spills to a file.
+uint64_t memory_for_new_list(rip_context* ctx) {
+    const int64_t each = ctx->params.disp_list_spill_bytes, all = ctx->params.disp_list_total_spill_bytes;
+    if (each == -1)
+        return 0;
+    const uint64_t limit = each > 0 ? static_cast<uint64_t>(each) : mem_reserved(ctx) / 4;
+    if (all <= 0)
+        return limit;
+    return std::min(limit, static_cast<uint64_t>(std::max<int64_t>(all - dl_total_bytes(ctx), 0)));
+}
+
 rip_status form_open(rip_context* ctx, dev_node* node) {
     rip_status error = rip_status::ok;
     display_list* list = dl_list_new(ctx, ctx->config->display_list_spill_file, &error);
@@ -24,10 +35,8 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     node->data = list;
     list->play = dl_list_play;
     dl_store& s = *list->store;
-    const uint64_t limit = ctx->params.disp_list_spill_bytes > 0
-                               ? static_cast<uint64_t>(ctx->params.disp_list_spill_bytes)
-                               : mem_reserved(ctx) / 4;
-    s.budget.limit = limit;
+    s.budget.limit = memory_for_new_list(ctx);
+
     // The state in which the procedure starts is that of whoever draws the list.
     gstate* gs = ctx->gs;
     s.line = *gs;
@@ -62,8 +71,9 @@ rip_status form_screen(rip_context*, int32_t, dev_node* node) {
 
 rip_status form_clip(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
 
-rip_status form_font(rip_context*, int32_t, dev_node* node) {
-    if (list_of(node))
+// Notes that the procedure chose a font of its own before it showed any text.
+rip_status form_font(rip_context*, int32_t reason, dev_node* node) {
+    if (list_of(node) && reason == reason_setup && !(list_of(node)->flags & dl_has_glyphs))
         list_of(node)->flags |= dl_font_changed;
     return rip_status::ok;
 }
@@ -236,6 +246,7 @@ constexpr dev_class recorder(const char* name) {
         .image_data = form_image_data,
         .open = form_open,
         .font = form_font,
+
         .pattern = form_pattern,
         .blend = form_blend,
         .blend_shaped = form_blend_shaped,
@@ -316,9 +327,10 @@ void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement) {
 
 rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
                         decltype(dev_class::paint_object) fallback, dev_node* node) {
-    uint32_t compared = list->flags & dl_has_stroke ? 0x47FF : 0x6291;
-    if (list->flags & dl_has_glyphs && !(list->flags & dl_font_changed))
-        compared |= diff_scaled_font;
+    constexpr uint32_t for_all = diff_overprint | diff_overprint_mode | diff_flatness | diff_ctm_size;
+    constexpr uint32_t for_strokes =
+        diff_stroke_adjust | diff_cap | diff_join | diff_miter_limit | diff_line_width | diff_dash | diff_ctm_shape;
+    const uint32_t compared = for_all | (list->flags & dl_has_stroke ? for_strokes : uint32_t{diff_smoothness});
     if (gs_param_diff(*current, *recorded, compared))
         return rip_status::ok;
     const int32_t dx = offset_of(current->ctm.tx, recorded->ctm.tx), dy = offset_of(current->ctm.ty, recorded->ctm.ty);
@@ -351,14 +363,7 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         player->culls = culls;
         player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - 1;
         player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + 1;
-        font_instance* font = gs->scaled_font;
-        const int32_t params_serial = gs->params_serial;
-        static_cast<line_state&>(*gs) = *recorded;
-        gs->scaled_font = font;
-        gs->params_serial = params_serial;
-        gs->ctm.tx += fx;
-        gs->ctm.ty += fy;
-        gs_stroke_margin(gs);
+        dl_set_line_state(gs, *recorded, dx, dy);
         if (list->marks_inside_clip)
             return rip_status::ok;
         rip_path* clip = list->clip;

@@ -20,9 +20,11 @@ cache::iterator find(cache& forms, const ps_object* key) {
 
 void drop(rip_context* ctx, cache::iterator entry) {
     display_list* list = entry->list;
+    ps_dict* font = entry->font;
     ctx->system->cur_form_cache -= static_cast<int32_t>(entry->bytes);
     ctx->lists->forms.erase(entry);
     ps_unref(ctx, list);
+    ps_unref(ctx, font);
 }
 
 void remember(rip_context* ctx, form_record* form, display_list* list) {
@@ -33,8 +35,24 @@ void remember(rip_context* ctx, form_record* form, display_list* list) {
     while (!forms.empty() && limit > ctx->system->cur_form_cache && limit - ctx->system->cur_form_cache < size)
         drop(ctx, forms.end() - 1);
     ps_ref(list);
-    forms.insert(forms.begin(), {form, list, size});
+    if (ctx->gs->font)
+        ps_ref(ctx->gs->font);
+    forms.insert(forms.begin(), {form, list, size, ctx->gs->font, ctx->gs->colour});
     ctx->system->cur_form_cache += static_cast<int32_t>(size);
+}
+
+bool is_same_plain_colour(const colour_record& a, const colour_record& b) {
+    return !(a.flags & (cspace_devicen | cspace_pattern)) && a.space == b.space && a.index == b.index &&
+           a.icc_index == b.icc_index && std::ranges::equal(a.values, b.values);
+}
+
+// Returns true if the list may show a font or a colour that its procedure inherited and that has changed since. Marks
+// before the first change of colour take the current one, but those after a grestore have the inherited one recorded.
+bool inherits_other_state(const display_list_globals::cache_entry& entry, const gstate& gs) {
+    const display_list& list = *entry.list;
+    if (list.flags & dl_has_glyphs && !(list.flags & dl_font_changed) && entry.font != gs.font)
+        return true;
+    return list.store->items[item_colour] && !is_same_plain_colour(entry.colour, gs.colour);
 }
 
 bool is_document(const gstate* gs) { return gs->state_flags & state_document_content; }
@@ -156,7 +174,8 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         if (entry != forms.end())
             unusable();
     } else if (entry != forms.end()) {
-        const rip_status status = draw_list(ctx, form, entry->list);
+        const rip_status status =
+            inherits_other_state(*entry, *ctx->gs) ? rip_status::ok : draw_list(ctx, form, entry->list);
         if (status != rip_status::ok)
             return status == rip_status::handled ? rip_status::ok : status;
         unusable();

@@ -34,7 +34,7 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
         image.colour = &colour;
         next += stored->size / 8;
     }
-    image.ctx = player.ctx;
+
     image.matrix.tx += static_cast<float>(player.dx);
     image.matrix.ty += static_cast<float>(player.dy);
     if (next < bytes.data() + bytes.size())
@@ -59,12 +59,13 @@ image_player::~image_player() { ps_unref(player.ctx, outline); }
 void image_player::turn() {
     std::swap(image.width, image.height);
     std::swap(image.width0, image.height0);
+    std::swap(image.origin.column, image.origin.row);
     rip_matrix& m = image.matrix;
     std::swap(m.a, m.c);
     std::swap(m.b, m.d);
     if (image.orientation == image_orientation::columns)
         image.orientation = image_orientation::rows;
-    image.no_prerotate = true;
+
     rows = image.height;
     row_bytes = pixel_bytes * static_cast<size_t>(image.width0);
     image.width0 = image.width;
@@ -103,8 +104,8 @@ rip_status image_player::begin() {
         const bool samples = image.kind != image_kind::stencil;
         const auto w = static_cast<float>(samples ? image.width : image.mask_width);
         const auto h = static_cast<float>(samples ? image.height : image.mask_height);
-        if (const rip_status status = path_make_rect(ctx, image.matrix, 0, 0, w, h, outline); status != rip_status::ok)
-            return status;
+        RETURN_IF_FAILED(
+            path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, outline));
     }
     image.outline = outline;
     choose_rows();
@@ -127,7 +128,7 @@ void image_player::choose_rows() {
         last = 0;
         return;
     }
-    const rip_matrix& m = image.matrix;
+    const rip_matrix m = image_matrix_from(image.matrix, image.placed_origin());
     if (m.a * m.d - m.b * m.c == 0)
         return;
     rip_matrix inverse;
@@ -180,7 +181,10 @@ rip_status image_player::next_row() {
         blank.resize(std::max(row_bytes, mask_bytes) + 8);
     if (samples) {
         image.row = image.row_count = row;
-        image.row_data = !needed ? blank.data() : record.tiled ? turned_row(row, &error) : sample_row(row, &error);
+        if (!needed)
+            image.row_data = blank.data();
+        else
+            image.row_data = record.tiled ? turned_row(row, &error) : sample_row(row, &error);
         if (!image.row_data)
             return error;
     }

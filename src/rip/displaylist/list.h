@@ -1,4 +1,5 @@
-// Display lists: marks kept to be drawn again. A page is one, and so are the cached marks of forms and pattern cells.
+// A display list keeps marks so that they can be drawn again. A recorded page is one, and so are the cached marks of a
+// form or a pattern cell.
 #pragma once
 
 #include "rip/graphics/gstate.h"
@@ -11,14 +12,12 @@
 namespace rip {
 
 struct band_frame;
-struct dl_store; // displaylist/store.h
+struct dl_store; // It is defined in displaylist/store.h.
 
 enum dl_flags : uint32_t {
     dl_has_glyphs = 0x1,
     dl_has_stroke = 0x2,
     dl_has_image = 0x4,
-    dl_halftone_changed = 0x10,
-    dl_has_transfer = 0x20,
     dl_has_overprint = 0x40,
     dl_font_changed = 0x80,
     dl_has_transparency = 0x200,
@@ -26,32 +25,33 @@ enum dl_flags : uint32_t {
     dl_has_matte = 0x800,
 };
 
-struct display_list : ps_object { // type_display_list
-    display_list *newer, *older;  // all lists of the context
-    int32_t id;                   // of a form
+// Its object type is type_display_list.
+struct display_list : ps_object {
+    display_list *newer, *older; // All lists of a context are linked.
+    int32_t id;                  // A form's list has the form's id.
     bool is_pattern_cell;
-    bool marks_inside_clip; // all of a form's or cell's marks lie inside its box
-    int64_t bytes;          // that it keeps, samples included
-    device_box box;         // of the marks; minimum above maximum: none yet
-    rip_path* clip;         // of a form or cell: its box; counted
-    bool clips_by_region;   // replay installs the clip as a region
-    uint32_t flags;         // dl_flags
-    line_state recorded;    // when recording began
-    line_state replayed;    // of a form or cell: the state under which it is to be drawn, set by whoever draws it
+    // True if all marks of a form or cell lie inside its box, so that no clip is needed.
+    bool marks_inside_clip;
+    int64_t bytes;       // The list keeps so many bytes, samples included.
+    device_box box;      // The box holds all marks. While there are none, its minimum lies above its maximum.
+    rip_path* clip;      // A form or cell is clipped to this counted path, which is its box.
+    uint32_t flags;      // These are dl_flags.
+    line_state recorded; // This state was in force when the recording began.
+    line_state replayed; // Whoever draws a form or cell sets the state under which it is to appear.
 
-    // Draws the list. again: a frame was pushed; handled: nothing to draw; ok: the list doesn't fit `current`, draw the
-    // content in another way.
+    // Draws the list. It answers `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
+    // means that the list doesn't fit the state `current`: the caller must draw the content in another way.
     rip_status (*play)(rip_context*, display_list*, const line_state* recorded, line_state* current,
                        decltype(dev_class::paint_object) fallback, dev_node* node);
 
-    dl_store* store; // owned
+    dl_store* store; // The list owns its store.
 
-    // Of lists that a host's device made in place of a recorder: what they stand for.
+    // A host's device may make a list in place of a recorder. This is the host's object that such a list stands for.
     void* host;
     void (*host_release)(void* host);
 };
 
-// What the lists of all contexts' forms, cells and pages keep.
+// Returns the bytes that all lists of the context keep in memory: those of forms, cells and pages.
 int64_t dl_total_bytes(const rip_context* ctx);
 // Marks the glyphs that forms and pattern cells name as used, before the glyph cache ages.
 void dl_mark_glyphs(rip_context* ctx);
@@ -59,37 +59,38 @@ bool display_list_release(rip_context* ctx, ps_object* object);
 
 // ----- pages, as the page device sees them
 
-// What "@page" records into; the filters stand in front of it, ended by null. Pushes the whole chain and frees `job`
-// through callbacks.close, also after an error: see pd_output_install.
+// This says where a page's list is spooled, and how much memory the list and the bands may take.
 struct dl_store_config {
     const char* spool_prefix = "%temp%drun";
-    uint64_t total_budget = 0; // shared by the list and the bands; 0: separate ones
-    uint64_t arena_size = 0, band_size = 0, buffer_size = 0;
-    bool deferred_spool = true; // files are opened at the first spill
+    // The list and the bands share so many bytes. With 0 each has a budget of its own.
+    uint64_t total_budget = 0;
+    uint64_t band_size = 0;
 };
+// Pushes the whole chain of a banded output: "@disclist", the filters (a list that ends with null) and "@page". `job`
+// is freed through callbacks.close, also after an error: see pd_output_install.
 rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
                                   const dl_store_config& store, const char* const* filters);
-// Called when the page is to be rendered: pushes the loop over its bands. `next_band` is called for each.
+// Pushes the loop over the bands of a page that is to be rendered. The loop calls `next_band` for each step.
 using dl_band_callback = rip_status(rip_context*, band_frame*);
 rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page,
                              dl_band_callback* next_band);
-rip_status dl_replay_begin(rip_context* ctx);              // replays the page into the current band
-rip_status dl_band_next(rip_context* ctx, int32_t height); // after a band was written
-rip_status dl_band_end(rip_context* ctx);                  // after the last one
+rip_status dl_replay_begin(rip_context* ctx);              // Replays the page into the current band.
+rip_status dl_band_next(rip_context* ctx, int32_t height); // Moves on after a band was written.
+rip_status dl_band_end(rip_context* ctx);                  // Ends a copy after its last band.
 rip_status dl_page_discard(rip_context* ctx, bool keep);
 
-// The loop over a page's bands.
+// This is the state of the loop over a page's bands.
 struct band_frame {
     page_output* output;
     int32_t copies;
     bool erase, another_pass;
     int32_t page;
-    display_list* list;  // counted
-    int32_t band_height; // set by "@page"
+    display_list* list;  // The list is counted.
+    int32_t band_height; // "@page" sets the height.
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
-    uint64_t memory; // for the bands' rasters
-    pixel_box area;  // that is rendered
+    uint64_t memory; // The bands' rasters may take so many bytes.
+    pixel_box area;  // This part of the page is rendered.
     dl_band_callback* next_band;
 };
 

@@ -133,8 +133,10 @@ handling handling_of(control request) {
         return handling::forward;
     if (family == 0x10200 || family == 0x10400)
         return handling::drop;
+    if (family == 0x10900 && (code & 0xC0) == 0x40)
+        return handling::drop;
     if (family == 0x10900)
-        return (code & 0xC0) == 0x40 ? handling::drop : (code & 0xC0) == 0x80 ? handling::forward : handling::record;
+        return (code & 0xC0) == 0x80 ? handling::forward : handling::record;
     if (code >= 0x1401C && code <= 0x14022)
         return handling::forward;
     return (code >= 0x11000 && code <= 0x12014) || code > 0x12018 ? handling::record_in_colour : handling::record;

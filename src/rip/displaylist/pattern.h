@@ -1,4 +1,4 @@
-// Patterns, shadings and forms, as their dictionaries carry them.
+// These are the records that the dictionaries of patterns, shadings and forms carry.
 #pragma once
 
 #include "rip/colour/colour.h"
@@ -14,57 +14,58 @@
 
 namespace rip {
 
-struct form_record : ps_object { // type_form
+// Its object type is type_form.
+struct form_record : ps_object {
     uint32_t id;
     rip_matrix matrix;
-    ps_dict* dictionary; // owns the record; not counted
-    float bbox[4];       // x0, y0, x1, y1 in form space
+    ps_dict* dictionary; // The dictionary owns the record, so it isn't counted.
+    float bbox[4];       // The box is x0, y0, x1, y1 in form space.
 };
 
 struct tiling_data {
-    uint8_t paint_type;  // 1 coloured, 2 uncoloured
-    uint8_t tiling_type; // 1 to 3
-    bool marks_inside_list_clip, marks_inside_clip;
-    bool one_step;         // the steps are the box exactly
-    line_state cell_state; // at makepattern, under the cell's device matrix
+    uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
+    uint8_t tiling_type;   // This is the TilingType, 1 to 3.
+    line_state cell_state; // This was the state at makepattern, with the cell's device matrix.
     float x_step, y_step;
-    rip_matrix matrix;  // given to makepattern
-    rip_matrix to_page; // from pattern space to the default user space of the device that it was made on
-    display_list* cell; // counted
+    rip_matrix matrix; // This matrix was given to makepattern.
+    // It leads from pattern space to the default user space of the device that the pattern was made on.
+    rip_matrix to_page;
+    display_list* cell; // The list is counted.
 };
 
-// What the painters of the seven types read from the dictionary beyond the common part; shading/shading.h.
+// It holds what each of the seven types has beyond the common part: see shading/shading.h.
 struct shading_data;
 
 struct shading_record {
-    uint8_t type; // 1 to 7
+    uint8_t type; // This is the ShadingType, 1 to 7.
     bool anti_alias;
-    uint8_t background; // 0 none, 1 set, 2 being set
-    int32_t ncomps;     // of the shading's space
-    rip_matrix matrix;  // shading space to device space
+    uint8_t background; // 0 means no background, 1 that its colour is set, and 2 that it is being set.
+    int32_t ncomps;     // The shading's colour space has so many components.
+    rip_matrix matrix;  // It leads from shading space to device space.
     std::vector<std::shared_ptr<const function>> functions;
-    colour_record colour;            // worked on
-    colour_record start_colour;      // unchanged
-    colour_record base_colour;       // of an Indexed space
-    std::vector<float_scale> ranges; // minimum and width of each component
-    shading_data* data;              // owned
+    colour_record colour;            // The painters change this colour as they go.
+    colour_record start_colour;      // This one stays as it was set up.
+    colour_record base_colour;       // An Indexed space has a colour in its base space, too.
+    std::vector<float_scale> ranges; // Each component has a minimum and a width.
+    shading_data* data;              // The record owns the data.
 };
 
-struct pattern_record : ps_object { // type_pattern
+// Its object type is type_pattern.
+struct pattern_record : ps_object {
     uint32_t id;
-    int32_t pattern_type; // 1 tiling, 2 shading
-    ps_dict* dictionary;  // owns the record; not counted
-    rip_matrix matrix;    // pattern space to the base that patterns are painted relative to
-    rip_matrix base;      // that base, when the pattern was made
-    float bbox[4];        // x0, y0, x1, y1; 0, 0, -1, -1: none
-    rip_path* box_path;   // in device space; counted, or null
+    int32_t pattern_type; // 1 is a tiling pattern, 2 a shading pattern.
+    ps_dict* dictionary;  // The dictionary owns the record, so it isn't counted.
+    rip_matrix matrix;    // It leads from pattern space to the base that patterns are painted relative to.
+    rip_matrix base;      // This was that base when the pattern was made.
+    float bbox[4];        // The box is x0, y0, x1, y1. A pattern without one has 0, 0, -1, -1.
+    rip_path* box_path;   // This is the box in device space: a counted path, or null.
     int32_t bytes;
-    tiling_data* tiling; // one of the two; owned
+    tiling_data* tiling; // The record owns either this or `shading`.
     shading_record* shading;
 };
 
-// Who keeps a pattern keeps its dictionary, too: `restore` may part the two.
-inline void pattern_ref(pattern_record* pattern) { // null is fine
+// Whoever keeps a pattern keeps its dictionary, too, because `restore` may part the two. The pattern may be null.
+inline void pattern_ref(pattern_record* pattern) {
     if (!pattern)
         return;
     ps_ref(pattern);
@@ -79,8 +80,9 @@ inline void pattern_unref(rip_context* ctx, pattern_record* pattern) {
     ps_unref(ctx, dictionary);
 }
 
-// The pattern of a dictionary and a matrix (ps_no_value: none), as the instance dictionary that stands for it: counted,
-// and written to `instance`, which has to stay in place. `again`: it is complete when the frames pushed have ended.
+// Makes the pattern of a dictionary and a matrix, which may be ps_no_value. A counted reference to the instance
+// dictionary is written to `instance`. When the answer is `again`, the pattern is complete only after the pushed frames
+// have ended, and `instance` has to stay in place until then.
 rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
 
 // A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It

@@ -112,7 +112,7 @@ struct cell_frame {
         if (!cell)
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
-        pattern->tiling->marks_inside_list_clip = pattern->tiling->marks_inside_clip = cell->marks_inside_clip;
+
         restore_due = false;
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
         if (!failed(status))
@@ -181,7 +181,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     auto* t = pattern->tiling = new tiling_data{};
     t->paint_type = static_cast<uint8_t>(paint);
     t->tiling_type = static_cast<uint8_t>(tiling);
-    t->one_step = x_step == box[2] - box[0] && y_step == box[3] - box[1];
+
     dl_place(gs, identity_matrix, t->cell_state);
     t->cell_state.ctm = m;
     t->x_step = x_step;

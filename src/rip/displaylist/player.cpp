@@ -159,8 +159,10 @@ rip_status dl_player::apply_items() {
 
 rip_status dl_player::apply(dl_item item, dl_position at) {
     gstate* gs = ctx->gs;
+    if (item == item_clip && tiles)
+        return apply_tile_clip(at);
     if (item == item_clip)
-        return tiles ? apply_tile_clip(at) : page_region ? apply_page_clip(at) : apply_clip(at);
+        return page_region ? apply_page_clip(at) : apply_clip(at);
     if (!at)
         return rip_status::ok; // as the list found it
     rip_status error = rip_status::ok;
@@ -202,20 +204,26 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
     }
 }
 
+void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32_t dy) {
+    font_instance* const font = gs->scaled_font;
+    const int32_t params_serial = gs->params_serial;
+    static_cast<line_state&>(*gs) = recorded;
+    gs->scaled_font = font;
+    gs->params_serial = params_serial;
+    gs->ctm.tx += static_cast<float>(dx);
+    gs->ctm.ty += static_cast<float>(dy);
+    gs_stroke_margin(gs);
+}
+
 rip_status dl_player::apply_line(const dl_line* record) {
     gstate* gs = ctx->gs;
     constexpr uint32_t page_flags =
         paint_black_overprint | paint_merge | paint_merge_rule | paint_page_parameter; // stay as they are
     const bool overprint_changed =
         (gs->paint_flags ^ record->state.paint_flags) & (paint_overprint | paint_overprint_mode);
-    const line_state before = *gs;
-    static_cast<line_state&>(*gs) = record->state;
-    gs->paint_flags |= before.paint_flags & page_flags;
-    gs->params_serial = before.params_serial;
-    gs->scaled_font = before.scaled_font;
-    gs->ctm.tx += static_cast<float>(dx);
-    gs->ctm.ty += static_cast<float>(dy);
-
+    const uint32_t kept_flags = gs->paint_flags & page_flags;
+    dl_set_line_state(gs, record->state, dx, dy);
+    gs->paint_flags |= kept_flags;
     dash_record* dash = nullptr;
     if (record->dash_count) {
         const size_t size = static_cast<size_t>(record->dash_count) * sizeof(float);
@@ -229,7 +237,6 @@ rip_status dl_player::apply_line(const dl_line* record) {
     }
     if (dash_record* old = std::exchange(gs->dash, dash))
         gs_dash_release(ctx, old);
-    gs_stroke_margin(gs);
     return overprint_changed ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
 }
 
@@ -249,11 +256,11 @@ rip_status dl_player::apply_clip(dl_position at) {
     rip_path* path = nullptr;
     if (!record->is_region) {
         error = get_path(ctx, bytes, static_cast<float>(dx), static_cast<float>(dy), path);
-    } else if ((path = path_new(ctx, 0))) {
-        path->region = get_region(ctx, bytes, dx, dy);
-        error = path->region ? rip_status::ok : rip_status::VMerror;
     } else {
-        error = rip_status::VMerror;
+        path = path_new(ctx, 0);
+        if (path)
+            path->region = get_region(ctx, bytes, dx, dy);
+        error = path && path->region ? rip_status::ok : rip_status::VMerror;
     }
     ps_holder held(ctx, path);
     if (error == rip_status::ok)

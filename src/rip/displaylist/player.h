@@ -1,4 +1,4 @@
-// Reading a list: its marks go to a device, each in the state in which it was recorded.
+// The player reads a list and sends its marks to a device, each in the state in which it was recorded.
 #pragma once
 
 #include "rip/displaylist/store.h"
@@ -18,22 +18,24 @@ public:
     dl_player(const dl_player&) = delete;
     dl_player& operator=(const dl_player&) = delete;
 
-    // again: a device pushed a frame; call once more after it. Otherwise all is drawn, or an error ended it.
+    // Answers `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
+    // all is drawn, or that an error ended the replay.
     rip_status run();
     void rewind();
-    rip_status finish(); // takes back a pattern colour
+    rip_status finish(); // Tells the devices that a pattern colour has ended.
 
     rip_context* ctx;
-    display_list* list; // counted
-    dev_node* node;     // takes the marks
+    display_list* list; // The list is counted.
+    dev_node* node;     // This device takes the marks.
 
-    // Only what reaches these rows is drawn.
+    // When `culls` is set, only marks that reach the rows from y0 up to y1 are drawn.
     bool culls = false;
     int32_t y0 = INT32_MIN, y1 = INT32_MAX;
-    // Clips of a page become regions within this one; those of other lists are paths that narrow the clip in force.
-    region* page_region = nullptr;   // counted
-    int32_t dx = 0, dy = 0;          // how far the list is moved
-    const dl_tiles* tiles = nullptr; // each mark is drawn in all cells at once: fills, strokes and text only
+    // The clips of a page become regions within this one. Those of other lists are paths that narrow the clip in force.
+    region* page_region = nullptr; // The region is counted.
+    int32_t dx = 0, dy = 0;        // The list is moved by so many pixels.
+    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes and text.
+    const dl_tiles* tiles = nullptr;
 
 private:
     friend class image_player;
@@ -64,11 +66,11 @@ private:
 
     dl_store& store;
     uint32_t block = 0, offset = 0;
-    uint32_t changed = 0; // bit i: item i has to be put into force
+    uint32_t changed = 0; // Bit i is set while item i still has to be put into force.
     dl_position wanted[item_count];
     uint32_t until_poll = 64;
 
-    // Two in turn: devices hold on to the last one until they get the next.
+    // Two paths are used in turn, because devices hold on to the last one until they get the next.
     struct read_path {
         rip_path* path = nullptr;
         dl_position at;
@@ -82,17 +84,20 @@ private:
     };
     page_clip page_clips[16];
     uint32_t next_page_clip = 0;
-    rip_path* start_clip = nullptr; // counted
+    rip_path* start_clip = nullptr; // This counted clip was in force when the replay began.
     uint32_t start_clip_rule = 0;
     bool clip_saved = false;
-    region* tile_clip = nullptr; // within a cell; counted, or null: the cell
+    // This counted region is the clip within a cell. Null stands for the whole cell.
+    region* tile_clip = nullptr;
 
     rip_matrix pattern_base;
-    std::vector<uint64_t> scratch; // of the last control request
+    std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.
     std::unique_ptr<image_player> image;
 };
 
-// The colour of a record, with pointers into it.
+// Puts a recorded line state into force, moved by whole pixels. The font and the sampled functions stay as they are.
+void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32_t dy);
+// Returns the colour of a record. Its DeviceN arrays point into the record.
 colour_record dl_colour_of(const dl_colour* record);
 
 } // namespace rip

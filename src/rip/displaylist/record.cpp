@@ -156,14 +156,14 @@ rip_status put_object(dl_store& s, dl_item item, void* object) {
     return rip_status::ok;
 }
 
-rip_status need_screens(dl_store& s, display_list* list) {
+rip_status need_screens(dl_store& s) {
     const gstate* gs = s.ctx->gs;
     auto* halftone = reinterpret_cast<ps_object*>(gs->halftone);
     if (halftone != s.halftone) {
         if (halftone)
             s.keep(halftone);
         s.halftone = halftone;
-        list->flags |= dl_halftone_changed;
+
         if (const rip_status status = put_object(s, item_halftone, halftone); status != rip_status::ok)
             return status;
     }
@@ -171,7 +171,7 @@ rip_status need_screens(dl_store& s, display_list* list) {
         if (gs->transfer_samples)
             s.keep(gs->transfer_samples);
         s.transfer = gs->transfer_samples;
-        list->flags |= dl_has_transfer;
+
         return put_object(s, item_transfer, gs->transfer_samples);
     }
     return rip_status::ok;
@@ -191,9 +191,9 @@ rip_status need_clip(dl_store& s) {
         }
     rip_path* clip = gs->clip;
     const bool is_region = clip->empty();
-    region* shape = clip->region;
-    region* none = nullptr;
-    if (is_region && !shape && !(shape = none = region_empty(s.ctx)))
+    region* const none = is_region && !clip->region ? region_empty(s.ctx) : nullptr;
+    const region* const shape = clip->region ? clip->region : none;
+    if (is_region && !shape)
         return rip_status::VMerror;
     rip_status error = rip_status::ok;
     dl_position at;
@@ -358,7 +358,7 @@ rip_status need_colour(dl_store& s) {
 rip_status need_state(dl_store& s, display_list* list, bool stroked) {
     rip_status status = need_line(s, stroked);
     if (status == rip_status::ok)
-        status = need_screens(s, list);
+        status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
     // What is transparent inside a pattern's cells is so on the page.
@@ -538,7 +538,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     return rip_status::ok;
 }
 
-rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument) {
+rip_status dl_record_control(rip_context*, display_list* list, control code, void* data, int64_t argument) {
     dl_store& s = *list->store;
     if (const rip_status status = need_state(s, list, true); status != rip_status::ok)
         return status;
@@ -555,7 +555,6 @@ rip_status dl_record_control(rip_context* ctx, display_list* list, control code,
         std::memcpy(mark + 1, data, static_cast<size_t>(argument));
     reaches(s, mark, all_rows, true);
     list->flags |= dl_has_controls;
-    static_cast<void>(ctx);
     return rip_status::ok;
 }
 
@@ -826,10 +825,9 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     image.outline = nullptr;
     image.key_low = image.key_range = nullptr;
     image.colour = nullptr;
-    image.data_node = nullptr;
-    image.colour_link = image.worker_link = nullptr;
+
     image.row_data = image.mask_row_data = nullptr;
-    image.ctx = nullptr;
+
     image.skip_data = false;
     mark->group_rows = r->samples.group_rows;
     mark->mask_group_rows = r->mask.group_rows;

@@ -1,9 +1,9 @@
-// What lies in a list's stream of records.
+// These are the records of a list's stream.
 //
-// A record is a mark, or an item of the state that marks are drawn in. Items are written when a mark needs them and
-// differ from the ones before; a reader remembers where the latest of each kind lies and looks at it only when a mark
-// is drawn. Each block of the stream begins with the places of all items in force, so that a reader can skip blocks
-// whose marks it doesn't need.
+// A record is either a mark, or an item of the state that marks are drawn in. An item is written when a mark needs it
+// and it differs from the one before. A reader remembers where the latest item of each kind lies, and looks at it only
+// when a mark is drawn. Each block of the stream begins with the places of all items in force, so that a reader can
+// skip the blocks whose marks it doesn't need.
 #pragma once
 
 #include "rip/colour/colour.h"
@@ -15,30 +15,30 @@
 
 namespace rip {
 
-// In the order in which they are put into force.
+// Items are put into force in this order.
 enum dl_item : uint8_t {
-    item_line, // line_state and dash
+    item_line, // This is the line_state with the dash pattern.
     item_halftone,
     item_transfer,
     item_params,
     item_clip,
     item_colour,
-    item_second_colour, // see control::colour_in_use
+    item_second_colour, // See control::colour_in_use.
     item_count,
 };
 
 enum class dl_record : uint8_t {
-    items = 0, // the first of a block
-    item = 1,  // code: a dl_item; its value follows
-    use_item,  // code: a dl_item; an earlier record of it counts again
+    items = 0, // Each block begins with this record.
+    item = 1,  // The code is a dl_item, whose value follows.
+    use_item,  // The code is a dl_item, of which an earlier record counts again.
 
-    // marks
-    path, // code: a dl_paint, bits: the rule
+    // The other kinds are marks.
+    path, // The code is a dl_paint, and the bits are the fill rule.
     same_path,
     region,
     glyphs,
     image,
-    list, // another list
+    list, // Another list is drawn.
     blend,
     blend_shaped,
     control,
@@ -51,7 +51,7 @@ struct dl_head {
     dl_record kind;
     uint8_t code;
     uint16_t bits;
-    uint32_t size; // of the record, a multiple of 8
+    uint32_t size; // The size is that of the whole record, and a multiple of 8.
 };
 
 struct dl_items : dl_head {
@@ -62,20 +62,23 @@ struct dl_use_item : dl_head {
 };
 
 struct dl_line : dl_head {
-    line_state state; // without the font
+    line_state state; // Its font is left out.
     float dash_offset;
-    int32_t dash_count; // floats follow
+    int32_t dash_count; // So many floats follow.
 };
-struct dl_object : dl_head { // halftone, transfer, params: kept by the store
+// The item is a halftone, a transfer or a set of sampled functions, which the store keeps alive.
+struct dl_object : dl_head {
     void* object;
 };
-struct dl_clip : dl_head { // code: the rule
-    bool is_region;        // else a path follows
+// Its bits are the fill rule.
+struct dl_clip : dl_head {
+    bool is_region; // True if a region follows, false if a path does.
 };
 struct dl_colour : dl_head {
     ps_value intent;
-    colour_record colour; // the DeviceN block follows; then, for patterns, the matrix that they are relative to
-    uint64_t extra;       // second colour: the byte that came with it
+    // The DeviceN arrays follow the record. For a pattern, the matrix that it is relative to comes after them.
+    colour_record colour;
+    uint64_t extra; // A second colour comes with one more byte.
 };
 
 // A mark reaches the rows from y0 up to y1.
@@ -86,16 +89,16 @@ struct dl_same_path : dl_mark {
     dl_position at;
 };
 struct dl_list_mark : dl_mark {
-    struct display_list* list; // kept by the store
+    struct display_list* list; // The store keeps it alive.
     line_state placement;
 };
 struct dl_blend : dl_mark {
-    blend_params params; // its colour as dl_colour follows, then the data
+    blend_params params; // The blend's colour follows as a dl_colour, and then its data.
     uint64_t data_size;
 };
 struct dl_control : dl_mark {
     control request;
-    bool has_data; // `argument` bytes follow
+    bool has_data; // True if `argument` bytes follow.
     int64_t argument;
     void* value;
 };
@@ -103,23 +106,26 @@ struct dl_marker : dl_mark {
     int64_t value;
 };
 struct dl_image : dl_mark {
-    image_record image; // without pointers
+    image_record image; // Its pointers are null.
     uint32_t group_rows, mask_group_rows;
-    uint32_t groups, mask_groups; // positions of the rows, in groups of so many
+    // The rows lie in so many groups, each of `group_rows` or `mask_group_rows` rows.
+    uint32_t groups, mask_groups;
     uint32_t decode_count, key_count;
     bool has_colour, all_rows;
     bool tiled;
-    // follow: the positions, decode values, colour keys, the colour as dl_colour, the outline as a path
+    // The record is followed by the groups' positions, the decode values, the colour keys, the colour as a dl_colour
+    // and the outline as a path.
 };
 
 // ----- shapes
 
 size_t path_bytes(const rip_path* path);
-size_t put_path(uint8_t* to, const rip_path* path); // answers path_bytes
-// Into `path`, which must be ours alone and is replaced when it is too small or null.
+size_t put_path(uint8_t* to, const rip_path* path); // Returns what path_bytes does.
+// Reads a path into `path`, which is replaced when it is null, shared or too small.
 rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, rip_path*& path);
 size_t region_bytes(const region* r);
 void put_region(uint8_t* to, const region* r);
-region* get_region(rip_context* ctx, const uint8_t* from, int32_t dx, int32_t dy); // null: no memory
+// Returns null when memory runs out.
+region* get_region(rip_context* ctx, const uint8_t* from, int32_t dx, int32_t dy);
 
 } // namespace rip

@@ -67,7 +67,8 @@ path_head head_of(const rip_path* path) {
     code_slots(path, [&](const path_slot&, uint8_t code) {
         h.floats += code & slot_continues ? 0 : 2;
         const int end = code & slot_end;
-        h.floats += end == end_both ? 2 : end == end_at_start ? 0 : 1;
+        if (end != end_at_start)
+            h.floats += end == end_both ? 2 : 1;
     });
     return h;
 }

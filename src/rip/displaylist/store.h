@@ -1,4 +1,4 @@
-// A list's content, and how marks get into it.
+// The store is a list's content. The functions below write marks into it.
 #pragma once
 
 #include "rip/displaylist/list.h"
@@ -14,58 +14,62 @@ namespace rip {
 
 struct image_recording;
 
-// ctx->lists: what a context's lists share.
+// The lists of a context share this record, which is ctx->lists.
 struct display_list_globals {
     display_list* newest = nullptr;
-    uint32_t store_ids = 0; // bit i: a store has this number
+    uint32_t store_ids = 0; // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
-    band_frame* band = nullptr; // of the page being rendered
+    band_frame* band = nullptr; // This is the loop of the page that is being rendered.
 
     struct cache_entry {
-        ps_object* key; // form_record or pattern_record; not counted
+        ps_object* key; // The key is a form_record or a pattern_record, and isn't counted.
         display_list* list;
         int64_t bytes;
+        // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
+        ps_dict* font = nullptr;
+        colour_record colour{};
     };
-    std::vector<cache_entry> forms, patterns; // most recently used first
+    std::vector<cache_entry> forms, patterns; // The most recently used entry comes first.
     uint32_t last_form_id = 0, last_pattern_id = 0;
     uint32_t first_usable_cell = 0; // Patterns with a lower id were recorded for another output device or job.
 };
 
 struct dl_store {
     rip_context* ctx;
-    int number; // tells the names of its files apart
+    int number; // The number tells its temporary files from those of other stores.
     dl_budget budget;
     dl_stream records, samples, mask_samples;
 
-    // ----- of each block of records: which rows its marks reach, and whether it must be read for every band
+    // Each block of records has an extent: the rows that its marks reach, and whether it must be read for every band.
     struct extent {
         int32_t y0 = INT32_MAX, y1 = INT32_MIN;
         bool always = false;
     };
     std::vector<extent> extents;
-    uint32_t marks = 0; // written since the list was cleared
+    uint32_t marks = 0; // So many marks were written since the list was cleared.
 
     // ----- recording
-    bool playing = false; // the list is being read: calls pass through
+    bool playing = false; // While the list is being read, calls pass through the recorder.
     bool is_page = false;
     uint64_t total_budget = 0, band_size = 0;
 
-    // what the next fill or stroke applies to; one of the two, counted
+    // The next fill or stroke applies to either the path or the region. Both are counted.
     rip_path* path = nullptr;
     fill_rule rule = fill_rule::nonzero;
     region* shape = nullptr;
 
-    // what was written last
+    // These were written last.
     dl_position items[item_count];
     line_state line{};
-    ps_object *halftone = nullptr, *transfer = nullptr; // kept
-    rip_path* written_path = nullptr;                   // counted: it can't change meanwhile
+    ps_object *halftone = nullptr, *transfer = nullptr; // Both are among the kept objects.
+    rip_path* written_path = nullptr;                   // It is counted, so it can't change meanwhile.
     dl_position written_path_at;
     bool colour_due = false;
-    int32_t params_asked = 0; // serial of the tables for which the devices were asked whether they want them
+    // The devices were last asked whether they want the sampled functions that have this serial.
+    int32_t params_asked = 0;
 
     struct known_clip {
-        rip_path* clip = nullptr; // counted; null: unused
+        rip_path* clip = nullptr; // It is counted, and null in an unused entry.
         uint32_t evenodd = 0;
         dl_position at;
     };
@@ -78,11 +82,12 @@ struct dl_store {
     };
     known_colour colours[4];
     uint32_t next_colour = 0;
-    ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok}; // counted
+    // This DeviceN space was copied last, and this is its copy. Both are counted.
+    ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
 
     std::unique_ptr<image_recording> image;
 
-    // ----- objects that records name: counted as long as the list isn't cleared
+    // Objects that records name are counted until the list is cleared.
     std::unordered_set<ps_object*> kept;
     std::vector<param_cache*> kept_params;
 
@@ -91,7 +96,7 @@ struct dl_store {
     dl_store(const dl_store&) = delete;
     dl_store& operator=(const dl_store&) = delete;
 
-    void clear(bool all); // forgets all records
+    void clear(bool all); // Forgets all records. Unless `all` is set, one block stays for the next page.
     void keep(ps_object* object);
     void keep(ps_value value) {
         if (value.is_object())
@@ -100,11 +105,13 @@ struct dl_store {
     int64_t bytes() const { return static_cast<int64_t>(budget.used); }
 };
 
-// An empty list, linked among the context's. Null with *error set otherwise.
+// Makes an empty list and links it among those of the context. On failure it returns null and sets *error.
 display_list* dl_list_new(rip_context* ctx, const std::string& file_prefix, rip_status* error);
 void dl_box_reset(display_list* list);
 
-// ----- writing. Each brings the items that its mark depends on up to date first.
+// ----- writing
+
+// Each function first brings the items that its mark depends on up to date.
 
 void dl_set_path(display_list* list, rip_path* path, fill_rule rule);
 rip_status dl_set_region(display_list* list, region* shape);
@@ -117,13 +124,14 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
 rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
-rip_status dl_record_second_colour(rip_context* ctx, display_list* list, const void* block); // 136 bytes, or null
+// The block is null, or a colour_record and one more byte.
+rip_status dl_record_second_colour(rip_context* ctx, display_list* list, const void* block);
 rip_status dl_record_params(rip_context* ctx, display_list* list);
 
-// display_list::play of forms and pattern cells.
+// This is the display_list::play of forms and pattern cells.
 rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
                         decltype(dev_class::paint_object) fallback, dev_node* node);
-// The state under which a form or cell is drawn: the current one with `m` in front of its matrix.
+// Makes the state under which a form or cell is drawn: the current one, with `m` in front of its matrix.
 void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement);
 
 } // namespace rip

@@ -1,4 +1,5 @@
-// Growing sequences of bytes that display lists are kept in: blocks in memory, and beyond a budget in a temporary file.
+// Display lists are kept in streams: growing sequences of bytes. Their blocks lie in memory, and beyond a budget in a
+// temporary file.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -10,7 +11,7 @@
 
 namespace rip {
 
-// Where something lies in a stream. It stays valid until the stream is cleared.
+// A position tells where something lies in a stream. It stays valid until the stream is cleared.
 struct dl_position {
     uint32_t block = UINT32_MAX, offset = 0;
 
@@ -18,24 +19,26 @@ struct dl_position {
     bool operator==(const dl_position&) const = default;
 };
 
-// What the streams of one list may keep in memory together.
+// The streams of one list may keep so many bytes in memory together.
 struct dl_budget {
     uint64_t limit = UINT64_MAX, used = 0;
 };
 
 class dl_stream {
 public:
-    // `file_name` is that of the temporary file, should one be needed.
+    // `file_name` names the temporary file, should one be needed.
     dl_stream(dl_budget& shared, std::string file_name) : budget(shared), name(std::move(file_name)) {}
     dl_stream(const dl_stream&) = delete;
     dl_stream& operator=(const dl_stream&) = delete;
 
-    // `size` zeroed bytes in one piece, aligned to 8; to be filled before the next call. Null: *error tells why.
+    // Appends `size` zeroed bytes in one piece, aligned to 8. The caller fills them before the next call. On failure it
+    // returns null and sets *error.
     uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
-    // The next piece will be the first of its block.
+    // True if the next piece will be the first of its block.
     bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
 
-    // The bytes of a block, valid while fewer than `windows` others are asked for. Null: *error tells why.
+    // Returns the bytes of a block. They stay valid while fewer than `windows` other blocks are asked for. On failure
+    // it returns null and sets *error.
     const uint8_t* block(rip_context* ctx, uint32_t index, rip_status* error);
     const uint8_t* at(rip_context* ctx, dl_position position, rip_status* error) {
         const uint8_t* bytes = block(ctx, position.block, error);
@@ -47,7 +50,7 @@ public:
     size_t block_bytes(uint32_t index) const { return blocks[index].used; }
 
     bool spilled() const { return file != nullptr; }
-    // Forgets everything. One block stays for the next page unless `all`.
+    // Forgets everything. Unless `all` is set, one block stays for the next page.
     void clear(rip_context* ctx, bool all);
 
 private:
@@ -55,11 +58,12 @@ private:
     static constexpr int windows = 4;
 
     struct part {
-        uint8_t* memory; // null: in the file
+        uint8_t* memory; // It is null when the block lies in the file.
         int64_t file_offset;
         size_t used, size;
     };
-    struct window { // on a block of the file
+    // A window holds a block that was read back from the file.
+    struct window {
         uint32_t block = UINT32_MAX;
         uint64_t last_use = 0;
         uint8_t* memory = nullptr;
@@ -76,7 +80,7 @@ private:
     dl_budget& budget;
     std::string name;
     std::vector<part> blocks;
-    struct ps_file* file = nullptr; // counted
+    struct ps_file* file = nullptr; // The file is counted.
     int64_t file_end = 0;
     window open_windows[windows];
     uint64_t uses = 0;

@@ -8,8 +8,10 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/shading.h"
+#include "rip/transparency/marks.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -29,8 +31,8 @@ struct tile_frame {
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
         if (!std::exchange(began, true)) {
-            int32_t group[3] = {-1, 0, 0};
-            const rip_status status = dev_control_next(ctx, control::group_begin, group, sizeof group, node);
+            tr_group_params group{-1, 0, 0};
+const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
             if (status == rip_status::again || failed(status))
                 return status;
         }
@@ -70,12 +72,132 @@ struct tile_frame {
     }
 };
 
-// Can the list be read once for all cells?
-bool marks_are_shapes(const pattern_record* pattern) {
-    const tiling_data& t = *pattern->tiling;
-    constexpr uint32_t others = dl_has_image | dl_has_controls | dl_has_transparency | dl_has_matte | dl_has_overprint;
-    return !(t.cell->flags & others) && pattern->bbox[2] - pattern->bbox[0] <= t.x_step &&
-           pattern->bbox[3] - pattern->bbox[1] <= t.y_step;
+// ----- which cells are painted
+
+// Rounding and the rules for thin shapes let a mark reach this many pixels beyond its box.
+constexpr float mark_margin = 2;
+
+// One of the two directions in which the cell is repeated.
+struct tile_axis {
+    double x, y;           // The step, in pixels.
+    double low, high;      // How far the marks of a cell reach from its origin, in steps.
+    bool is_dense = false; // True if the pattern's own step is less than half a pixel.
+
+    void lengthen_step(double factor) {
+        x *= factor;
+        y *= factor;
+        low /= factor;
+        high /= factor;
+    }
+};
+
+struct tile_grid {
+    tile_axis across, up;
+    double origin_x, origin_y;
+
+    double determinant() const { return across.x * up.y - across.y * up.x; }
+    // The distance in pixels between neighbouring columns or rows.
+    double spacing(const tile_axis& axis) const {
+        const tile_axis& other = &axis == &across ? up : across;
+        return std::abs(determinant()) / std::hypot(other.x, other.y);
+    }
+    // The least and the greatest coordinate, in steps along the axis, that a box of device space has.
+    std::pair<double, double> span(const tile_axis& axis, const device_box& box, double margin) const {
+        const double per_x = (&axis == &across ? up.y : -across.y) / determinant();
+        const double per_y = (&axis == &across ? -up.x : across.x) / determinant();
+        const double left = (box.x0 - margin - origin_x) * per_x, right = (box.x1 + margin - origin_x) * per_x;
+        const double bottom = (box.y0 - margin - origin_y) * per_y, top = (box.y1 + margin - origin_y) * per_y;
+        return {std::min(left, right) + std::min(bottom, top), std::max(left, right) + std::max(bottom, top)};
+    }
+    // Narrows the reach of a cell to the box of its marks.
+    void narrow_to(const device_box& marks) {
+        for (tile_axis* axis : {&across, &up}) {
+            const auto [low, high] = span(*axis, marks, mark_margin);
+            axis->low = std::max(axis->low, low);
+            axis->high = std::min(axis->high, high);
+        }
+    }
+    bool cells_overlap(const device_box& marks) const {
+        return std::ranges::any_of(std::array{&across, &up}, [&](const tile_axis* axis) {
+            const auto [low, high] = span(*axis, marks, 0);
+            return !axis->is_dense && std::min(axis->high - axis->low, high - low) > 1 + 1e-6;
+        });
+    }
+};
+
+tile_grid grid_of(const pattern_record& pattern) {
+    const tiling_data& t = *pattern.tiling;
+    const rip_matrix& m = t.cell_state.ctm;
+    const auto [x0, y0, x1, y1] = pattern.bbox;
+    return {{m.a * t.x_step, m.b * t.x_step, double{x0} / t.x_step, double{x1} / t.x_step},
+            {m.c * t.y_step, m.d * t.y_step, double{y0} / t.y_step, double{y1} / t.y_step},
+            m.tx,
+            m.ty};
+}
+
+// Keeps the number of cells in proportion to the number of pixels, whatever the pattern's numbers are.
+//
+// Some writers give a boundless box to a small drawing, so only the box of the marks counts. Cells are placed on whole
+// pixels, so steps far below a pixel would paint the same pixels again and again: they become one pixel long. And where
+// an absurd number of cells would still cover each point, only every nth one is painted. None of this depends on the
+// clip, so all bands agree.
+void limit_cells(tile_grid& grid, const device_box& marks) {
+    constexpr double least_spacing = 0.5, boundless = 50000;                // pixels
+    constexpr double most_overlap = 1000, if_dense = 64, if_boundless = 16; // cells over a point, along one axis
+    for (tile_axis* axis : {&grid.across, &grid.up})
+        axis->is_dense = grid.spacing(*axis) < least_spacing;
+    if (grid.across.is_dense && grid.up.is_dense) {
+        grid.across = {1, 0, -HUGE_VAL, HUGE_VAL, true};
+        grid.up = {0, 1, -HUGE_VAL, HUGE_VAL, true};
+    }
+    grid.narrow_to(marks);
+    for (tile_axis* axis : {&grid.across, &grid.up}) {
+        double most = most_overlap;
+        if (axis->is_dense) {
+            axis->lengthen_step(1 / grid.spacing(*axis));
+            most = if_dense;
+        }
+        const double overlap = axis->high - axis->low;
+        if (overlap * grid.spacing(*axis) > boundless)
+            most = if_boundless;
+        if (overlap > most)
+            axis->lengthen_step(std::ceil(overlap / most));
+    }
+}
+
+// The cells that reach into a box of device space.
+dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
+    const auto [left, right] = grid.span(grid.across, box, 1);
+    const auto [bottom, top] = grid.span(grid.up, box, 1);
+    return {.a = static_cast<float>(grid.across.x),
+            .b = static_cast<float>(grid.across.y),
+            .c = static_cast<float>(grid.up.x),
+            .d = static_cast<float>(grid.up.y),
+            .i0 = whole(std::ceil(left - grid.across.high)),
+            .i1 = whole(std::floor(right - grid.across.low)),
+            .j0 = whole(std::ceil(bottom - grid.up.high)),
+            .j1 = whole(std::floor(top - grid.up.low)),
+            .cell = nullptr};
+}
+
+bool has_only_shapes(const display_list& cell) {
+    return !(cell.flags & (dl_has_image | dl_has_controls | dl_has_transparency | dl_has_matte | dl_has_overprint));
+}
+
+// Sets the frame up to read the cell's list once for all cells.
+rip_status play_once(rip_context* ctx, tile_frame& frame) {
+    display_list* cell = frame.pattern->tiling->cell;
+    const device_box& marks = cell->box;
+    region* marked = region_new_rect(ctx, whole(marks.x0 - mark_margin), whole(marks.y0 - mark_margin),
+                                     whole(marks.x1 + mark_margin), whole(marks.y1 + mark_margin));
+    if (!marked)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, marked);
+    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, marked, marked, frame.tiles.cell));
+    frame.player = new dl_player(ctx, cell, frame.node);
+    frame.player->tiles = &frame.tiles;
+    dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
+    return rip_status::ok;
 }
 
 } // namespace
@@ -171,26 +293,13 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     if (box[0] >= box[2] || box[1] >= box[3])
         return rip_status::handled;
 
-    // In steps: a cell (i, j) covers the box of the pattern, moved by so many steps.
-    const rip_matrix& m = t.cell_state.ctm;
-    const rip_matrix steps{m.a * t.x_step, m.b * t.x_step, m.c * t.y_step, m.d * t.y_step, m.tx, m.ty};
-    if (steps.a * steps.d - steps.b * steps.c == 0)
+    tile_grid grid = grid_of(*pattern);
+    const device_box& marks = t.cell->box;
+    if (!std::isnormal(grid.determinant()) || marks.x0 > marks.x1)
         return rip_status::handled;
-    rip_matrix inverse;
-    mtx_invert(inverse, steps);
-    auto x0 = static_cast<float>(box[0] - 1), y0 = static_cast<float>(box[1] - 1), x1 = static_cast<float>(box[2] + 1),
-         y1 = static_cast<float>(box[3] + 1);
-    if (!mtx_transform_rect(inverse, x0, y0, x1, y1))
-        return rip_status::handled;
-    dl_tiles tiles{steps.a,
-                   steps.b,
-                   steps.c,
-                   steps.d,
-                   whole(std::ceil(x0 - pattern->bbox[2] / t.x_step)),
-                   whole(std::floor(x1 - pattern->bbox[0] / t.x_step)),
-                   whole(std::ceil(y0 - pattern->bbox[3] / t.y_step)),
-                   whole(std::floor(y1 - pattern->bbox[1] / t.y_step)),
-                   nullptr};
+    limit_cells(grid, marks);
+    const dl_tiles tiles = tiles_within(grid, {static_cast<float>(box[0]), static_cast<float>(box[2]),
+                                               static_cast<float>(box[1]), static_cast<float>(box[3])});
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
@@ -202,22 +311,10 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->tiles = tiles;
     frame->i = tiles.i0;
     frame->j = tiles.j1;
-    if (!marks_are_shapes(pattern) || !(gs->device_flags & dev_takes_regions))
+    if (!has_only_shapes(*t.cell) || grid.cells_overlap(marks) || !(gs->device_flags & dev_takes_regions))
         return rip_status::again;
 
-    const auto prepare = [&]() -> rip_status {
-        RETURN_IF_FAILED(path_to_region(ctx, t.cell->clip, fill_rule::nonzero, nullptr, nullptr, frame->tiles.cell));
-        frame->player = new dl_player(ctx, t.cell, node);
-        frame->player->tiles = &frame->tiles;
-        font_instance* font = gs->scaled_font;
-        const int32_t params_serial = gs->params_serial;
-        static_cast<line_state&>(*gs) = t.cell->recorded;
-        gs->scaled_font = font;
-        gs->params_serial = params_serial;
-        gs_stroke_margin(gs);
-        return rip_status::ok;
-    };
-    const rip_status status = prepare();
+    const rip_status status = play_once(ctx, *frame);
     if (failed(status)) {
         ps_pop_frame(ctx);
         return status;

@@ -1,4 +1,4 @@
-// The cells of a tiling pattern that are to be painted.
+// The tiles are those cells of a tiling pattern that are to be painted.
 #pragma once
 
 #include "rip/graphics/device.h"
@@ -9,9 +9,9 @@
 namespace rip {
 
 struct dl_tiles {
-    float a, b, c, d;       // the steps between columns and between rows, in pixels
-    int32_t i0, i1, j0, j1; // columns and rows, ends included
-    region* cell;           // what the cell at (0, 0) may show; counted
+    float a, b, c, d;       // The step between columns is (a, b) and that between rows (c, d), in pixels.
+    int32_t i0, i1, j0, j1; // These columns and rows are painted, the ends included.
+    region* cell;           // The cell at (0, 0) may show this counted region.
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
@@ -19,7 +19,7 @@ struct dl_tiles {
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
 };
 
-// The pixels of a run of glyphs; counted.
+// Makes a counted region of the pixels that a run of glyphs covers.
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all);
 bool dl_box_misses_clip(rip_context* ctx, rip_path* box, int32_t dx, int32_t dy);
 

@@ -5,7 +5,7 @@
 
 namespace rip {
 
-glyph_program* bitmap_program_new(); // without glyphs
+glyph_program* bitmap_program_new(); // The program has no glyphs until addglyph gives it some.
 glyph_widths bitmap_glyph_widths(const font_record& font, uint32_t glyph);
 
 } // namespace rip

@@ -1,4 +1,4 @@
-// Numbers in font files: most significant byte first.
+// Reads the numbers of font files, which are big-endian.
 #pragma once
 
 #include <algorithm>
@@ -18,7 +18,7 @@ inline uint32_t get_be_n(const uint8_t* p, int width) {
         v = v << 8 | *p++;
     return v;
 }
-// The low `width` bytes of a value as entry `index` of a list.
+// Stores the low `width` bytes of a value as entry `index` of a list.
 inline void store_be_n(uint32_t value, uint8_t* list, int width, size_t index) {
     if (width < 1 || width > 4)
         return;
@@ -26,14 +26,14 @@ inline void store_be_n(uint32_t value, uint8_t* list, int width, size_t index) {
         *--p = static_cast<uint8_t>(value);
 }
 
-// What lies beyond the end reads as 0.
+// These readers are safe on damaged data: what lies beyond the end reads as 0.
 inline uint32_t be16_at(font_bytes data, size_t at) { return at + 2 <= data.size() ? get_be16(&data[at]) : 0; }
 inline int32_t sbe16_at(font_bytes data, size_t at) { return static_cast<int16_t>(be16_at(data, at)); }
 inline uint32_t be32_at(font_bytes data, size_t at) {
     return at + 4 <= data.size() ? static_cast<uint32_t>(get_be32(&data[at])) : 0;
 }
 inline uint32_t byte_at(font_bytes data, size_t at) { return at < data.size() ? data[at] : 0; }
-// A part, as far as it is there.
+// Returns a part of the data, cut short where the data ends.
 inline font_bytes part_of(font_bytes data, size_t at, size_t length = SIZE_MAX) {
     return at < data.size() ? data.subspan(at, std::min(length, data.size() - at)) : font_bytes();
 }

@@ -12,7 +12,7 @@ namespace rip {
 
 struct ps_dict;
 
-// What drawing needs beside the font. A program keeps one for all its glyphs.
+// The scratch space for drawing charstrings. A program keeps one for all its glyphs.
 struct charstring_workspace {
     t1_converter converter;
     t2_machine machine;
@@ -20,11 +20,13 @@ struct charstring_workspace {
     glyph_shape shape;
 };
 
-// What the font's own OtherSubrs have answered to a glyph, call by call.
+// What the font's own OtherSubrs have answered to a glyph, call by call. They are PostScript, which a charstring cannot
+// wait for. So the glyph stops at its first unanswered call, the interpreter runs the procedure, and the glyph runs
+// again from its start.
 struct charstring_answers {
     std::vector<std::vector<double>> results;
-    size_t used = 0;                     // while the glyph runs
-    std::optional<charstring_call> open; // the call at which it stopped
+    size_t used = 0;                     // This many results have been handed out in the current run.
+    std::optional<charstring_call> open; // The glyph has stopped at this call.
 };
 
 class dict_charstrings final : t1_font {
@@ -36,16 +38,19 @@ public:
     bool draw(charstring_workspace& work, font_bytes charstring, float units, outline_builder& out,
               device_point& advance);
     bool flatten(charstring_workspace& work, font_bytes charstring, std::optional<float> width, exported_glyph& out);
-    // Runs a glyph only to see which call it stops at; see `answers`.
+    // Runs a glyph only to find the call that it stops at; see `answers`.
     void try_out(charstring_workspace& work, font_bytes charstring);
     bool has_own_procedures() const;
 
     cff_private values;
     std::optional<t1_width_fitting> fitting;
-    charstring_answers* answers = nullptr; // of the glyph that is run next; null: the font's own OtherSubrs don't run
-    std::vector<float> masters;            // WeightVector
-    std::function<font_bytes(int number)> binary_subroutine; // of CIDFonts; null: they are in Subrs
-    std::function<font_bytes(ps_value name)> glyph_named;    // for accented letters; may be null
+    // These are the answers for the glyph that runs next. If it is null, the font's own OtherSubrs don't run.
+    charstring_answers* answers = nullptr;
+    std::vector<float> masters; // This is the font's WeightVector.
+    // A CIDFont finds its subroutines through this. If it is empty, they are in Subrs.
+    std::function<font_bytes(int number)> binary_subroutine;
+    // This finds the parts of accented letters. It may be empty.
+    std::function<font_bytes(ps_value name)> glyph_named;
 
 private:
     byte_buffer subroutine(int number) override;
@@ -56,17 +61,17 @@ private:
     bool run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance);
 
     rip_context* context;
-    ps_holder hidden; // the Private dictionary, or 0
+    ps_holder hidden; // This is the Private dictionary, or 0.
     bool type2;
-    int skip; // lenIV
+    int skip; // This is lenIV, the number of random bytes that begin each charstring.
     // Type 2 charstrings call their subroutines through an INDEX.
     byte_buffer local_bytes, global_bytes, component;
     cff_index global_subrs;
 };
 
-// The names, FontInfo values and box of a font dictionary, read while it still exists.
+// Copies the names, FontInfo values and box of a font dictionary, which `restore` may take away later.
 void describe_dictionary(rip_context* ctx, const ps_dict* font, cff_build& to);
-// The em that a FontMatrix suggests; 1000 where the matrix has clearly been scaled.
+// Returns the units per em that a FontMatrix suggests, or 1000 where the matrix has clearly been scaled.
 float units_of_font_matrix(const ps_dict* font);
 
 } // namespace rip

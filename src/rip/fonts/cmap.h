@@ -16,35 +16,39 @@ struct ps_dict;
 struct mapped_code {
     uint32_t code;
     uint32_t cid;
-    uint16_t font;      // number of the descendant font
-    uint8_t nbytes = 0; // that the code took
-    ps_value name;      // in place of a CID, or 0
+    uint16_t font;      // The descendant font of this number shows the code.
+    uint8_t nbytes = 0; // The code took this many bytes of the string.
+    ps_value name;      // A glyph name may stand in place of the CID; otherwise this is 0.
     bool in_codespace = false;
-    bool mapped = false; // a range holds the code
+    bool mapped = false; // True when a range holds the code.
 };
 
 class code_map {
 public:
-    // A run of codes of one length. Each byte lies between those of `low` and `high`; CIDs count by the last one.
+    // A range holds codes of one length. Each of a code's bytes lies between those of `low` and `high`, and CIDs count
+    // upwards with the last byte changing fastest.
     struct range {
         uint32_t low, high;
-        uint32_t first; // CID of `low`
+        uint32_t first; // This is the CID of `low`.
         uint16_t font;
         uint8_t nbytes;
-        ps_value name; // all codes stand for this glyph name; 0: for CIDs
+        ps_value name; // The code stands for this glyph name. It is 0 in ranges of CIDs.
+        // finish() sets these: the range's place in the order given, and the highest code of all ranges that sort
+        // before it or with it.
         uint32_t rank = 0, reach = 0;
     };
     std::vector<range> codespace, cids, notdefs;
-    std::shared_ptr<const code_map> parent; // what this one adds to
-    bool rearranged = false;                // a code that no range holds is for font 0 to read
+    std::shared_ptr<const code_map> parent; // Codes that this map lacks are looked up in the one that usecmap named.
+    bool rearranged = false;                // In a rearranged font, font 0 reads the codes that no range holds.
     bool vertical = false, has_wmode = false;
 
-    // Brings the ranges into order, once they are all there.
+    // Sorts the ranges for searching, once they are all there. Where ranges overlap, the one given first counts.
     void finish();
-    // The next code of a string that isn't empty. Bytes outside the codespace are skipped as a code of CID 0.
+    // Decodes the first code of a string, which must not be empty. Bytes outside the codespace are skipped as one code
+    // of CID 0.
     mapped_code next(std::span<const uint8_t> text) const;
 
-    // The text of a CMap file. `named` finds the one that usecmap names. Null: it makes no sense.
+    // Parses the text of a CMap file; `named` finds the map that usecmap names. Returns null if the text is no CMap.
     template<class Named> static std::shared_ptr<const code_map> read(std::string_view text, const Named& named) {
         auto map = std::make_shared<code_map>();
         std::string_view parent;
@@ -60,15 +64,15 @@ private:
     bool look_up(mapped_code& code) const;
 };
 
-// One of the resource files, by name. Null: there is none.
+// Returns the CMap resource of this name, or null if there is none.
 std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_view name, int depth = 0);
-// From the CIDs of one of the usual character collections ("Japan1" ...), as codes of two bytes, to Unicode. Null for
-// other collections.
+// Returns the map from the CIDs of a usual character collection, such as "Japan1", to Unicode. The CIDs are its codes,
+// of two bytes each. Returns null for other collections.
 std::shared_ptr<const code_map> code_map_of_collection(rip_context* ctx, std::string_view ordering);
 
-// What definecmap makes of a CMap dictionary, which stands for it.
-struct cmap_record : ps_object {          // type_cmap
-    std::shared_ptr<const code_map>* map; // owned
+// definecmap makes this record of a CMap dictionary, which represents it from then on. Its type is type_cmap.
+struct cmap_record : ps_object {
+    std::shared_ptr<const code_map>* map; // The record owns this pointer.
 };
 cmap_record* cmap_record_new(rip_context* ctx, std::shared_ptr<const code_map> map);
 bool cmap_record_release(rip_context* ctx, ps_object* object);

@@ -313,13 +313,12 @@ private:
             return rip_status::ok;
         }
         const auto byte = [&](ps_value key, uint8_t& slot) {
-            int32_t v;
-            if (ps_get_int(get(key), &v))
-                slot = static_cast<uint8_t>(v);
+            slot = static_cast<uint8_t>(font_int_entry(dict, key, slot));
+            return get(key) == ps_no_value || get(key).is_int();
         };
-        byte("EscChar"_n, composite->escape);
-        byte("ShiftOut"_n, composite->shift_out);
-        byte("ShiftIn"_n, composite->shift_in);
+        if (!byte("EscChar"_n, composite->escape) || !byte("ShiftOut"_n, composite->shift_out) ||
+            !byte("ShiftIn"_n, composite->shift_in))
+            return rip_status::invalidfont;
         if (const ps_value parts = get("SubsVector"_n); ps_is_string(parts))
             composite->parts.assign(parts.as<ps_string>()->bytes,
                                     parts.as<ps_string>()->bytes + parts.as<ps_string>()->length);

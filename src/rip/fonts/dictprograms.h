@@ -11,16 +11,17 @@ namespace rip {
 inline constexpr uint32_t first_named_glyph = 0x10000;
 inline uint32_t glyph_of_charstring(ps_value name) { return first_named_glyph + ps_name_index(name); }
 
-// Each answers a new reference in `program`: that of an earlier font with the same glyph data, or a new program.
+// Each of these puts a new reference into `program`: to that of an earlier font with the same glyph data, or to a new
+// one.
 
-// FontType 1 and 2, and any font that holds the program of a CFF font set under /CFF.
+// This serves FontType 1 and 2, and any font that holds the program of a CFF font set under /CFF.
 rip_status charstring_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
-// CIDFontType 0. Its units are those of the CIDFont's glyph space.
+// This serves CIDFontType 0. The program's units are those of the CIDFont's glyph space.
 rip_status cid_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
-// FontType 42 and CIDFontType 2.
+// This serves FontType 42 and CIDFontType 2.
 rip_status type42_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
 
-// Makes a program known by the objects that hold its glyphs, for as long as it lives.
+// While a listing lives, its program can be found by the objects that hold its glyphs.
 class program_listing {
 public:
     program_listing(rip_context* ctx, glyph_program* program, ps_value first, ps_value second);
@@ -28,7 +29,7 @@ public:
     program_listing(const program_listing&) = delete;
     program_listing& operator=(const program_listing&) = delete;
 
-    // A program over these objects that `fits`, with a new reference; or null.
+    // Returns a new reference to a program over these objects that `fits`, or null if there is none.
     template<class Program, class Fits>
     static Program* find(rip_context* ctx, ps_value first, ps_value second, const Fits& fits) {
         const auto [begin, end] = ctx->fonts->programs.equal_range({first.bits, second.bits});
@@ -42,7 +43,7 @@ public:
 
 private:
     rip_context* context;
-    ps_holder held_first, held_second; // so that no other object gets their addresses
+    ps_holder held_first, held_second; // They are held so that no other object gets their addresses.
     decltype(font_globals::programs)::iterator place;
 };
 

@@ -12,26 +12,26 @@ namespace rip {
 enum class letter_case : uint8_t { normal, all_capitals, small_capitals };
 
 struct font_change {
-    int thicker_stems = 0, thicker_bars = 0; // in thousandths of the em; negative: thinner
-    float slant = 0;                         // the tangent of the angle
+    int thicker_stems = 0, thicker_bars = 0; // These are in thousandths of the em; negative values make thinner.
+    float slant = 0;                         // The slant is the tangent of its angle.
     letter_case letters = letter_case::normal;
-    int capital_percent = 100, small_percent = 100; // the heights of A to Z, and of all other glyphs
+    int capital_percent = 100, small_percent = 100; // These scale the heights of A to Z, and of all other glyphs.
 
     bool operator==(const font_change&) const = default;
 };
 
-// The master with other outlines under the same glyph numbers and with the same advances, except where capitals take
-// the places of small letters. It is a CFF program, so devices can keep it. Borrowed, and made once for each change;
-// the master itself when there is nothing to change or it can't be done.
+// Returns the master with changed outlines. The glyph numbers stay, and so do the advances, except where capitals take
+// the places of small letters. The result is a CFF program, so devices can embed it. It is borrowed, and made once for
+// each change. The master itself is returned when there is nothing to change or the change can't be made.
 face_program* emulated_font(rip_context* ctx, face_program& master, const font_change& change);
 
-// Some glyphs of a substitute as a written document needs them: with the widths of the font that is missing, and
-// stretched to fill them. They are charstrings in thousandths of the em, numbered as they are added.
+// A fitted program holds some glyphs of a substitute as a written document needs them: with the widths of the missing
+// font, and stretched to fill them. They are charstrings in thousandths of the em, numbered as they are added.
 class fitted_program final : public glyph_program {
 public:
     fitted_program(rip_context* ctx, face_program& master);
 
-    // Answers the new glyph's number. Without `glyph` it is blank; the width is in ems.
+    // Returns the new glyph's number. Without `glyph` the new one is blank. The width is in ems.
     uint32_t add(std::optional<uint32_t> glyph, float width, float stretch);
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override;
@@ -49,11 +49,11 @@ private:
 
     const held_face master;
     program_description description;
-    bool keeps_hints; // the master's own charstrings fit the description
+    bool keeps_hints; // True when the master's own charstrings fit the description.
     std::vector<fitted_glyph> glyphs{{std::nullopt, 0, 1}};
 };
 
-// The stem width that the end of a font's name tells of, in thousandths of the em. 0: it tells nothing.
+// Returns the stem width that the end of a font's name suggests, in thousandths of the em, or 0 if it suggests none.
 int stem_width_of_name(std::string_view name);
 
 } // namespace rip

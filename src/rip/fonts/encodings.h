@@ -9,17 +9,17 @@ namespace rip {
 
 class face_program;
 
-using encoding = std::array<ps_value, 256>; // literal names
+using encoding = std::array<ps_value, 256>; // The entries are literal names.
 
-// StandardEncoding, WinAnsiEncoding ... Null: there is none of the name.
+// Returns an encoding such as StandardEncoding or WinAnsiEncoding, or null if there is none of this name.
 const encoding* encoding_named(rip_context* ctx, ps_value name);
-// The machine's symbol font knows the names of its glyphs, but not their codes.
+// True for the installed symbol font, which knows the names of its glyphs but not their codes.
 bool is_symbol_face(const face_program& face);
-// The names by a font's own codes; empty for TrueType fonts.
+// Returns the font's built-in encoding, which is empty for TrueType fonts.
 encoding encoding_of_face(rip_context* ctx, face_program& face);
-// By the glyph list, or from uniXXXX, uXXXXX; 0 when the name tells none.
+// Returns the character of a name in the glyph list, or of one like uniXXXX or uXXXXX. Returns 0 for other names.
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
-// The form of punctuation in vertical text; 0: none of its own.
+// Returns the form that a punctuation mark has in vertical text, or 0 if it has no such form.
 uint32_t vertical_form(uint32_t character);
 
 } // namespace rip

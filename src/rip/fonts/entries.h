@@ -31,28 +31,28 @@ inline std::optional<rip_matrix> font_matrix_entry(const ps_dict* dict, ps_value
         return std::nullopt;
     return rip_matrix{m[0], m[1], m[2], m[3], m[4], m[5]};
 }
-// The characters of a string or a name; empty for anything else.
+// Returns the characters of a string or a name, and none for any other value.
 inline std::string_view font_text_entry(rip_context* ctx, const ps_dict* dict, ps_value key) {
     const ps_value v = font_entry(dict, key);
     if (ps_is_string(v))
         return v.as<ps_string>()->text();
     return v.is_name() ? ps_name_chars(ctx, v.literal()) : std::string_view();
 }
-// Empty unless the value is a string.
+// The result is empty unless the value is a string.
 inline font_bytes string_bytes(ps_value v) {
     return ps_is_string(v) ? font_bytes(v.as<ps_string>()->bytes, v.as<ps_string>()->length) : font_bytes();
 }
 inline std::string_view as_text(font_bytes bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
-// The element of an array or the entry of a dictionary under a number, or ps_no_value.
+// Returns the element of an array, or the entry of a dictionary, under a number; ps_no_value if there is none.
 inline ps_value numbered_entry(ps_value list, uint32_t number) {
     if (ps_is_dict(list))
         return ps_dict_get(list.as<ps_dict>(), ps_value::of_int(number));
     return ps_is_array(list) && number < list.as<ps_array>()->length ? list.as<ps_array>()->items[number] : ps_no_value;
 }
 
-// Stores and gives up the reference to the value, also when it fails.
+// Stores a value and gives up the caller's reference to it, also when it fails.
 inline rip_status put_new(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
     if (value.is_error() || (!value && value.is_status()))
         return value.is_error() ? value.status() : rip_status::VMerror;
@@ -62,7 +62,8 @@ inline rip_status put_new(rip_context* ctx, ps_dict* dict, ps_value key, ps_valu
     return status;
 }
 
-// Fills a dictionary with new values in its own VM. The first error is kept, and nothing is stored after it.
+// An entry writer fills a dictionary with new values in the dictionary's VM. It keeps the first error, and stores
+// nothing after it.
 class entry_writer {
 public:
     // A null dictionary counts as a VMerror.
@@ -71,7 +72,7 @@ public:
             status = rip_status::VMerror;
     }
 
-    // Takes over the reference.
+    // Takes over the caller's reference to the value.
     void put(ps_value key, ps_value value) {
         if (failed(status))
             ps_unref(ctx, value);
@@ -86,7 +87,7 @@ public:
         const bool whole = std::abs(value) < 1e9F && value == std::trunc(value);
         put(key, whole ? ps_value::of_int(static_cast<int32_t>(value)) : ps_value::of_real(value));
     }
-    // A new array of nulls, or a new dictionary, which the dictionary holds; null after an error.
+    // These store a new array of nulls, or a new dictionary, and return it borrowed. They return null after an error.
     ps_array* array(ps_value key, size_t length) {
         ps_array* made = ps_array_new(ctx, length, global());
         put(key, made);
@@ -110,7 +111,8 @@ public:
         info.text("Ordering"_n, ordering);
         info.integer("Supplement"_n, supplement);
     }
-    // The value itself where this dictionary may hold it, else a copy in global VM. Nothing for ps_no_value.
+    // Stores the value itself if this dictionary may hold it, and otherwise a copy in global VM. ps_no_value is not
+    // stored.
     void shared(ps_value key, ps_value value) {
         if (value != ps_no_value)
             put(key, global() && !ps_is_global(value) ? ps_object_copy_deep(ctx, value) : ps_ref(value));

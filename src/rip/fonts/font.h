@@ -31,11 +31,11 @@ struct rip_path;
 struct told_glyph;
 class show_job;
 
-// Types of fonts inside the engine; most are the FontType.
+// The types of fonts inside the engine. Most have the number of their FontType.
 enum class font_type : uint8_t {
     composite = 0,
-    type1 = 2, // FontType 1, 2 and 111
-    type3 = 3, // FontType 3 and 4
+    type1 = 2, // This covers FontType 1, 2 and 111.
+    type3 = 3, // This covers FontType 3 and 4.
     cid_type1 = 9,
     cid_type3 = 10,
     cid_truetype = 11,
@@ -43,42 +43,43 @@ enum class font_type : uint8_t {
     truetype = 42,
 };
 
-// Never changes once the font is defined, but for `layouts`. Values are counted, or 0.
-struct font_record : ps_object { // type_font
+// definefont makes a record (type_font) of a font dictionary. Only `layouts` changes afterwards. Each ps_value is a
+// counted reference, or 0 where the font lacks the entry.
+struct font_record : ps_object {
     rip::font_type type;
-    uint8_t paint_type; // 2: glyphs are stroked
+    uint8_t paint_type; // With 2, glyphs are stroked.
     bool has_wmode, vertical;
     float stroke_width;
-    float unit;             // glyph space per unit of the program
-    glyph_program* program; // counted; null: procedures draw the glyphs, or descendants
+    float unit;             // One unit of the program is this long in glyph space.
+    glyph_program* program; // The reference is counted. It is null when procedures or descendants draw the glyphs.
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
-    ps_value cid_map;      // CIDMap of cid_truetype, or 0
-    uint8_t cid_map_width; // GDBytes
-    bool usual_cdevproc;   // CDevProc only sets `vertical_advance` and an origin above the glyph's middle
+    ps_value cid_map;      // This is the CIDMap of a TrueType CIDFont, or 0.
+    uint8_t cid_map_width; // Each entry of the CIDMap has this many bytes (GDBytes).
+    bool usual_cdevproc;   // True when CDevProc only sets `vertical_advance` and an origin above the glyph's middle.
     float vertical_advance, vertical_origin;
-    glyph_layouts* layouts;      // what any other CDevProc has answered so far; owned, or null
-    composite_record* composite; // owned
-    uint64_t serial;             // tells sizes of different fonts apart
+    glyph_layouts* layouts;      // The record owns what any other CDevProc has answered so far; it may be null.
+    composite_record* composite; // The record owns this, if the font is composite.
+    uint64_t serial;             // Fonts with the same serial number share their cached glyphs.
 
     bool by_cid() const { return type >= rip::font_type::cid_type1 && type <= rip::font_type::bitmap; }
     bool by_procedure() const { return type == rip::font_type::type3 || type == rip::font_type::cid_type3; }
 };
 
-// A font at one matrix: what FID holds, with the font's own matrix; and the fonts in use, with that from glyph space to
-// device space, without translation.
-struct font_instance : ps_object { // type_font_id
-    font_record* record;           // counted
+// An instance (type_font_id) is a font at one matrix. The FID of a dictionary is an instance with the font's own
+// matrix. A font in use is one whose matrix leads from glyph space to device space, without translation.
+struct font_instance : ps_object {
+    font_record* record; // The reference is counted.
     rip_matrix matrix;
-    std::unordered_map<uint32_t, glyph_entry*>* glyphs; // of fonts in use, by number
+    std::unordered_map<uint32_t, glyph_entry*>* glyphs; // A font in use keeps its masks here, by glyph number.
 };
 
-// Of fonts made of others: how the bytes of a string choose one.
+// How the bytes of a string choose a descendant of a composite font.
 struct composite_record {
-    int32_t map_type;                      // FMapType
-    ps_array* descendants;                 // font dictionaries; counted
-    std::vector<int32_t> fonts;            // Encoding: numbers in `descendants`
-    std::vector<uint8_t> parts;            // SubsVector
-    std::shared_ptr<const code_map> codes; // of FMapType 9
+    int32_t map_type;                      // This is the FMapType.
+    ps_array* descendants;                 // This is FDepVector, as a counted reference.
+    std::vector<int32_t> fonts;            // This is the Encoding, whose numbers index `descendants`.
+    std::vector<uint8_t> parts;            // This is the SubsVector of FMapType 6.
+    std::shared_ptr<const code_map> codes; // This is the CMap of FMapType 9.
     uint8_t escape = 255, shift_out = 14, shift_in = 15;
 };
 void composite_release(rip_context* ctx, composite_record* composite);
@@ -91,8 +92,10 @@ struct font_size_key {
 struct font_size_hash {
     size_t operator()(const font_size_key& key) const {
         uint64_t h = key.serial;
-        for (float v : {key.a, key.b, key.c, key.d})
-            h = (h ^ std::bit_cast<uint32_t>(v)) * 0x9E3779B97F4A7C15ULL, h ^= h >> 29;
+        for (float v : {key.a, key.b, key.c, key.d}) {
+            h = (h ^ std::bit_cast<uint32_t>(v)) * 0x9E3779B97F4A7C15ULL;
+            h ^= h >> 29;
+        }
         return h;
     }
 };
@@ -101,29 +104,31 @@ struct text_hash {
     size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
 };
 
-// ctx->fonts
+// What an engine instance keeps about fonts, as ctx->fonts.
 struct font_globals {
-    std::unordered_map<font_size_key, font_instance*, font_size_hash> sizes; // counted
+    std::unordered_map<font_size_key, font_instance*, font_size_hash> sizes; // The references are counted.
     uint64_t last_serial = 0;
-    int64_t bytes = 0; // of cached glyphs
+    int64_t bytes = 0; // The cached glyphs take this many bytes.
     int32_t glyph_count = 0;
 
-    // The programs of font dictionaries, by the objects that hold their glyphs; not counted (dictprograms.h).
+    // The programs of font dictionaries are listed by the objects that hold their glyphs, without references
+    // (dictprograms.h).
     std::multimap<std::pair<uint64_t, uint64_t>, glyph_program*> programs;
-    // What scalefont and makefont have answered, by record and by the bits of the new matrix; counted.
+    // The results of scalefont and makefont are kept by record and by the bits of the new matrix, as counted
+    // references.
     std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_dict*> scaled;
 
-    // The fonts whose CDevProc has been asked about a glyph; not counted.
+    // These fonts' CDevProc has been asked about a glyph. The pointers are not counted.
     std::unordered_set<font_record*> with_layouts;
 
-    const told_glyph* telling = nullptr; // of the innermost cshow whose procedure runs
-    show_job* showing = nullptr;         // the innermost text operator that runs procedures
+    const told_glyph* telling = nullptr; // The innermost cshow whose procedure runs has told it of this glyph.
+    show_job* showing = nullptr;         // This is the innermost text operator whose glyph procedure runs.
 
-    // What was read of the resource files
+    // These keep what has been read from the resource files.
     std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;
     std::unordered_map<std::string, uint32_t, text_hash, std::equal_to<>> characters;
     std::map<std::string, std::shared_ptr<const code_map>, std::less<>> code_maps;
-    std::map<std::string, face_program*, std::less<>> installed; // counted, or null
+    std::map<std::string, face_program*, std::less<>> installed; // Each is counted, or null if it is missing.
 
     font_globals() = default;
     font_globals(const font_globals&) = delete;
@@ -131,49 +136,51 @@ struct font_globals {
     ~font_globals();
 };
 
-font_record* font_record_new(rip_context* ctx, font_type type); // with one reference; null: out of memory
+// Returns a record with one reference, or null when memory is short.
+font_record* font_record_new(rip_context* ctx, font_type type);
 bool font_record_release(rip_context* ctx, ps_object* object);
 bool font_instance_release(rip_context* ctx, ps_object* object);
 
-// The record that a defined font's dictionary stands for, or null.
+// Returns the FID of a defined font's dictionary, or null for any other dictionary.
 inline font_instance* font_of_dict(const ps_dict* dict) {
     return dict && dict->represents && dict->represents->type == type_font_id
                ? static_cast<font_instance*>(dict->represents)
                : nullptr;
 }
 
-// Whether the job has brought the font along: the dictionary's Embedded, or else where its program came from.
+// True when the job has brought the font along. The dictionary's Embedded entry decides, or else the origin of its
+// program.
 bool font_is_embedded(const ps_dict* font);
-bool font_is_base35(std::string_view name); // one of the 35 standard fonts
+bool font_is_base35(std::string_view name); // True for the names of the 35 standard fonts.
 
-// Drops the scaled dictionaries that a restore takes away (a restore_notice).
+// This restore_notice drops the scaled dictionaries that a restore takes away.
 void font_restore_notice(rip_context* ctx, bool global);
 
-// The font in use at this size; borrowed until font_make_room or the page's end. Null: out of memory.
+// Returns the font in use at this size, borrowed until font_make_room or the page's end, or null when memory is short.
 font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matrix& glyph_to_device);
-// Before text is shown: forgets glyphs when there are too many.
+// Forgets glyphs when there are too many. Call it before text is shown.
 void font_make_room(rip_context* ctx);
 // At a job's end, forgets the glyphs of the fonts that a job can change and that may outlive it.
 void font_forget_job_glyphs(rip_context* ctx);
-void font_page_end(rip_context* ctx); // cached glyphs grow older
+void font_page_end(rip_context* ctx); // Unpins the page's glyphs, and drops those of fonts that have gone.
 
-// For glyphs that procedures draw: a blank mask over the pixels from (x0, y0) to before (x1, y1), counted from the
-// glyph's origin; the caller's to mem_free, until font_keep_glyph takes it. Null: the cache has no room for it.
+// Returns a blank mask over the pixels from (x0, y0) to before (x1, y1), counted from the glyph's origin, or null if
+// the cache has no room for it. The caller frees it with mem_free, unless font_keep_glyph takes it.
 glyph_entry* glyph_entry_new(rip_context* ctx, int32_t x0, int32_t y0, int32_t x1, int32_t y1);
 // Sets the pixels of a row that lie within the mask; coordinates count from the glyph's origin.
 void glyph_entry_set_span(glyph_entry* entry, int32_t y, int32_t from, int32_t to);
 void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t origin_x, int32_t origin_y);
 void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry);
 
-// Whether a file's name is that of one of the engine's own fonts or resources, and whether such a file is being run.
+// These tell whether a file is one of the engine's own fonts or resources, and whether such a file is being run.
 bool is_own_resource(std::string_view file_name);
 bool running_own_resource(rip_context* ctx);
 // Sends "%%[ Warning: text ]%%" to the host.
 void font_warning(rip_context* ctx, std::string_view text);
 
-// What is left of a file.
+// Reads a file to its end.
 rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data);
-// A whole file of the engine's, such as "%font%Courier".
+// Reads a whole file of the engine's, such as "%font%Courier".
 rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data);
 
 extern const rip_module fonts_module;
@@ -183,20 +190,22 @@ extern const rip_module fonts_module;
 struct shown_glyph {
     font_instance* font;
     uint32_t glyph;
-    device_point at; // the origin
+    device_point at; // The glyph's origin lies here.
 };
 
-// In the current colour, without touching the current path.
+// Paints glyphs in the current colour, without touching the current path.
 rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs);
 // Appends the outline to a path.
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path);
-// What stroking the glyph of a font with PaintType 2 would paint, as a new path; null: out of memory.
+// Returns a new path around what stroking the glyph of a font with PaintType 2 would paint, or null when memory is
+// short.
 rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph);
-// False: the current device gets outlines instead of masks.
+// False when the current device wants outlines instead of masks.
 bool text_takes_masks(const rip_context* ctx);
 
-// After setcachedevice the colour is that of the text, whatever the glyph's procedure sets. Null when no such procedure
-// runs; else the number of operands that a setcolor has to drop, which setcolorspace keeps up to date.
+// After setcachedevice the colour is that of the text, whatever the glyph's procedure sets. While such a procedure
+// runs, this points to the number of operands that a setcolor has to drop, which setcolorspace keeps up to date.
+// Otherwise it returns null.
 int* text_fixed_colour(rip_context* ctx);
 
 } // namespace rip

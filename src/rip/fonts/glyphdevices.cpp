@@ -173,7 +173,7 @@ constexpr float smallest_whole_sample = 0.7F, least_coverage = 0.2F;
 rip_status mask_begin(rip_context*, image_record* image, dev_node* node) {
     glyph_device_state& state = state_of(node);
     const glyph_entry* entry = state.capture->entry;
-    rip_matrix& m = state.image_matrix = image->matrix;
+    rip_matrix& m = state.image_matrix = image_matrix_from(image->matrix, image->mask_origin);
     m.tx -= static_cast<float>(state.capture->x);
     m.ty -= static_cast<float>(state.capture->y);
     if (image->kind != image_kind::stencil || !entry || m.a * m.d == m.b * m.c) {

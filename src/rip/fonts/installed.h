@@ -9,9 +9,10 @@ namespace rip {
 class face_program;
 struct rip_context;
 
-// A font of the engine's, by the name of its file in %font%; borrowed. Null: there is none.
+// Returns the font of this name in %font%, borrowed, or null if there is none.
 face_program* installed_font(rip_context* ctx, std::string_view name);
-// For characters of East Asia, and others that the usual substitutes lack; borrowed. Null: there is none.
+// Returns the font for East Asian characters and others that the usual substitutes lack, borrowed, or null if there is
+// none.
 face_program* wide_font(rip_context* ctx);
 
 // What a PDF font descriptor tells. Numbers that it doesn't give are 0.
@@ -34,21 +35,21 @@ struct font_description {
 
 // The programs are borrowed, and null when there is no font.
 struct substitute_faces {
-    face_program* known = nullptr; // tells the glyphs of names and characters
-    face_program* drawn = nullptr; // the same, or one made of it with the same glyph numbers
-    bool itself = false;           // it is the font that was asked for, so the document's glyph numbers hold
+    face_program* known = nullptr; // This program tells the glyphs of names and characters.
+    face_program* drawn = nullptr; // This one is drawn: the same, or one made of it with the same glyph numbers.
+    bool itself = false;           // True when it is the font that was asked for, so the document's glyph numbers hold.
 
     explicit operator bool() const { return known != nullptr; }
 };
 
-// The standard font that has the design and the widths of one with another name; borrowed. Null: none is known.
+// Returns the standard font that has the design and the widths of the named one, borrowed, or null if none is known.
 face_program* fixed_substitute(rip_context* ctx, std::string_view name);
-// The font of this name, or one that is known to be as good. "Name,Bold" may be made of "Name".
+// Finds the font of this name, or one that is known to be as good. "Name,Bold" may be made of "Name".
 substitute_faces font_by_name(rip_context* ctx, const font_description& wanted);
-// A font of the host that is usual for a character collection, such as "Japan1".
+// Finds a font of the host that is usual for a character collection, such as "Japan1".
 substitute_faces font_for_collection(rip_context* ctx, std::string_view ordering, const font_description& wanted);
-// The last resort: the standard font that comes nearest. `emulate`: one with an unknown name is given the weight and
-// the kind of letters that are described.
+// Finds the standard font that comes nearest, as the last resort. With `emulate`, the substitute for an unknown name is
+// given the weight and the kind of letters that are described.
 substitute_faces substitute_font(rip_context* ctx, const font_description& wanted, bool emulate);
 
 } // namespace rip

@@ -11,21 +11,21 @@ namespace rip {
 inline device_point operator+(device_point a, device_point b) { return {a.x + b.x, a.y + b.y}; }
 inline device_point operator-(device_point a, device_point b) { return {a.x - b.x, a.y - b.y}; }
 
-// A distance in glyph space as one in device space.
+// Converts a distance from glyph space to device space.
 inline device_point glyph_to_device(const rip_matrix& m, device_point d) {
     return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
 }
-// The advance in the character's writing mode.
+// Returns the advance in the character's writing mode, in device space.
 inline device_point device_advance(const text_code& c, const glyph_widths& widths) {
     return glyph_to_device(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
 }
 
-// In glyph space.
+// A glyph's final metrics, in glyph space.
 struct glyph_layout : glyph_widths {
-    device_point shift; // of the outline, to the side bearing that Metrics asks for
-    glyph_box box;      // of the shifted outline
+    device_point shift; // This moves the outline to the side bearing that Metrics asks for.
+    glyph_box box;      // This is the box of the shifted outline.
 
-    // From the current point to the outline's origin.
+    // Returns the distance from the current point to the outline's origin.
     device_point device_offset(const text_code& c) const {
         return glyph_to_device(c.matrix, c.vertical ? shift - vertical_origin : shift);
     }
@@ -34,10 +34,11 @@ struct glyph_layout : glyph_widths {
 // What a font's CDevProc has answered, by selector.
 struct glyph_layouts : std::unordered_map<uint64_t, glyph_layout> {};
 
-// Without a CDevProc that has not been asked about this glyph yet.
+// Returns the glyph's layout. A CDevProc counts only once it has been asked about this glyph.
 glyph_layout layout_of(rip_context* ctx, const text_code& c);
 
-// True when the font's CDevProc has to run first: between layout_push_question and layout_take_answer.
+// True when the font's CDevProc has to run first. The caller runs it between layout_push_question and
+// layout_take_answer.
 bool layout_needs_cdevproc(const text_code& c);
 rip_status layout_push_question(rip_context* ctx, const text_code& c);
 rip_status layout_take_answer(rip_context* ctx, const text_code& c);

@@ -10,10 +10,10 @@ namespace rip {
 struct sfnt_view {
     sfnt_file file;
     cmap_choice choice;
-    bool is_mac_map = false, is_windows_map = false; // of a base font with a Roman or Unicode map
+    bool is_mac_map = false, is_windows_map = false; // These tell where a base font's Roman or Unicode map is from.
 
     uint32_t glyph_count() const { return be16_at(file.table(sfnt_tag("maxp")), 4); }
-    // Glyph indices by code, `width` bytes each. rangecheck: the map has a format that can't be listed.
+    // Lists the glyph index of each code, in `width` bytes. Returns rangecheck if the map's format can't be listed.
     rip_status list_glyphs(rip_context* ctx, std::span<uint8_t> out, int width) const;
 };
 
@@ -25,20 +25,21 @@ rip_status sfnt_post_encoding(rip_context* ctx, const sfnt_view& font, ps_value 
 
 // ----- CIDFonts (sfntcids.cpp)
 
-// The character collection that the languages of the font's names agree on.
+// Returns the character collection that the languages of the font's names agree on.
 cmap_class sfnt_name_class(const sfnt_file& file);
 
 struct collection_name {
-    std::string_view ordering; // empty: the class stands for no collection
+    std::string_view ordering; // The ordering is empty if the class stands for no collection.
     int32_t supplement = 0;
 };
 collection_name collection_of_class(cmap_class cls);
-// The CIDRemap resource that leads from the CIDs of a collection to the codes of a class of map; empty: there is none.
+// Names the CIDRemap resource that leads from the CIDs of a collection to the codes of a class of map. The name is
+// empty if there can be none.
 std::string cid_remap_name(std::string_view registry, collection_name collection, cmap_class codes);
 
 struct cid_map {
-    std::vector<uint8_t> glyphs; // by CID
-    int width = 2;               // bytes for each
+    std::vector<uint8_t> glyphs; // This holds the glyph index of each CID.
+    int width = 2;               // Each index takes this many bytes.
 
     size_t count() const { return glyphs.size() / static_cast<size_t>(width); }
 };

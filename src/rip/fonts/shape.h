@@ -13,7 +13,7 @@ struct glyph_shape {
     enum step : uint8_t { to_move, to_line, to_quad, to_curve, to_close };
 
     std::vector<step> steps;
-    std::vector<device_point> points; // 1, 1, 2, 3 and 0 for each step
+    std::vector<device_point> points; // Each step has as many as points_of tells.
 
     static int points_of(step s) {
         constexpr int counts[] = {1, 1, 2, 3, 0};
@@ -30,7 +30,7 @@ struct glyph_shape {
     void curve(device_point c, device_point d, device_point p) { add(to_curve, c, d, p); }
     void close() { steps.push_back(to_close); }
 
-    // Draws it with move, line, quad, curve and close of `out`, which take coordinates.
+    // Draws the shape through move, line, quad, curve and close of `out`, which take coordinates.
     template<class Out> void replay(Out& out) const {
         const device_point* p = points.data();
         for (step s : steps) {

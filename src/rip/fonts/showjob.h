@@ -30,29 +30,29 @@ public:
     show_job(const show_job&) = delete;
     show_job& operator=(const show_job&) = delete;
 
-    // Makes the job of a string in the current font; none for an empty string.
+    // Makes the job that shows a string in the current font. An empty string needs none.
     static rip_status of_string(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
                                 std::unique_ptr<show_job>& job);
     // Runs the job at once, or pushes its frame and answers `again`.
     static rip_status start(std::unique_ptr<show_job> job);
 
-    // For the frame: goes on until the job is done (ok) or something else has to run.
+    // The frame calls this. It goes on until the job is done (ok), or returns what has to run first.
     ps_value resume();
-    void abandon(); // undoes what a glyph's procedure has left open
+    void abandon(); // Undoes what a glyph's procedure has left open.
 
-    // For the operators that a glyph's procedure calls. `box` is null for setcharwidth.
+    // These serve the operators that a glyph's procedure calls. `box` is null for setcharwidth.
     bool awaits_metrics() const { return drawn.running && !drawn.measured; }
     rip_status take_metrics(glyph_widths widths, const glyph_box* box);
     int* fixed_colour();
     const text_code& current() const { return codes[index]; }
 
     rip_context* const ctx;
-    ps_dict* const font; // of the whole text; counted
+    ps_dict* const font; // This is the font of the whole text, as a counted reference.
     std::vector<text_code> codes;
     text_spacing spacing;
-    std::vector<device_point> displacements; // empty, or the advance of each glyph
-    std::vector<device_point> places;        // empty, or the current point of each glyph
-    show_job* outer = nullptr;               // whose glyph's procedure runs this job
+    std::vector<device_point> displacements; // These are the glyphs' advances, unless the font's own count.
+    std::vector<device_point> places;        // These are the glyphs' current points, if the caller places them.
+    show_job* outer = nullptr;               // A glyph procedure of the outer job runs this one.
 
 private:
     enum class stage : uint8_t { glyphs, call_ran, cdevproc_ran, procedure_ran, finish, done };
@@ -60,11 +60,12 @@ private:
     // The glyph whose procedure runs.
     struct drawn_glyph {
         glyph_bracket bracket{};
-        const gstate* saved = nullptr;         // the state to return to
-        const dev_node* fixed_chain = nullptr; // on which the colour is fixed; compared, never read
+        const gstate* saved = nullptr; // The glyph ends by returning to this state.
+        // The colour is fixed on this device chain. The pointer is compared, never followed.
+        const dev_node* fixed_chain = nullptr;
         int colour_operands = 0;
         std::shared_ptr<mask_capture> capture;
-        rip_path* outline = nullptr; // what charpath collects; counted
+        rip_path* outline = nullptr; // charpath collects the glyph's outline here; the reference is counted.
         bool running = false, measured = false, bracketed = false, has_dictionaries = false;
     };
 
@@ -97,9 +98,9 @@ private:
     size_t index = 0;
     device_point pen;
     int operands_before_call = 0;
-    font_instance* last_size = nullptr; // counted
-    std::vector<shown_glyph> run;       // their fonts are counted
-    std::vector<text_glyph> offered;    // the same glyphs, where a device takes text
+    font_instance* last_size = nullptr; // The reference is counted.
+    std::vector<shown_glyph> run;       // The glyphs hold references to their fonts.
+    std::vector<text_glyph> offered;    // These are the same glyphs, for a device that takes text.
     drawn_glyph drawn;
 };
 

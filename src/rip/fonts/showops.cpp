@@ -200,7 +200,7 @@ rip_status op_kshow(rip_context* ctx, ps_object*) {
     const ps_value text = *ctx->op, procedure = ctx->op[-1];
     if (rip_status status = check_string(text); failed(status))
         return status;
-    if (!ps_is_procedure(procedure))
+    if (!ps_is_executable(procedure))
         return rip_status::typecheck;
     const font_instance* font = font_of_dict(ctx->gs->font);
     if (!font || (font->record->composite && !ctx->fonts->telling))
@@ -295,7 +295,7 @@ rip_status op_cshow(rip_context* ctx, ps_object*) {
     ps_value text = *ctx->op, procedure = ctx->op[-1];
     if (!ps_is_string(text))
         std::swap(text, procedure);
-    if (!ps_is_procedure(procedure))
+    if (!ps_is_executable(procedure))
         return rip_status::typecheck;
     std::unique_ptr<show_job> job;
     if (rip_status status = take_string(ctx, text, show_purpose::measure, job); failed(status))

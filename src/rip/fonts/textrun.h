@@ -28,62 +28,67 @@ struct path_glyph;
 
 // One character of a string, and the glyph that its font chooses for it.
 struct text_code {
-    ps_dict* font;      // that has the glyph: the current font or a descendant, which the current font holds
-    rip_matrix matrix;  // from glyph space to device space; its translation leads from the current point to the origin
-    ps_value selector;  // the glyph's name or CID; the character code in fonts that have only BuildChar
-    ps_value procedure; // that draws the glyph, or 0
-    uint32_t glyph;     // the glyph's number in the font's program
-    int32_t code;       // in a base font the index into Encoding, else the code that the CMap read; -1 from glyphshow
-    int32_t root_code;  // the code with the choice of the descendant in it, as widthshow compares it
-    uint8_t nbytes;     // that the code took of the string, without escapes; 0 from glyphshow
-    bool vertical;      // writing mode 1
-    bool notdef;        // the glyph is .notdef or CID 0, be it that the font lacks the selected one
+    ps_dict* font; // This font has the glyph. It is the current font, or a descendant that the current font holds.
+    // The matrix leads from glyph space to device space. Its translation leads from the current point to the origin.
+    rip_matrix matrix;
+    // The selector is the glyph's name or CID, or the character code in fonts that have only BuildChar.
+    ps_value selector;
+    ps_value procedure; // This procedure draws the glyph. It is 0 if the font's program does.
+    uint32_t glyph;     // This is the glyph's number in the font's program.
+    // In a base font this indexes Encoding; otherwise it is the code that the CMap read. It is -1 from glyphshow.
+    int32_t code;
+    int32_t root_code; // This code includes the choice of the descendant. widthshow compares it.
+    uint8_t nbytes;    // The code took this many bytes of the string, without escapes. It is 0 from glyphshow.
+    bool vertical;     // True in writing mode 1.
+    bool notdef;       // True for .notdef and CID 0, also when they stand in for a glyph that the font lacks.
 
     font_record* record() const { return font_of_dict(font)->record; }
 };
 
 // A glyph's metrics in glyph space, after Metrics, Metrics2 and CDevProc have had their say.
 struct glyph_widths {
-    device_point width;            // the advance of horizontal writing
-    device_point vertical_advance; // the advance of vertical writing
-    device_point vertical_origin;  // where the current point of vertical writing lies
+    device_point width;            // This is the advance of horizontal writing.
+    device_point vertical_advance; // This is the advance of vertical writing.
+    device_point vertical_origin;  // The current point of vertical writing lies here.
 };
 
-// A glyph at its final place.
+// A glyph at its final place. The points are in device space.
 struct text_glyph : text_code, glyph_widths {
-    device_point pen;     // the current point before the glyph, in device space
-    device_point origin;  // of the program's outline, in device space: side bearings and vertical origins are in it
-    device_point advance; // from `pen` to the next glyph's, in device space: spacing and displacements are in it
+    device_point pen;     // This is the current point before the glyph.
+    device_point origin;  // The program's outline has its origin here, after side bearings and vertical origins.
+    device_point advance; // This leads from `pen` to the next glyph's, and includes spacing and displacements.
 
-    // From the em square of the program's description to device space, at `origin`. The font must have a program.
+    // Returns the matrix from the em square of the program's description to device space, at `origin`. The font must
+    // have a program.
     rip_matrix em_to_device() const;
-    // The box of the program's outline in device space. False: the glyph is blank.
+    // Finds the box of the program's outline in device space. Returns false if the glyph is blank.
     bool device_bounds(rip_context* ctx, glyph_box& box) const;
 };
 
 // What ashow and widthshow add to the advances, in device space.
 struct text_spacing {
     device_point every, chosen;
-    int32_t chosen_code = -1; // a `root_code`
+    int32_t chosen_code = -1; // The glyphs with this `root_code` get the chosen spacing.
 };
 
 struct text_run {
-    ps_dict* font; // the current font, which is the root of a composite font
+    ps_dict* font; // This is the current font, so of a composite font it is the root.
     std::span<const text_glyph> glyphs;
     text_spacing spacing;
-    bool positioned;          // xshow, yshow, xyshow or a C++ caller gave each glyph its place
-    device_point* kept_width; // null unless a procedure draws the glyph: the device's answer, in glyph space
+    bool positioned; // True when xshow, yshow, xyshow or a C++ caller gave each glyph its place.
+    // For a glyph that a procedure draws, the device puts the width here, in glyph space. Otherwise it is null.
+    device_point* kept_width;
 };
 
 // What a glyph's procedure has told of it.
 struct glyph_bracket {
-    ps_dict* font; // the current font of the show
+    ps_dict* font; // This is the font that was current when the show began.
     const text_code* code;
     glyph_widths widths;
-    glyph_box box;    // in glyph space; all 0 after setcharwidth
-    bool cacheable;   // setcachedevice: the marks have no colour of their own and are the same each time
-    bool failed;      // at glyph_end: an error cut the procedure short, and the marks are to be dropped
-    rip_matrix start; // the CTM that the procedure began with
+    glyph_box box;    // The box is in glyph space. It is all 0 after setcharwidth.
+    bool cacheable;   // True after setcachedevice: the marks have no colour of their own and are the same each time.
+    bool failed;      // True at glyph_end when an error cut the procedure short, and the marks are to be dropped.
+    rip_matrix start; // The procedure began with this CTM.
 };
 
 // ----- showing text from C++, in the current font. These answer `again` when procedures have to run first: a frame was
@@ -91,9 +96,9 @@ struct glyph_bracket {
 
 enum class show_purpose : uint8_t {
     paint,
-    measure,        // stringwidth: the advance is left on the operand stack
-    outline,        // false charpath
-    stroke_outline, // true charpath
+    measure,        // As by stringwidth, the advance is left on the operand stack.
+    outline,        // This is what `false charpath` does.
+    stroke_outline, // This is what `true charpath` does.
 };
 
 // Shows a string from the current point on. `displacements` is empty, or has a device-space advance for each character.
@@ -101,8 +106,8 @@ rip_status text_show(rip_context* ctx, std::span<const uint8_t> text, show_purpo
                      std::span<const device_point> displacements = {});
 
 struct chosen_glyph {
-    ps_value selector; // a name; a CID in CIDFonts; in base fonts an integer is a character code
-    device_point pen;  // in device space
+    ps_value selector; // The selector is a name, or a CID in CIDFonts. In base fonts an integer is a character code.
+    device_point pen;  // The pen is in device space.
 };
 // Shows glyphs of a base font or CIDFont as one run, each at its own place. No current point is needed.
 rip_status text_show_glyphs(rip_context* ctx, std::span<const chosen_glyph> glyphs,
@@ -111,7 +116,7 @@ rip_status text_show_glyphs(rip_context* ctx, std::span<const chosen_glyph> glyp
 // ----- glyphs in paths. While a device takes text, charpath puts a path_op::glyph marker in front of each outline of a
 // font program, at its origin, and a closing marker behind it, at the next current point.
 
-// The glyph of an opening marker that lies at `origin`. False: the marker is a closing one.
+// Finds the glyph of an opening marker that lies at `origin`. Returns false for a closing marker.
 bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph);
 
 } // namespace rip

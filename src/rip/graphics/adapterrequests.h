@@ -10,24 +10,29 @@ namespace rip {
 
 struct image_record;
 
-// Around the content of a group that is a layer's or has a tag. A group that has both sends two brackets.
+// This request is sent before and after the content of a group that belongs to a layer or has a tag. A group that has
+// both sends two such pairs.
 struct adapter_marks {
     bool begins;
-    const void* details; // SDK object: of optional content, or of marked content
+    // The SDK object that describes the optional content or the marked content.
+    const void* details;
 };
 
 struct adapter_alternate {
-    int32_t image; // its number
+    // The number of the image.
+    int32_t image;
     bool default_for_printing;
-    const void* layers; // SDK object, or null
+    // The SDK object of the image's optional content, or null.
+    const void* layers;
 };
 
-// An image that was written before, and is painted again. A PostScript job first offers each image that will come
+// This request paints an image again that was written before. A PostScript job first offers each image that will come
 // again, under the number 0, just before it begins; after its end adapter_last_image tells the number that it was kept
 // under.
 struct adapter_image_repeat {
     int32_t number;
-    const image_record* image; // its kind, sizes and matrix
+    // Only the kind, the sizes and the matrix of this record count.
+    const image_record* image;
 };
 
 } // namespace rip

@@ -238,7 +238,7 @@ rip_status gs_clip(rip_context* ctx, fill_rule rule) {
         rule = fill_rule::nonzero;
     }
     const rip_status clipped = gs_clip_with_path(ctx, path, rule);
-    if (clipped == rip_status::handled && gs->list_phase != 2)
+    if (clipped == rip_status::handled)
         return rip_status::ok;
     if (failed(clipped))
         return clipped;

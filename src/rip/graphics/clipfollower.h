@@ -23,7 +23,8 @@ public:
         ~writer() = default;
     };
 
-    // `outside`: a clip that is in force around the description and is not to be written; null for none.
+    // `outside` is a clip that is already in force around the description, and is therefore not written. It may be
+    // null.
     clip_follower(rip_context* ctx, rip_path* outside);
     ~clip_follower();
     clip_follower(const clip_follower&) = delete;
@@ -31,6 +32,7 @@ public:
 
     // When this is true, `follow` writes nothing.
     bool in_force(const rip_path* clip) const { return clip == current; }
+    // Closes and opens levels until the description's clip is `clip`.
     void follow(rip_path* clip, writer& out);
     void close_all(writer& out);
 
@@ -39,9 +41,10 @@ private:
     void close_one(writer& out);
 
     rip_context* context;
-    rip_path* base;                // counted
-    rip_path* current = nullptr;   // counted
-    std::vector<rip_path*> levels; // the clip that each open level has reached; counted
+    rip_path* base;              // counted
+    rip_path* current = nullptr; // counted
+    // For each open level this holds a reference to the clip that the level has reached.
+    std::vector<rip_path*> levels;
 };
 
 } // namespace rip

@@ -1,12 +1,15 @@
 // Control requests: what devices, the interpreter and the PDF reader ask of the device chain beyond its painting
 // operations. A request travels down the chain until a device answers it.
 //
-// Each row tells the argument record in braces (^ marks what the device fills in), the meaning, and after > the
-// devices that answer. An answer is a status: done, `handled` (also "yes" or "skip"), or an error. A request that
-// nobody answers ends as done.
+// The comments below form a table with three columns. First comes, in braces, what the `data` pointer points to; a ^
+// marks what the device fills in. Then comes the meaning, and after a > the devices that answer. For example,
+// "{^rip_path*} the device's initial clip > @null" says that @null stores its initial clip in the path pointer.
 //
-// Recording devices forward, swallow or record requests by their code: a new code also needs a row in
-// displaylist's three tables (record lists, page lists, entry lists).
+// An answer is a status: ok, `handled` (which also means "yes" or "skip it"), or an error. A request that nobody
+// answers ends with ok.
+//
+// Recording devices forward, drop or record each request according to its code, so a new code must also be considered
+// in displaylist/pagelist.cpp and formlist.cpp.
 #pragma once
 
 #include <cstdint>

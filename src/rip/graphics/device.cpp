@@ -368,7 +368,8 @@ void dev_neutralise_head(rip_context* ctx) {
     dev_node* head = gs->device_chain;
     head->dev = nullfilter_device;
     head->data = nullptr;
-    head->flags = head->next ? (head->next->flags & ~0x9030U) | dev_neutralised : uint32_t{dev_neutralised};
+    constexpr uint32_t not_passed_up = dev_base | dev_pattern | dev_data_object | dev_list_boundary;
+    head->flags = head->next ? (head->next->flags & ~not_passed_up) | dev_neutralised : uint32_t{dev_neutralised};
     for (gstate* state = gs; state; state = state->saved)
         if (state->device_chain == head)
             state->device_flags = head->flags;

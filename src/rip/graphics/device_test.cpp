@@ -68,6 +68,32 @@ TEST_F(Device, grestoreTellsOnlyWhatChanged) {
               "b:clip ");
 }
 
+TEST_F(Device, aNeutralisedHeadLetsEveryCallThrough) {
+    ASSERT_EQ(dev_set_base(ctx, Spy<'b'>::device(dev_base)), rip_status::ok);
+    ASSERT_EQ(dev_push(ctx, Spy<'f'>::device(0)), rip_status::ok);
+    ASSERT_EQ(gs_push(ctx), rip_status::ok);
+    dev_neutralise_head(ctx);
+    take();
+    EXPECT_EQ(dev_fwd_slot7_current(ctx), rip_status::ok);
+    EXPECT_EQ(take(), "b:stroke ");
+    EXPECT_EQ(ctx->gs->saved->device_flags, uint32_t{dev_neutralised});
+}
+
+TEST_F(Device, clipsGoBackToThatOfTheLastGsave) {
+    ASSERT_EQ(gs_push(ctx), rip_status::ok);
+    const gstate before = *ctx->gs;
+    for (float size : {9.0F, 5.0F}) {
+        rip_path* clip = path_seg_alloc(ctx, 0, 0, size, size);
+        EXPECT_EQ(gs_clip_set_path(ctx, clip, fill_rule::nonzero), rip_status::ok);
+        ps_unref(ctx, clip);
+        ASSERT_EQ(gs_clipsave_core(ctx), rip_status::ok);
+    }
+    EXPECT_TRUE(gs_clip_to_gsave(ctx));
+    EXPECT_EQ(ctx->gs->clip, before.clip);
+    EXPECT_EQ(ctx->gs->saved, before.saved);
+    EXPECT_FALSE(gs_clip_to_gsave(ctx));
+}
+
 TEST_F(Device, callsGoToTheFirstThatTakesThem) {
     ASSERT_EQ(dev_set_base(ctx, Spy<'b'>::device(dev_base)), rip_status::ok);
     dev_class filter = Spy<'f'>::device(0);

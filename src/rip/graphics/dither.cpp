@@ -155,8 +155,9 @@ rip_status open_dither(rip_context* ctx, const char* text) {
     job->process_model = model_cmyk;
     job->page_flags = PD_HONOUR_ORDER;
     RETURN_IF_FAILED(job->open(ctx, text));
-    RETURN_IF_FAILED(raster_job_install(
-        ctx, std::move(job), {{0x00F8142F, {}, nullptr, 0, 0}, {0x0478182F, {}, nullptr, 0, 0}}, false, "@dither"));
+    const plane_format written{plates_format(1), {}, nullptr, 0, 0};
+    const plane_format for_images{plates_format(8) | format_ignores_negative, {}, nullptr, 0, 0};
+    RETURN_IF_FAILED(raster_job_install(ctx, std::move(job), {written, for_images}, false, "@dither"));
     uint8_t masks[] = {line_art, images};
     RETURN_IF_FAILED(dev_control(ctx, control::set_option_blob, masks, sizeof masks));
     return dev_control(ctx, control::set_plate_mask, nullptr, line_art);

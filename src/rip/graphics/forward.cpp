@@ -90,7 +90,7 @@ rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node)
 
 rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node) {
     node = find(node, &dev_class::image_data, 0);
-    image->data_node = node;
+
     return node ? node->dev.image_data(ctx, image, node) : rip_status::ok;
 }
 
@@ -108,11 +108,8 @@ rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_sta
 }
 
 rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
-    const auto taker = [node] {
-        return node && node->dev.state & (dev_disabled | dev_skips_objects) ? nullptr
-                                                                            : find(node, &dev_class::pattern, 0);
-    };
-    dev_node* device = taker();
+    const bool passed_over = node && node->dev.state & (dev_disabled | dev_skips_objects);
+    dev_node* device = passed_over ? nullptr : find(node, &dev_class::pattern, 0);
     if (device)
         return device->dev.pattern(ctx, reason, pattern, device);
     return dev_push_pattern(ctx, pattern, false, 0, node);
@@ -343,8 +340,8 @@ void dev_halftone_scale(rip_context* ctx) {
             scale = 0;
         } else {
             const halftone_entry& first = gs->halftone->entries[0];
-            scale = first.frequency != 0 ? first.frequency
-                                         : resolution / (first.kind == screen_kind::stochastic ? 4.0F : 2.0F);
+            const float pixels_per_line = first.kind == screen_kind::stochastic ? 4 : 2;
+            scale = first.frequency != 0 ? first.frequency : resolution / pixels_per_line;
         }
     } else if (scale == 0) {
         scale = resolution / 2;

@@ -28,9 +28,11 @@ param_cache* gs_clone(rip_context* ctx, const param_cache* source, int32_t extra
         return nullptr;
     params->valid = source->valid;
     params->family = source->family;
-    for (int i = 0; i < param_fixed_count; ++i)
-        if ((params->entries[i] = source->entries[i]))
+    for (int i = 0; i < param_fixed_count; ++i) {
+        params->entries[i] = source->entries[i];
+        if (params->entries[i])
             ps_ref(params->entries[i]);
+    }
     return params;
 }
 
@@ -135,13 +137,8 @@ bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep) {
 void gs_transfer_default_update(rip_context*, gstate* gs) {
     const auto none = [gs](ps_value colorant) { return halftone_transfer_for_colorant(*gs, colorant) == ps_no_value; };
     bool plain = gs->black_generation == ps_no_value && gs->undercolor_removal == ps_no_value;
-    if (gs->page_colorants_decide_transfer && gs->page_device) {
-        for (ps_value name : gs->page_device->plate_order)
-            plain = plain && none(name);
-    } else {
-        for (int i = 0; plain && i < process_colorant_count; ++i)
-            plain = halftone_transfer_for_process(*gs, i) == ps_no_value;
-    }
+    for (int i = 0; plain && i < process_colorant_count; ++i)
+        plain = halftone_transfer_for_process(*gs, i) == ps_no_value;
     const colour_record& colour = gs->colour;
     if (colour.flags & cspace_devicen)
         for (int i = 0; plain && i < colour.dn_count; ++i)

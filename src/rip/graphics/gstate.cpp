@@ -250,9 +250,6 @@ rip_status gs_push(rip_context* ctx) {
 // ----- grestore
 
 rip_status gs_pop(rip_context* ctx) {
-    if (ctx->graphics->finish_blend)
-        if (rip_status status = ctx->graphics->finish_blend(ctx); status != rip_status::handled)
-            return status;
     const rip_status status = gs_grestore(ctx, false);
     return status == rip_status::handled ? rip_status::ok : status;
 }
@@ -265,6 +262,28 @@ bool stays(saved_kind kind) {
 }
 
 rip_status restore_resume(rip_context* ctx, ps_object*) { return gs_restore_core(ctx, nullptr, false); }
+
+// When both records belong to one device, the page that is being made goes on.
+void carry_page_on(const page_params* from, page_params* to) {
+    if (!from || !to || from == to || from->serial != to->serial)
+        return;
+    to->page_count = from->page_count;
+    to->signature_cell = from->signature_cell;
+    to->pd_flags = (to->pd_flags & ~PD_FIRST_SIDE) | (from->pd_flags & PD_FIRST_SIDE);
+}
+
+bool resolutions_differ(const page_params* a, const page_params* b) {
+    return a && b && !std::ranges::equal(a->resolution, b->resolution);
+}
+
+// A chain that comes back with the saved state has seen none of the changes, and needn't hear that they are undone.
+bool chain_must_hear_all(const gstate& current, const gstate& saved) {
+    if (current.device_flags & dev_neutralised || current.device_flags & ~saved.device_flags & dev_transparency_front)
+        return true;
+    if (current.device_chain == saved.device_chain)
+        return saved.kind != saved_kind::page_end;
+    return current.device_flags & dev_compares_all;
+}
 
 } // namespace
 
@@ -303,29 +322,15 @@ rip_status gs_restore_to_record(rip_context* ctx, gstate* record) {
 rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
     gstate* gs = ctx->gs;
     gstate* record = gs->saved;
-    page_params *old_page = gs->page_device, *new_page = record->page_device;
-    if (old_page && new_page && old_page != new_page && old_page->serial == new_page->serial) {
-        // Two records of one device: the page that is being made goes on.
-        new_page->page_count = old_page->page_count;
-        new_page->signature_cell = old_page->signature_cell;
-        new_page->pd_flags = (new_page->pd_flags & ~PD_FIRST_SIDE) | (old_page->pd_flags & PD_FIRST_SIDE);
-    }
-
-    const bool shared = gs->device_chain == record->device_chain, page_end = record->kind == saved_kind::page_end;
-    const bool resolution_differs = old_page && new_page && old_page != new_page &&
-                                    !std::equal(old_page->resolution, old_page->resolution + 2, new_page->resolution);
-    const bool quick = !(gs->device_flags & dev_neutralised) &&
-                       (shared ? page_end : !(gs->device_flags & dev_compares_all)) &&
-                       (!(gs->device_flags & dev_transparency_front) || record->device_flags & dev_transparency_front);
+    carry_page_on(gs->page_device, record->page_device);
+    const bool resolution_differs = resolutions_differ(gs->page_device, record->page_device);
     changes changed;
-    if (quick) {
-        if (page_end)
+    if (chain_must_hear_all(*gs, *record)) {
+        changed = changes(*gs, *record, paint_overprint);
+    } else {
+        if (record->kind == saved_kind::page_end)
             record->kind = saved_kind::gsave;
         changed.halftone = gs->halftone != record->halftone && !resolution_differs;
-    } else {
-        changed = changes(*gs, *record, paint_overprint);
-        if (gs->list_phase == 1 && gs->list_converting && node && node->flags & dev_culls)
-            changed.clip = false;
     }
 
     sequence tell;
@@ -334,13 +339,9 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
     if (node && gs->device_flags & dev_pattern && !(node->flags & dev_pattern)) {
         pattern = false;
     } else if (had_pattern && !has_pattern) {
-        if (gs->list_phase == 1) {
-            pattern = true;
-        } else {
-            if (dev_fwd_slot19(ctx, reason_grestore, nullptr, node ? node : gs->device_chain) == rip_status::again)
-                tell(rip_status::again);
-            changed.colour = true;
-        }
+        if (dev_fwd_slot19(ctx, reason_grestore, nullptr, node ? node : gs->device_chain) == rip_status::again)
+            tell(rip_status::again);
+        changed.colour = true;
     }
     if (!changed.halftone && resolution_differs) {
         tile_cache_drop_gstates(ctx);
@@ -371,7 +372,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         node = gs->device_chain;
     if (changed.clip && !tell(dev_fwd_slot8(ctx, reason_grestore, node)))
         return tell.status();
-    if (pattern && gs->list_phase != 1) {
+    if (pattern) {
         if (!tell(dev_fwd_slot19(ctx, reason_grestore, gs->colour.pattern, node)))
             return tell.status();
     } else if (changed.colour && !tell(dev_fwd_slot0(ctx, reason_grestore, node))) {
@@ -489,7 +490,6 @@ rip_status gs_init(rip_context* ctx) {
         return status;
     gs->saved->kind = saved_kind::bottom;
     gs->mark_context = 1;
-    gs->list_phase = gs->list_converting = 0;
     return rip_status::ok;
 }
 

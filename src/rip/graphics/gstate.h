@@ -25,34 +25,34 @@ struct ps_gstate;
 
 enum paint_flag_bits : uint32_t {
     paint_overprint = 0x1,
-    paint_black_overprint = 0x2, // by the page device, from OverprintBlack
+    paint_black_overprint = 0x2, // "@page" sets it for one mark, from OverprintBlack
     paint_stroke_adjust = 0x4,
     paint_ctm_conformal = 0x8, // the CTM scales all directions alike: see mtx_is_conformal
     paint_line_cap = 0x30,     // 0 butt, 1 round, 2 square
     paint_line_join = 0xC0,    // 0 miter, 1 round, 2 bevel
     paint_overprint_mode = 0x100,
-    paint_merge = 0x200, // overprint simulation: writers merge instead of storing
-    paint_merge_rule = 0xC00,
-    paint_page_parameter = 0x1000, // by the page device
+    paint_merge = 0x200,           // overprint simulation: writers merge instead of storing
+    paint_merge_rule = 0xC00,      // a merge_rule of raster/merge.h
+    paint_page_parameter = 0x1000, // "@page" sets it for the images of spot colours
 };
 
 enum class line_cap : uint8_t { butt, round, square };
 enum class line_join : uint8_t { miter, round, bevel };
 
-// The parameters that marks depend on beside the colour. Display lists and pattern cells keep copies of this part of
-// the state.
+// These are the parameters that marks depend on, beside the colour. Display lists and pattern cells keep copies of this
+// part of the state.
 struct line_state {
     uint32_t paint_flags;
-    float flatness;             // 0.4
-    float smoothness;           // 0.01
-    float miter_limit;          // 10
-    float half_line_width;      // 0.5
+    float flatness;             // 0.4 at the start
+    float smoothness;           // 0.01 at the start
+    float miter_limit;          // 10 at the start
+    float half_line_width;      // 0.5 at the start
     int32_t dash_serial;        // 0 without a dash
-    int32_t params_serial;      // of gstate::params
-    float ctm_inv_det;          // 1 / determinant of ctm; 0: can't be inverted
+    int32_t params_serial;      // identifies gstate::params
+    float ctm_inv_det;          // 1 / determinant of ctm, or 0 when it can't be inverted
     rip_matrix ctm;             // user space to device pixels
     font_instance* scaled_font; // the current font under ctm, or null until it is needed
-    uint64_t merge_lanes;       // of a pixel word, that merging combines; 0: all
+    uint64_t merge_lanes;       // the bits of a pixel word that merging combines, or 0 for all
 
     line_cap cap() const { return static_cast<line_cap>(paint_flags >> 4 & 3); }
     line_join join() const { return static_cast<line_join>(paint_flags >> 6 & 3); }
@@ -65,32 +65,32 @@ struct dash_record {
     int32_t refs;
     int32_t count;
     float offset;
-    float lengths[1]; // count
+    float lengths[1]; // the allocation has room for `count` of them
 
     std::span<const float> all() const { return {lengths, static_cast<size_t>(count)}; }
 };
 
-// A table made from a procedure or a colour space: shared by the states in which it holds.
+// A slot table is made from a procedure or a colour space. All states in which it holds share it.
 struct slot_table : ps_object { // type_slot_table
     uint32_t size;
     uint8_t* bytes() { return reinterpret_cast<uint8_t*>(this + 1); }
     const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 
-// Such tables of one state, by gs_param. Shared with saved states until one of them changes.
+// The cache holds the slot tables of one state, indexed by gs_param. Saved states share it until one of them changes.
 struct param_cache {
     int32_t refs;
     int32_t serial;
-    uint32_t valid;                         // bit i: entry i holds (it may be null: none needed)
+    uint32_t valid;                         // bit i says that entry i is up to date; it is null if no table is needed
     uint32_t family;                        // components that front converters brought the colour to
     int32_t extra;                          // entries beyond param_fixed_count, for DeviceN colorants
     slot_table* entries[param_fixed_count]; // and `extra` more
 };
 
 enum state_flag_bits : uint32_t {
-    state_halftone_default = 0x1, // no halftone was set since
-    state_clip_evenodd = 0x2,     // rule of the clip path
-    state_current_point = 0x4,    // there is one
+    state_halftone_default = 0x1, // the program has set no halftone of its own
+    state_clip_evenodd = 0x2,     // the clip path is filled by the even-odd rule
+    state_current_point = 0x4,    // there is a current point
     state_default_transfer = 0x8, // no transfer, black generation or undercolour removal applies
     state_spots_use_first_transfer = 0x10,
     state_document_content = 0x20, // a PDF or DOM page is drawn
@@ -100,7 +100,7 @@ enum class saved_kind : int32_t {
     gsave = 0,
     bottom = 1,
     glyph = 2,
-    save = 3,      // of a save object: stays until the object goes
+    save = 3,      // pushed by `save`; it stays until the save object goes
     recording = 4, // second level of a form or pattern recording
     replay = 5,
     pattern = 6,
@@ -108,26 +108,27 @@ enum class saved_kind : int32_t {
     clipsave = -1, // only the clip was saved
 };
 
-// Plain data: gsave copies it whole and adds the references.
+// A graphics state is plain data: gsave copies it whole and then adds the references.
 struct gstate : line_state {
     int32_t serial;       // identity for caches; fresh whenever the state may look different
-    saved_kind kind;      // of saved states
-    gstate* saved;        // next older one
+    saved_kind kind;      // says who pushed a saved state
+    gstate* saved;        // the next older saved state
     uint32_t save_counts; // high half: gsaves; low half: clipsaves since
     uint32_t state_flags;
-    ps_object* owner; // not counted: the gstate object that holds the state, or the save object that pushed it
+    // This is the gstate object that holds the state, or the save object that pushed it. It is not counted.
+    ps_object* owner;
 
-    rip_matrix user_ctm;                    // as programs see it: without the page's placement
+    rip_matrix user_ctm;                    // the CTM as programs see it, without the page's placement
     float stroke_margin_x, stroke_margin_y; // what a stroke adds to a path's box
     device_point current_point, subpath_start;
 
-    // counted
+    // The state holds a reference to each object of this group.
     rip_path* path;
     rip_path* clip;
     rip_path* gsave_clip; // the clip at the last gsave
     dash_record* dash;
     ps_dict* font;
-    std::array<ps_value, 4> transfer; // red, green, blue, gray; ps_no_value: none
+    std::array<ps_value, 4> transfer; // for red, green, blue and gray; ps_no_value where there is none
     ps_value black_generation, undercolor_removal;
     ps_dict* halftone_dict;
     halftone_set* halftone;
@@ -138,25 +139,24 @@ struct gstate : line_state {
     ps_dict* page_dict;
     param_cache* params;
 
-    page_params* page_device;  // page_dict's
+    page_params* page_device;  // belongs to page_dict
     ps_value rendering_intent; // a name, or 0
     uint32_t device_flags;     // dev_flags of the chain's head
     uint8_t process_models;    // process_model bits of the page
-    bool page_colorants_decide_transfer;
     bool colour_space_changed; // consumed when the levels are derived
     bool screen_by_operator;   // the halftone came from setscreen or setcolorscreen
 
-    // Of the devices that record and replay lists.
-    int32_t mark_context; // 1: colours may be converted; 0 while devices open or take paths and clips
-    int32_t list_phase;   // 0, or 1 to 3 while a list is recorded, converted or replayed
-    int32_t list_converting;
-    uint32_t procedure_use; // 0x1: a form or pattern procedure runs; 0x2: and it set the overprint
+    // The devices that record and replay lists use these.
+    // This is 1 while colours may be converted, and 0 while devices open or take paths and clips.
+    int32_t mark_context;
+    // Bit 0x1 is set while a form or pattern procedure runs, and bit 0x2 once that has set the overprint.
+    uint32_t procedure_use;
 
     bool has_current_point() const { return state_flags & state_current_point; }
     bool erasing() const { return colour.colorant == ps_no_value; }
 };
 
-// The rows and columns that are being rendered: lists cull their records by them.
+// These are the rows and columns that are being rendered. Lists cull their records by them.
 struct render_extent {
     int32_t y0, y1;                             // the band
     int32_t wide_x0, wide_x1, wide_y0, wide_y1; // with the stroke margin
@@ -170,7 +170,7 @@ struct dev_registration {
 
 struct upath_cache;
 
-// ctx->graphics: what a context's graphics states share.
+// ctx->graphics holds what the graphics states of a context share.
 struct graphics_globals {
     region_scratch_sets regions{};
     std::vector<std::unique_ptr<dev_registration>> devices; // newest last; names outlive the nodes that use them
@@ -181,16 +181,6 @@ struct graphics_globals {
     int32_t page_width = 0, page_height = 0;
     int32_t pages_output = 0;
 
-    // How rectangles and outlines become pixels
-    float fill_adjust = 0; // widens shapes, in fixed-point units
-    bool round_to_centres = false;
-    bool flat_rects_are_empty = false; // a rectangle without width or height paints nothing
-
-    // Set while marks are collected into one blend. The first takes a paint if it belongs there, the second draws what
-    // was collected before the state changes. handled: not so, go on.
-    rip_status (*offer_blend)(rip_context*, rip_path*, int kind) = nullptr; // 0 fill, 1 eofill, 2 stroke
-    rip_status (*finish_blend)(rip_context*) = nullptr;
-
     std::unique_ptr<upath_cache> upaths;
 
     graphics_globals();
@@ -200,11 +190,15 @@ struct graphics_globals {
 // ----- the current transformation (kept consistent by these alone)
 
 void gs_set_ctm_of(rip_context* ctx, gstate* gs, const rip_matrix& user_ctm);
-void gs_set_ctm(rip_context* ctx, const rip_matrix& device_ctm); // of the current state
-void gs_ctm_changed(gstate* gs);           // after `ctm` was written: determinant, conformal flag, stroke margin
-void gs_user_ctm_edited(rip_context* ctx); // after `user_ctm` was written
+// Sets the current state's CTM from a matrix that includes the page's placement.
+void gs_set_ctm(rip_context* ctx, const rip_matrix& device_ctm);
+// Call this after writing `ctm`. It updates the determinant, the conformal flag and the stroke margin.
+void gs_ctm_changed(gstate* gs);
+// Call this after writing `user_ctm`.
+void gs_user_ctm_edited(rip_context* ctx);
 void gs_scale_ctm(rip_context* ctx, float sx, float sy);
-void gs_translate_device(rip_context* ctx, float dx, float dy); // the current point moves along
+// Moves the CTM and the current point by so many pixels.
+void gs_translate_device(rip_context* ctx, float dx, float dy);
 void gs_stroke_margin(gstate* gs);
 
 // ----- gsave, grestore and copies
@@ -213,24 +207,28 @@ rip_status gs_init(rip_context* ctx); // makes ctx->gs
 void gs_destroy(rip_context* ctx);    // releases every state
 int32_t gs_new_serial(rip_context* ctx);
 rip_status gs_push(rip_context* ctx);
-// grestore for everybody; may answer `again` when the page device changes.
+// This is grestore as other code calls it. It returns `again` when the page device changes.
 rip_status gs_pop(rip_context* ctx);
 rip_status gs_grestore(rip_context* ctx, bool all);
-// Down to a state of this kind; recording and replay states go too, others stay as an ordinary gsave.
+// Drops the saved states above the newest one of this kind and restores that. A recording state is dropped too, and the
+// one below it is restored.
 rip_status gs_restore_to(rip_context* ctx, dev_node* node, saved_kind kind);
 rip_status gs_restore_to_record(rip_context* ctx, gstate* record);
+// Restores the newest saved state and tells the chain, from `node` on if one is given, what has changed.
 rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked);
+// A plain copy goes into fresh memory. Any other replaces the target's state and tells the chain what has changed.
+// With `check_access` the result is invalidaccess when the source holds anything in local VM.
 rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool check_access, bool plain,
                    int32_t reason, dev_node* node);
 rip_status gs_release_members(rip_context* ctx, gstate* record);
-// The last reference to a gstate object has gone.
+// Frees what a gstate object holds when its last reference has gone.
 bool gs_object_release(rip_context* ctx, ps_object* object);
-// The source's state into the target, as `copy` does.
+// Copies the source's state into the target, as the operator `copy` does.
 rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target);
 void gs_free_saved(rip_context* ctx, gstate* record);
 bool gs_colour_differs(const gstate& a, const gstate& b);
 
-// gsave on entry, grestore on leaving. finish() does it early and answers its result.
+// The guard does a gsave on entry and a grestore on leaving. finish() does the grestore early and returns its result.
 class gsave_guard {
 public:
     explicit gsave_guard(rip_context* ctx) : context(ctx), opened(gs_push(ctx)) {}
@@ -268,18 +266,21 @@ private:
 
 // ----- the parameter tables
 
-param_cache* gs_alloc(rip_context* ctx, int32_t extra); // null: out of memory
+// These two return null when memory is short.
+param_cache* gs_alloc(rip_context* ctx, int32_t extra);
 param_cache* gs_clone(rip_context* ctx, const param_cache* source, int32_t extra);
 void gs_free(rip_context* ctx, param_cache* params);
 void gs_params_new_serial(rip_context* ctx, param_cache* params);
-// A new table of `size` bytes (0: none) in the current state, to be filled; also in the saved states that share what it
-// was made from. False: out of memory.
+// Puts a new table of `size` bytes, or none for 0, into the current state for the caller to fill. With `propagate` the
+// saved states that would make the same table get it too. Returns false when memory is short.
 [[nodiscard]] bool gs_params_set(rip_context* ctx, int index, uint32_t size, bool propagate);
-rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask); // bit i: entry i
+// Drops the tables whose bits are set in the mask.
+rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask);
+// Tells whether a table changes nothing. Such a table is dropped unless `keep` is set.
 bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep);
 void gs_transfer_default_update(rip_context* ctx, gstate* gs);
 
-// Which of the asked parameters differ: `mask` without the bits of equal ones.
+// Each bit stands for one parameter of a line_state.
 enum line_diff : uint32_t {
     diff_overprint = 0x1,
     diff_stroke_adjust = 0x2,
@@ -289,18 +290,20 @@ enum line_diff : uint32_t {
     diff_miter_limit = 0x20,
     diff_line_width = 0x40,
     diff_dash = 0x100,
-    diff_ctm_size = 0x200,  // by more than 1 %
-    diff_ctm_shape = 0x400, // for cached shapes
+    diff_ctm_size = 0x200,  // the scale differs by 1 % or more
+    diff_ctm_shape = 0x400, // it differs so much that a cached shape can't be reused
     diff_params = 0x800,
     diff_scaled_font = 0x1000,
     diff_smoothness = 0x2000,
     diff_overprint_mode = 0x4000,
 };
+// Returns `mask` without the bits of the parameters that are equal in both states.
 uint32_t gs_param_diff(const line_state& a, const line_state& b, uint32_t mask);
 
 // ----- colour and overprint
 
 rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
+// Marks the plates that the colour leaves untouched under these overprint settings.
 void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
 bool gs_colorant_count_matches(rip_context* ctx, int count);
 
@@ -311,8 +314,9 @@ void gs_dash_release(rip_context* ctx, dash_record* dash);
 
 // ----- clipping
 
-// `handled`: the clip is as it was.
+// Narrows the clip without telling the chain. Returns `handled` when the clip stays as it was.
 rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule);
+// Makes the path itself the clip.
 rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule);
 // Clips with the current path and tells the chain.
 rip_status gs_clip(rip_context* ctx, fill_rule rule);
@@ -320,8 +324,10 @@ rip_status gs_initclip(rip_context* ctx);
 rip_status gs_clippath(rip_context* ctx);
 rip_status gs_clipsave_core(rip_context* ctx);
 rip_status gs_cliprestore_core(rip_context* ctx);
-bool gs_cliprestore_quiet(rip_context* ctx); // without telling the chain; true: the clip changed
-bool gs_clip_to_gsave(rip_context* ctx);     // undoes every clipsave; true: the clip changed
+// Does a cliprestore without telling the chain, and returns whether the clip has changed.
+bool gs_cliprestore_quiet(rip_context* ctx);
+// Undoes every clipsave since the last gsave, and returns whether the clip has changed.
+bool gs_clip_to_gsave(rip_context* ctx);
 rip_status gs_newpath(rip_context* ctx);
 
 } // namespace rip

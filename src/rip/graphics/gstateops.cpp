@@ -40,7 +40,7 @@ rip_status gs_setdash(rip_context* ctx, ps_value lengths, float offset) {
                 status = rip_status::rangecheck;
             sum += dash->lengths[i];
         }
-        if (status == rip_status::ok && !(sum > 0 && std::isfinite(sum) && std::isfinite(offset)))
+        if (status == rip_status::ok && !(sum > 0 && std::isfinite(sum * 2) && std::isfinite(offset)))
             status = rip_status::rangecheck;
         if (status != rip_status::ok) {
             mem_free(ctx, dash);
@@ -48,9 +48,9 @@ rip_status gs_setdash(rip_context* ctx, ps_value lengths, float offset) {
         }
         // Only negative offsets are brought into the pattern: `currentdash` gives others back as they were.
         const float period = array->length % 2 ? sum * 2 : sum;
-        if (offset < -period)
-            offset -= std::trunc(offset / period) * period;
-        while (offset < 0)
+        if (offset < 0)
+            offset = std::fmod(offset, period);
+        if (offset < 0)
             offset += period;
         dash->offset = offset;
     }
@@ -346,15 +346,16 @@ rip_status op_settransfer(rip_context* ctx, ps_object* self) {
 enum gray_procedure { transfer_procedure, generation_procedure, removal_procedure };
 
 ps_value& procedure_of(gstate* gs, int which) {
-    return which == transfer_procedure     ? gs->transfer[3]
-           : which == generation_procedure ? gs->black_generation
-                                           : gs->undercolor_removal;
+    if (which == transfer_procedure)
+        return gs->transfer[3];
+    return which == generation_procedure ? gs->black_generation : gs->undercolor_removal;
 }
 
 rip_status op_set_black(rip_context* ctx, ps_object* self) {
     const int which = operator_variant(self);
     ps_value* const target[] = {&procedure_of(ctx->gs, which)};
-    return set_procedures(ctx, 1, target, which == generation_procedure ? 0x100000 : 0x200000);
+    return set_procedures(ctx, 1, target,
+                          1U << (which == generation_procedure ? param_black_generation : param_undercolor_removal));
 }
 
 // A new reference; "none" reads back as {}.

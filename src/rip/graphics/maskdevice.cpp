@@ -16,18 +16,19 @@
 
 namespace rip {
 
-rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t count, int32_t row, const rip_matrix& m) {
+rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) {
+    const rip_matrix& m = mask.place.matrix;
+    const int32_t row = mask.place.first.row;
     gstate* gs = ctx->gs;
     const auto at = [&m](int32_t column, int32_t line) {
         const auto x = static_cast<float>(column), y = static_cast<float>(line);
         return device_point{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
     };
-    int32_t from, to = 0;
-    while (bitrow_find_run(bits, to, count, from, to)) {
+    for (mask_runs run(mask); run.next();) {
         RETURN_IF_FAILED(path_end_subpath(ctx));
-        gs->current_point = gs->subpath_start = at(from, row);
+        gs->current_point = gs->subpath_start = at(run.from, row);
         gs->state_flags |= state_current_point;
-        for (const device_point p : {at(to, row), at(to, row + 1), at(from, row + 1)})
+        for (const device_point p : {at(run.to, row), at(run.to, row + 1), at(run.from, row + 1)})
             RETURN_IF_FAILED(path_lineto_dev(ctx, p.x, p.y));
         RETURN_IF_FAILED(path_close(ctx));
     }
@@ -104,11 +105,7 @@ rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next)
         image.matrix.tx = m.tx + first * m.c;
         image.matrix.ty = m.ty + first * m.d;
         image.height = image.height0 = 1;
-        image.row = 0;
-        rip_path* outline = path_make_device_rect(ctx, image.matrix, 0, 0, image.width, 1);
-        if (!outline)
-            return rip_status::VMerror;
-        ps_unref(ctx, std::exchange(image.outline, outline));
+        image.row = image.origin.row = 0;
         RETURN_IF_FAILED(begin_piece(ctx, state, next));
         if (!state.skips)
             RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
@@ -200,8 +197,7 @@ rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& gi
         const int32_t x = from * state.samples_per_bit;
         image.row_data = given.row_data + static_cast<size_t>(x) * size;
         image.width = (to - from) * state.samples_per_bit;
-        image.matrix.tx = given.matrix.tx + static_cast<float>(x) * given.matrix.a;
-        image.matrix.ty = given.matrix.ty + static_cast<float>(x) * given.matrix.b;
+        image.origin.column = given.origin.column + x;
         image.row = given.row;
         RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
     }
@@ -218,19 +214,20 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
         // The mask row holds for the image rows that come before the next one, which are whole rows.
-        const auto first = static_cast<float>(given.row), most = std::ceil(state.rows_per_bit) + 1;
+        const auto first = static_cast<float>(given.origin.row + given.row), most = std::ceil(state.rows_per_bit) + 1;
         rip_matrix runs = state.mask_matrix;
         runs.c = state.image_matrix.c * most;
         runs.d = state.image_matrix.d * most;
         image.matrix.tx = runs.tx = state.image_matrix.tx + first * state.image_matrix.c;
         image.matrix.ty = runs.ty = state.image_matrix.ty + first * state.image_matrix.d;
-        RETURN_IF_FAILED(path_add_mask_row(ctx, state.mask_row.data(), given.mask_width, 0, runs));
+        const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
+        RETURN_IF_FAILED(path_add_mask_row(ctx, {place, given.mask_width, state.mask_row.data()}));
         state.mask_row.clear();
         state.skips = !ctx->gs->has_current_point();
         if (!state.skips) {
             RETURN_IF_FAILED(clip_with_runs(ctx, next));
             image.height = image.height0 = static_cast<int32_t>(most);
-            image.row = 0;
+            image.row = image.origin.row = 0;
             RETURN_IF_FAILED(begin_piece(ctx, state, next));
         }
     }
@@ -261,10 +258,12 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
     }
     if (!given.has_mask_row)
         return rip_status::ok;
+    const int32_t row = given.mask_origin.row + given.mask_row;
     if (state.first_mask_row == state.next_mask_row)
-        state.first_mask_row = given.mask_row;
-    state.next_mask_row = given.mask_row + 1;
-    return path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix);
+        state.first_mask_row = row;
+    state.next_mask_row = row + 1;
+    const image_row_place place{given.orientation, state.mask_matrix, {given.mask_origin.column, row}};
+    return path_add_mask_row(ctx, {place, given.mask_width, given.mask_row_data});
 }
 
 rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node) {

@@ -30,7 +30,7 @@ inline constexpr rip_matrix identity_matrix;
 
 // Products read from left to right: m1, then m2. The output may be one of the inputs.
 void mtx_concat(rip_matrix& out, const rip_matrix& m1, const rip_matrix& m2);
-// m1, then m2 without its translation.
+// Applies m1, and then m2 without its translation.
 void mtx_concat_linear(rip_matrix& out, const rip_matrix& m1, const rip_matrix& m2);
 
 // A singular matrix (determinant exactly 0) leaves the output as it was: callers test first where it matters.
@@ -44,10 +44,11 @@ inline void mtx_set(rip_matrix& out, float a, float b, float c, float d, float t
     out = {a, b, c, d, tx, ty};
 }
 
-// Replaces the rectangle by the box of its mapped corners; false, with nothing written, when one is not finite.
+// Replaces the rectangle by the box of its mapped corners. When one of them is not finite, it writes nothing and
+// returns false.
 [[nodiscard]] bool mtx_transform_rect(const rip_matrix& m, float& x0, float& y0, float& x1, float& y1);
 
-// A uniform scale with rotation, mirrored or not: circles stay circles.
+// A conformal matrix scales uniformly, and may rotate and mirror: circles stay circles.
 inline bool mtx_is_conformal(const rip_matrix& m) { return (m.a == m.d && m.b == -m.c) || (m.a == -m.d && m.b == m.c); }
 
 } // namespace rip

@@ -12,8 +12,10 @@ extern const operator_row path_operators[];
 extern const operator_row paint_operators[];
 extern const operator_row page_operators[];
 extern const operator_row upath_operators[];
-operator_fn op_pathforall, op_upath;                                    // of the same table
-extern const operator_row gstate_pdf_operators[], path_pdf_operators[]; // of PDF content
+// These two belong to upath_operators.
+operator_fn op_pathforall, op_upath;
+// These are the operators of PDF content that share their code.
+extern const operator_row gstate_pdf_operators[], path_pdf_operators[];
 extern const rip_module graphics_module;
 extern const struct save_graphics graphics_save_hooks;
 extern const dev_class null_device, nullfilter_device, page_device, dither_device, mask_device, pagefront_device,
@@ -25,12 +27,12 @@ inline int operator_variant(const ps_object* self) {
     return static_cast<int>(static_cast<const ps_operator*>(self)->variant);
 }
 
-// Coordinates as programs expect them: whole numbers as integers.
+// Makes an operand of a coordinate. Programs expect whole numbers as integers.
 rip_status coordinate_value(float v, ps_value& result);
-// The caller has made room for two operands.
+// Pushes a device point as two numbers in user space. The caller has made room for them.
 rip_status ps_push_user_point(rip_context* ctx, device_point p);
 
-// Releases what the slot held.
+// Stores the value in the slot and releases what that held.
 inline void replace_operand(rip_context* ctx, ps_value& slot, ps_value value) {
     const ps_value old = slot;
     slot = value;

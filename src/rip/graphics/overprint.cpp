@@ -47,7 +47,9 @@ cmyk_levels cmyk_of(const colour_record& c, bool painting, bool overprint, bool 
         }
         return levels;
     }
-    const int only = is_separation(c) ? plate_of(c.colorant) : is_plain(c, cspace_gray) ? 3 : -1;
+    int only = is_separation(c) ? plate_of(c.colorant) : -1;
+    if (is_plain(c, cspace_gray))
+        only = colorant_black - colorant_cyan;
     for (int i = 0; i < 4; ++i)
         if (only < 0 || only == i)
             levels[static_cast<size_t>(i)] = c.derived[colorant_cyan + i];

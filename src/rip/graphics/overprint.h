@@ -5,17 +5,19 @@
 
 namespace rip {
 
-// Of colour_flags, from colour_overprint_mask on: the plates that stay untouched. 0: paint as usual.
+// Returns the plates that stay untouched, as the bits of colour_flags from colour_overprint_mask on. It returns 0 when
+// the colour is painted as usual.
 uint32_t sep_overprint_mask(rip_context* ctx, const colour_record& colour, bool painting, bool overprint, bool mode);
-// The same for the current state's overprint settings; 0 unless overprint is simulated.
+// Does the same with the current state's overprint settings. It returns 0 unless overprint is simulated.
 uint32_t gs_separation_hook(rip_context* ctx, const colour_record& colour, bool painting);
-// Gray, or CMYK with no ink but black.
+// Tells whether the colour is a gray, or a CMYK colour with no ink but black.
 bool sep_is_process_black(const colour_record& colour);
-// Does it paint spot colours, for which the process plates stand in?
+// Tells whether the colour paints spot colours for which the process plates stand in.
 bool sep_has_spots(rip_context* ctx, const colour_record& colour);
-// An overprinting image in RGB or CMYK, or an overprinting white: it must not cover spot colours beneath it.
+// Tells whether the mark must not cover spot colours beneath it. That holds for an overprinting image in RGB or CMYK,
+// and for an overprinting white.
 bool sep_merges_with_spots(rip_context* ctx, const colour_record& colour, bool image);
-// True when a mark in this colour is to be dropped.
+// Tells whether a mark in this colour is to be dropped.
 bool sep_knockout_test(rip_context* ctx, const colour_record& colour);
 
 } // namespace rip

@@ -94,7 +94,6 @@ struct device_frame {
     ps_dict* old_dict;   // counted; null once nothing needs to be put back
     dev_node* old_chain; // counted
     ps_dict* report;     // counted; policies that were applied
-    rip_matrix before_install;
     float old_resolution[2];
     stage at;
     bool reinstate, force_output;
@@ -110,6 +109,7 @@ struct device_frame {
     ps_value step(rip_context* ctx);
     rip_status open_request(rip_context* ctx);
     rip_status apply(rip_context* ctx, page_params* page, const page_params* old);
+    rip_status offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused);
     rip_status settle_state(rip_context* ctx);
     void release(rip_context* ctx);
     void put_back(rip_context* ctx);
@@ -232,13 +232,11 @@ ps_value device_frame::step(rip_context* ctx) {
     }
     case install_procedure: {
         at = installed;
-        before_install = gs->user_ctm;
         const ps_value procedure = page_procedure(gs->page_dict, "Install"_n);
         return procedure == ps_no_value ? go_on : ps_ref(procedure);
     }
     case installed: {
         at = announce;
-        mtx_concat_inverse_left(page->install_matrix, before_install, gs->user_ctm);
         page->default_matrix = gs->user_ctm;
         // The state that grestoreall comes back to is this one.
         if (gs->saved && gs->saved->kind == saved_kind::bottom) {
@@ -315,6 +313,7 @@ rip_status device_frame::open_request(rip_context* ctx) {
         page->size_policy = 3;
     const page_params* old = old_dict ? page_params_of(old_dict) : nullptr;
     RETURN_IF_FAILED(pd_select_medium(ctx, dict, page, old, report));
+    RETURN_IF_FAILED(pd_select_output(ctx, dict, report));
     return apply(ctx, page, old);
 }
 
@@ -363,6 +362,29 @@ bool is_device_key(ps_value key, const page_params* page) {
     return std::find(std::begin(own), std::end(own), key) == std::end(own);
 }
 
+// The device removes the keys that it accepts. Their policies decide on the others.
+rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused) {
+    ps_dict* dict = ctx->gs->page_dict;
+    ps_dict* keys = ps_dict_new(ctx, 8, ctx->vm_mode);
+    if (!keys)
+        return rip_status::VMerror;
+    ps_holder held(ctx, keys);
+    for (const dict_entry& entry : *dict)
+        if (entry.used() && is_device_key(entry.key, page) && (resolution_refused || entry.key != "HWResolution"_n))
+            RETURN_IF_FAILED(ps_dict_put(ctx, keys, entry.key, ps_ref(entry.value)));
+    RETURN_IF_FAILED(dev_control(ctx, control::device_keys, keys));
+    for (const dict_entry& entry : *keys) {
+        if (!entry.used())
+            continue;
+        if (pd_policy(dict, entry.key) != 1)
+            return page_key_error(ctx, entry.key, entry.value);
+        ps_dict_remove(ctx, dict, entry.key);
+        if (report)
+            RETURN_IF_FAILED(ps_dict_put(ctx, report, entry.key, ps_value::of_int(1)));
+    }
+    return rip_status::ok;
+}
+
 rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_params* old) {
     ps_dict* dict = ctx->gs->page_dict;
     RETURN_IF_FAILED(pd_parse_output_keys(ctx, dict, page));
@@ -378,11 +400,13 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
         (page->resolution[0] == 0 || !old || old->media_position != page->media_position))
         std::copy_n(medium->source_resolution, 2, page->resolution);
     const ps_value asked = ps_dict_get(dict, "HWResolution"_n);
+    bool resolution_refused = false;
     if (float resolution[2]; !(asked == ps_no_value)) {
         if (!ps_get_float_array(asked, resolution, 2) || !(resolution[0] > 0 && resolution[1] > 0))
             return page_key_error(ctx, "HWResolution"_n, asked);
         if (page->pd_flags & PD_MEDIA_AT_LEAST || medium->source_resolution[0] == 0)
             std::copy_n(resolution, 2, page->resolution);
+        resolution_refused = !std::ranges::equal(resolution, page->resolution);
     }
     if (!(page->resolution[0] > 0 && page->resolution[1] > 0))
         return rip_status::configurationerror;
@@ -390,25 +414,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
         page->page_size[i] = std::round(page->page_size[i] / 72 * page->resolution[i]) * 72 / page->resolution[i];
     RETURN_IF_FAILED(pd_default_matrix(ctx, page));
     RETURN_IF_FAILED(pd_device_box(ctx, page));
-
-    // The device removes the keys that it accepts.
-    ps_dict* keys = ps_dict_new(ctx, 8, ctx->vm_mode);
-    if (!keys)
-        return rip_status::VMerror;
-    ps_holder held(ctx, keys);
-    for (const dict_entry& entry : *dict)
-        if (entry.used() && is_device_key(entry.key, page) && !(entry.key == "HWResolution"_n))
-            RETURN_IF_FAILED(ps_dict_put(ctx, keys, entry.key, ps_ref(entry.value)));
-    RETURN_IF_FAILED(dev_control(ctx, control::device_keys, keys));
-    for (const dict_entry& entry : *keys) {
-        if (!entry.used())
-            continue;
-        if (pd_policy(dict, entry.key) != 1)
-            return page_key_error(ctx, entry.key, entry.value);
-        ps_dict_remove(ctx, dict, entry.key);
-        if (report)
-            RETURN_IF_FAILED(ps_dict_put(ctx, report, entry.key, ps_value::of_int(1)));
-    }
+    RETURN_IF_FAILED(offer_device_keys(ctx, page, resolution_refused));
 
     if (ps_dict_get(dict, "HWResolution"_n) == ps_no_value) {
         ps_array* pair = ps_array_new(ctx, 2, dict->attributes & attr_global);
@@ -418,20 +424,16 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
             pair->items[i] = ps_value::of_real(page->resolution[i]);
         RETURN_IF_FAILED(ps_dict_put(ctx, dict, "HWResolution"_n, pair));
     }
+    page->super_cell_limit = 256; // a cell of this area already shows every level
     RETURN_IF_FAILED(pd_placement(ctx, page));
     const auto rect = [ctx](const pixel_box& box, rip_path*& path) {
-        ps_unref(ctx, path);
-        path = path_new(ctx, 0);
-        if (!path)
-            return rip_status::VMerror;
-        // Exact edges: a conversion would take in the pixels that they touch.
         ps_unref(ctx, path);
         path = path_seg_alloc(ctx, static_cast<float>(box.x0), static_cast<float>(box.y0), static_cast<float>(box.x1),
                               static_cast<float>(box.y1));
         return path ? rip_status::ok : rip_status::VMerror;
     };
     RETURN_IF_FAILED(rect(page->device_box, page->device_rect));
-    return rect(page->imageable_box, page->imaging_clip);
+    return page->pd_flags & PD_SIGNATURE ? pd_clip_to_cell(ctx, page) : rect(page->imageable_box, page->imaging_clip);
 }
 
 // A page begins with a fresh state.
@@ -631,6 +633,8 @@ struct page_frame {
             at = housekeeping;
             if (page->pd_flags & (PD_DUPLEX | PD_SIGNATURE))
                 RETURN_IF_FAILED(pd_placement(ctx, page));
+            if (page->pd_flags & PD_SIGNATURE && mode != copypage)
+                RETURN_IF_FAILED(pd_clip_to_cell(ctx, page));
             return go_on;
         case housekeeping: {
             at = begin_page;
@@ -671,9 +675,9 @@ rip_status op_showpage(rip_context* ctx, ps_object* self) {
     auto* frame = ps_push_frame<page_frame>(ctx, 0, "showpage"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->mode = !copy                     ? page_frame::showpage
-                  : ctx->params.copypage_l3 ? page_frame::copypage_with_erase
-                                            : page_frame::copypage;
+    frame->mode = page_frame::showpage;
+    if (copy)
+        frame->mode = ctx->params.copypage_l3 ? page_frame::copypage_with_erase : page_frame::copypage;
     return rip_status::again;
 }
 

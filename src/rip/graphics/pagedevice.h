@@ -1,30 +1,35 @@
-// Between the files of the page device: see page.h for what others use.
+// The files of the page device share these functions. page.h has what other code uses.
 #pragma once
 
 #include "rip/graphics/page.h"
 
-// Dictionaries are long sequences of small steps.
 namespace rip {
 
-// The dictionary and its record, ready for changes; paths and counters start anew. Null: out of memory.
+// Copies the dictionary and its record; the paths and counters start anew. Returns null when memory is short.
 ps_dict* page_dict_copy(rip_context* ctx, const ps_dict* source);
 
-// errorinfo [key value], and configurationerror.
+// Sets errorinfo to [key value] and returns configurationerror.
 rip_status page_key_error(rip_context* ctx, ps_value key, ps_value value);
-bool page_key_absent(const ps_dict* dict, ps_value key); // or null
+// A key whose value is null counts as absent.
+bool page_key_absent(const ps_dict* dict, ps_value key);
 
-// What the dictionary asks of the medium, and of the output.
+// These read into the record what the dictionary asks of the medium, and what it asks of the output.
 rip_status pd_parse_request(rip_context* ctx, const ps_dict* dict, page_params* page);
 rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* page);
-// What the device's record implies for a dictionary that doesn't say otherwise.
+// Fills a new device's dictionary with what its record implies. Keys that it has already are kept.
 rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page);
-// `sources` from the dictionary's InputAttributes.
+// Makes the record's `sources` from an InputAttributes dictionary.
 rip_status pd_read_sources(rip_context* ctx, const ps_dict* attributes, page_params* page);
 
-// The policy for a key that can't be met: 0 error, 1 ignore, 2 ask; PageSize has more.
+// Returns the policy for a key that can't be met: 0 is an error, 1 ignores the key, 2 asks. PageSize has more.
 int32_t pd_policy(const ps_dict* dict, ps_value key);
-// Chooses the medium: media_position and page_size. `old` is the previous device's record, or null.
+// Chooses the medium, and sets media_position and page_size. `old` is the previous device's record. `report` collects
+// the policies that were applied. Both may be null.
 rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
                             ps_dict* report);
+// Looks the dictionary's OutputType up in its OutputAttributes.
+rip_status pd_select_output(rip_context* ctx, ps_dict* dict, ps_dict* report);
+// Makes the current cell of a signature the initial clip, also in the saved states that have the old one.
+rip_status pd_clip_to_cell(rip_context* ctx, page_params* page);
 
 } // namespace rip

@@ -1,10 +1,11 @@
 // Where the page lies on the medium, and the medium in the raster.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -23,7 +24,8 @@ device_point shift_of(const page_params* page) {
 
 rip_status pd_default_matrix(rip_context* ctx, page_params* page) {
     const rip_matrix scale{page->resolution[0] / 72, 0, 0, page->resolution[1] / 72, 0, 0};
-    const float(&asked)[2] = page->requested_size;
+    // A signature's sheet is the medium itself; its cells place the pages.
+    const float(&asked)[2] = page->pd_flags & PD_SIGNATURE ? page->page_size : page->requested_size;
     const float w = page->page_size[0], h = page->page_size[1];
 
     int turn;
@@ -170,6 +172,23 @@ rip_status pd_placement(rip_context* ctx, page_params* page) {
     for (gstate* gs = ctx->gs; gs; gs = gs->saved)
         if (gs->kind != saved_kind::clipsave && gs->page_device == page)
             gs_set_ctm_of(ctx, gs, rip_matrix(gs->user_ctm));
+    return rip_status::ok;
+}
+
+rip_status pd_clip_to_cell(rip_context* ctx, page_params* page) {
+    const rip_matrix points{page->resolution[0] / 72, 0, 0, page->resolution[1] / 72, 0, 0};
+    rip_matrix m;
+    mtx_concat(m, points, page->placement_matrix);
+    rip_path* cell = nullptr;
+    RETURN_IF_FAILED(path_make_rect(ctx, m, 0, 0, page->requested_size[0], page->requested_size[1], cell));
+    path_stroke_outline(ctx, cell);
+    const ps_holder old(ctx, page->imaging_clip);
+    const rip_path* old_cell = std::exchange(page->imaging_clip, cell);
+    for (gstate* gs = ctx->gs->saved; gs; gs = gs->saved)
+        if (gs->clip == old_cell) {
+            ps_ref(cell);
+            ps_unref(ctx, std::exchange(gs->clip, cell));
+        }
     return rip_status::ok;
 }
 

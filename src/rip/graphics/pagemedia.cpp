@@ -1,4 +1,4 @@
-// Choosing the medium that a page is printed on.
+// Choosing the medium that a page is printed on, and the tray that it goes to.
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -125,6 +125,19 @@ bool take_nearest(page_params& page, bool must_hold, bool shrink) {
     return true;
 }
 
+// A type of null asks for a tray that has none.
+bool has_output_tray(const ps_dict& trays, ps_value type) {
+    for (const dict_entry& entry : trays) {
+        if (!entry.used() || !entry.key.is_int() || !ps_is_dict(entry.value))
+            continue;
+        const ps_value own = ps_dict_get(entry.value.as<ps_dict>(), "OutputType"_n);
+        if (type.is_null() ? !ps_is_string(own)
+                           : ps_is_string(own) && own.as<ps_string>()->text() == type.as<ps_string>()->text())
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 int32_t pd_policy(const ps_dict* dict, ps_value key) {
@@ -198,13 +211,27 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
     return tell("PageSize"_n, policy);
 }
 
+rip_status pd_select_output(rip_context* ctx, ps_dict* dict, ps_dict* report) {
+    const ps_value wanted = ps_dict_get(dict, "OutputType"_n), trays = ps_dict_get(dict, "OutputAttributes"_n);
+    if (wanted == ps_no_value)
+        return rip_status::ok;
+    if (!(wanted.is_null() || ps_is_string(wanted)) || !ps_is_dict(trays))
+        return rip_status::typecheck;
+    if (has_output_tray(*trays.as<ps_dict>(), wanted))
+        return rip_status::ok;
+    if (pd_policy(dict, "OutputType"_n) != 1 || !has_output_tray(*trays.as<ps_dict>(), ps_null))
+        return page_key_error(ctx, "OutputType"_n, wanted);
+    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "OutputType"_n, ps_null));
+    return report ? ps_dict_put(ctx, report, "OutputType"_n, ps_value::of_int(1)) : rip_status::ok;
+}
+
 rip_status pd_read_sources(rip_context* ctx, const ps_dict* attributes, page_params* page) {
     std::vector<media_source> sources;
     for (const dict_entry& entry : *attributes) {
-        if (!entry.used() || !entry.key.is_int())
+        if (!entry.used() || !entry.key.is_int() || entry.value.is_null()) // null is an empty tray
             continue;
         if (!ps_is_dict(entry.value))
-            return entry.value.is_null() ? rip_status::ok : page_key_error(ctx, "InputAttributes"_n, entry.value);
+            return page_key_error(ctx, "InputAttributes"_n, entry.value);
         const auto* d = entry.value.as<ps_dict>();
         media_source source;
         source.position = static_cast<int32_t>(entry.key.integer());

@@ -321,7 +321,8 @@ rip_status choose_plates(rip_context* ctx, ps_dict* dict, page_params* page) {
 
 rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* page) {
     RETURN_IF_FAILED(read_flag(dict, "OutputPage"_n, page, PD_OUTPUT_PAGE, true));
-    for (const auto& [key, flag] : {std::pair{"MirrorPrint"_n, PD_MIRROR}, std::pair{"NegativePrint"_n, PD_NEGATIVE}}) {
+    for (const auto& [key, flag] : {std::pair{"MirrorPrint"_n, PD_MIRROR}, std::pair{"NegativePrint"_n, PD_NEGATIVE},
+                                    std::pair{"UseCIEColor"_n, PD_USE_CIE_COLOR}}) {
         RETURN_IF_FAILED(read_flag(dict, key, page, flag, false));
         if (page_key_absent(dict, key))
             RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_false));
@@ -335,7 +336,6 @@ rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* pa
     RETURN_IF_FAILED(read_flag(dict, "Tumble"_n, page, PD_TUMBLE, false));
     if (duplex_capable && page_key_absent(dict, "Tumble"_n))
         RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Tumble"_n, ps_false));
-    RETURN_IF_FAILED(read_flag(dict, "UseCIEColor"_n, page, PD_USE_CIE_COLOR, false));
     RETURN_IF_FAILED(read_pair(dict, "Margins"_n, page->margins));
     RETURN_IF_FAILED(read_pair(dict, "PageOffset"_n, page->page_offset));
     RETURN_IF_FAILED(read_pair(dict, "ImageShift"_n, page->image_shift));
@@ -352,85 +352,94 @@ rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* pa
 
 // ----- what a new device's dictionary starts with
 
-rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page) {
-    const uint32_t global = dict->attributes & attr_global;
-    const auto missing = [dict](ps_value key) { return ps_dict_get(dict, key) == ps_no_value; };
-    const auto text = [&](const std::string& s) -> ps_value {
+namespace {
+
+// Makes the values of a page-device dictionary in its own kind of VM. Each is VMerror when memory is short.
+struct value_maker {
+    rip_context* ctx;
+    uint32_t global;
+
+    ps_value text(const std::string& s) const {
         ps_string* string = ps_string_from(ctx, s, global);
         return string ? ps_value(string) : ps_value(rip_status::VMerror);
-    };
-    const auto pair = [&](ps_value a, ps_value b) -> ps_value {
-        ps_array* array = ps_array_new(ctx, 2, global);
-        if (!array)
+    }
+    ps_value array(const std::vector<ps_value>& numbers) const {
+        ps_array* made = ps_array_new(ctx, numbers.size(), global);
+        if (!made)
             return rip_status::VMerror;
-        array->items[0] = a;
-        array->items[1] = b;
-        return array;
-    };
-    const auto points = [](float v) {
-        const auto whole = static_cast<int64_t>(std::lround(v));
-        return ps_value::of_int(whole ? whole : 1);
-    };
-    const auto new_dict = [&](uint32_t capacity) -> ps_value {
-        ps_dict* made = ps_dict_new(ctx, capacity, global);
+        std::ranges::copy(numbers, made->items);
+        return made;
+    }
+    ps_value dict(size_t capacity) const {
+        ps_dict* made = ps_dict_new(ctx, static_cast<uint32_t>(capacity), global);
         return made ? ps_value(made) : ps_value(rip_status::VMerror);
-    };
+    }
+    ps_value page_size(const media_source& source) const {
+        const auto points = [](float v) { return ps_value::of_int(std::max(std::lround(v), 1L)); };
+        return array({points(source.size[0]), points(source.size[1])});
+    }
+};
 
+rip_status put_medium(const value_maker& make, ps_dict* into, const media_source& source) {
+    for (const auto& [key, value] :
+         {std::pair{"MediaColor"_n, &source.media_color}, std::pair{"MediaType"_n, &source.media_type},
+          std::pair{"MediaClass"_n, &source.media_class}})
+        if (!value->empty())
+            RETURN_IF_FAILED(ps_dict_give(make.ctx, into, key, make.text(*value)));
+    if (source.media_weight == 0)
+        return rip_status::ok;
+    return ps_dict_give(make.ctx, into, "MediaWeight"_n, ps_value::of_real(source.media_weight));
+}
+
+rip_status put_input_attributes(const value_maker& make, ps_dict* dict, const page_params& page) {
+    rip_context* ctx = make.ctx;
+    const ps_value attributes = make.dict(page.sources.size() + 2);
+    RETURN_IF_FAILED(ps_dict_give(ctx, dict, "InputAttributes"_n, attributes));
+    std::vector<const media_source*> preferred;
+    for (const media_source& source : page.sources) {
+        const ps_value entry = make.dict(8);
+        RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(source.position), entry));
+        auto* medium = entry.as<ps_dict>();
+        RETURN_IF_FAILED(ps_dict_give(ctx, medium, "PageSize"_n, make.page_size(source)));
+        RETURN_IF_FAILED(put_medium(make, medium, source));
+        if (source.leading_edge >= 0 && !(page.pd_flags & PD_ROLL_FED))
+            RETURN_IF_FAILED(ps_dict_give(ctx, medium, "LeadingEdge"_n, ps_value::of_int(source.leading_edge)));
+        if (source.match_all)
+            RETURN_IF_FAILED(ps_dict_give(ctx, medium, "MatchAll"_n, ps_true));
+        if (source.priority > 0)
+            preferred.insert(std::ranges::lower_bound(preferred, source.priority, {}, &media_source::priority),
+                             &source);
+    }
+    if (preferred.empty())
+        return rip_status::ok;
+    std::vector<ps_value> order;
+    for (const media_source* source : preferred)
+        order.push_back(ps_value::of_int(source->position));
+    return ps_dict_give(ctx, attributes.as<ps_dict>(), "Priority"_n, make.array(order));
+}
+
+} // namespace
+
+rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page) {
+    const value_maker make{ctx, dict->attributes & uint32_t{attr_global}};
+    const auto missing = [dict](ps_value key) { return ps_dict_get(dict, key) == ps_no_value; };
     if (page->pd_flags & PD_SOURCES_MERGE)
         page->pd_flags |= PD_SOURCES_BY_KEY;
     if (page->pd_flags & PD_HONOUR_ORDER)
         page->pd_flags |= PD_CHECK_ORDER;
     if (page->sources.empty())
         return rip_status::configurationerror;
-    const auto put_medium = [&](ps_dict* into, const media_source& source) {
-        for (const auto& [key, value] :
-             {std::pair{"MediaColor"_n, &source.media_color}, std::pair{"MediaType"_n, &source.media_type},
-              std::pair{"MediaClass"_n, &source.media_class}})
-            if (!value->empty())
-                RETURN_IF_FAILED(ps_dict_give(ctx, into, key, text(*value)));
-        return source.media_weight != 0
-                   ? ps_dict_give(ctx, into, "MediaWeight"_n, ps_value::of_real(source.media_weight))
-                   : rip_status::ok;
-    };
-    if (missing("InputAttributes"_n)) {
-        const ps_value attributes = new_dict(static_cast<uint32_t>(page->sources.size()) + 2);
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "InputAttributes"_n, attributes));
-        std::vector<const media_source*> preferred;
-        for (const media_source& source : page->sources) {
-            const ps_value entry = new_dict(8);
-            RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(source.position), entry));
-            auto* medium = entry.as<ps_dict>();
-            RETURN_IF_FAILED(
-                ps_dict_give(ctx, medium, "PageSize"_n, pair(points(source.size[0]), points(source.size[1]))));
-            RETURN_IF_FAILED(put_medium(medium, source));
-            if (source.leading_edge >= 0 && !(page->pd_flags & PD_ROLL_FED))
-                RETURN_IF_FAILED(ps_dict_give(ctx, medium, "LeadingEdge"_n, ps_value::of_int(source.leading_edge)));
-            if (source.match_all)
-                RETURN_IF_FAILED(ps_dict_give(ctx, medium, "MatchAll"_n, ps_true));
-            if (source.priority > 0)
-                preferred.insert(std::find_if(preferred.begin(), preferred.end(),
-                                              [&](const media_source* s) { return s->priority >= source.priority; }),
-                                 &source);
-        }
-        if (!preferred.empty()) {
-            ps_array* order = ps_array_new(ctx, preferred.size(), global);
-            if (!order)
-                return rip_status::VMerror;
-            for (size_t i = 0; i < preferred.size(); ++i)
-                order->items[i] = ps_value::of_int(preferred[i]->position);
-            RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), "Priority"_n, order));
-        }
-    }
-    const media_source& first = page->sources.front();
-    RETURN_IF_FAILED(put_medium(dict, first));
+    if (missing("InputAttributes"_n))
+        RETURN_IF_FAILED(put_input_attributes(make, dict, *page));
+    RETURN_IF_FAILED(put_medium(make, dict, page->sources.front()));
     if (missing("PageSize"_n))
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "PageSize"_n, pair(points(first.size[0]), points(first.size[1]))));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "PageSize"_n, make.page_size(page->sources.front())));
     if (missing("Policies"_n))
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Policies"_n, new_dict(8)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Policies"_n, make.dict(8)));
     if (missing("OutputAttributes"_n)) {
-        const ps_value attributes = new_dict(1);
+        const ps_value attributes = make.dict(1);
         RETURN_IF_FAILED(ps_dict_give(ctx, dict, "OutputAttributes"_n, attributes));
-        RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(0), new_dict(1)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(0), make.dict(1)));
     }
     const auto put_missing = [&](ps_value key, ps_value value) {
         return missing(key) ? ps_dict_give(ctx, dict, key, value) : rip_status::ok;
@@ -442,7 +451,7 @@ rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page
     if (page->resolution[0] > 0 && missing("HWResolution"_n))
         RETURN_IF_FAILED(
             ps_dict_give(ctx, dict, "HWResolution"_n,
-                         pair(ps_value::of_real(page->resolution[0]), ps_value::of_real(page->resolution[1]))));
+                         make.array({ps_value::of_real(page->resolution[0]), ps_value::of_real(page->resolution[1])})));
     if (page->pd_flags & PD_DUPLEX_CAPABLE) {
         RETURN_IF_FAILED(put_missing("Duplex"_n, ps_value::of_bool(page->pd_flags & PD_DUPLEX)));
         RETURN_IF_FAILED(put_missing("Tumble"_n, ps_value::of_bool(page->pd_flags & PD_TUMBLE)));

@@ -126,9 +126,9 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     const bool spots = !ctx->gs->erasing() && sep_has_spots(ctx, colour);
     if (!spots && !page.spot_area)
         return rip_status::ok;
-    region* area = !page.spot_area ? region_share(ctx, shape)
-                   : spots         ? region_union(ctx, page.spot_area, shape, region_result::owned)
-                                   : region_subtract(ctx, page.spot_area, shape, region_result::owned);
+    const auto combine = spots ? region_union : region_subtract;
+    region* area =
+        page.spot_area ? combine(ctx, page.spot_area, shape, region_result::owned) : region_share(ctx, shape);
     replace(ctx, page.spot_area, area);
     return area ? rip_status::ok : rip_status::VMerror;
 }
@@ -259,13 +259,19 @@ struct hairline_collector {
     static bool end() { return true; }
 };
 
-bool strokes_as_hairlines(const rip_context* ctx, const page_state& page) {
+// Lines of one pixel are too thin for a screen.
+bool needs_screen(rip_context* ctx, const band_writer* w) {
+    if (!w->halftoned)
+        return false;
+    const uint16_t level = band_colour_value(ctx, w);
+    return level != level_no_light && level < level_full_light;
+}
+
+bool strokes_as_hairlines(rip_context* ctx, const page_state& page) {
     const gstate* gs = ctx->gs;
     const page_params* params = gs->page_device;
-    return params && params->stroke_floor == 0 && !gs->dash && !ctx->params.simulate_overprint &&
-           !(params->pd_flags & PD_HALFTONED) && stroke_is_thin(ctx) &&
-           std::all_of(page.writers.begin(), page.writers.end(),
-                       [](const band_writer* w) { return w->ops->draw_hairlines != nullptr; });
+    return params && params->stroke_floor == 0 && !gs->dash && !ctx->params.simulate_overprint && stroke_is_thin(ctx) &&
+           std::ranges::none_of(page.writers, [ctx](const band_writer* w) { return needs_screen(ctx, w); });
 }
 
 rip_status page_stroke(rip_context* ctx, dev_node* node) {
@@ -425,6 +431,12 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
     return native == plate_use::pack || w->comp_index[0] >= 0 ? native : other;
 }
 
+image_row_place row_place(const page_state& page, const image_record& image) {
+    image_row_place place = image.row_place();
+    place.orientation = page.image.orientation;
+    return place;
+}
+
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
     const colour_record& colour = colour_of(ctx, image);
     const plate_use use = use_of(ctx, colour, w);
@@ -466,10 +478,9 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
         break;
     }
     }
-    return deep ? w->ops->image_row16(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation,
-                                      reinterpret_cast<const uint16_t*>(values), width)
-                : w->ops->image_row(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation, values,
-                                    width);
+    const image_row_place place = row_place(page, *image);
+    return deep ? w->ops->image_row16(ctx, w, page.image.clip, place, reinterpret_cast<const uint16_t*>(values), width)
+                : w->ops->image_row(ctx, w, page.image.clip, place, values, width);
 }
 
 rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node) {
@@ -478,7 +489,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         return rip_status::ok;
     const mark_flags flags(ctx, page, false, image);
     if (image->kind == image_kind::stencil) {
-        const mask_row row{image->orientation, image->matrix, image->mask_width, image->mask_row, image->mask_row_data};
+        const mask_row row{image->row_place(), image->mask_width, image->mask_row_data};
         if (compositor* to = compositor_of(ctx, page))
             return cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
                 return paint_mask_row(ctx, w, page.image.clip, row, paint);
@@ -490,8 +501,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     if (page.image.planes) {
         for (band_writer& w : *page.image.planes)
             RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
-        page.composited->cover_image_row(*page.image.clip, image->row, image->matrix, page.image.orientation,
-                                         image->width);
+        page.composited->cover_image_row(*page.image.clip, row_place(page, *image), image->width);
         return rip_status::ok;
     }
     const auto paint_row = [&] {

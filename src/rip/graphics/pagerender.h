@@ -17,19 +17,20 @@ namespace rip {
 struct band_frame;
 class compositor;
 
-// Its private data.
+// This is the private data of "@page".
 struct page_state : page_output {
     page_state();
     ~page_state();
 
-    std::unique_ptr<compositor> composited; // marks go there; null: the page has no transparency
+    std::unique_ptr<compositor> composited; // it takes the marks of a page with transparency; else null
 
-    // What the next mark applies to: one of the two, counted.
+    // The next mark applies to the path or to the region, whichever is set. Both are counted.
     rip_path* path = nullptr;
     fill_rule rule = fill_rule::nonzero;
     region* shape = nullptr;
 
-    region* spot_area = nullptr; // counted: under SimulateOverprint, where the last fill or image had spot colours
+    // Under SimulateOverprint this counted region holds the pixels whose last fill or image had spot colours.
+    region* spot_area = nullptr;
 
     struct {
         bool open = false;
@@ -40,18 +41,19 @@ struct page_state : page_output {
         std::vector<band_writer>* planes = nullptr; // the compositor's, in place of the writers
     } image;
 
-    // Pixels of all planes, one band of them; used again for the next one.
+    // This memory holds one band of all planes, and is used again for the next band.
     uint8_t* pixels = nullptr;
     int64_t pixel_bytes = 0;
 
-    std::vector<uint8_t> format_masks; // plate_masks for the entries of `planes`; none: all take every mark
-    bool keeps_caches = false;         // marks_end means nothing: the band is painted once more
+    // This has the plate mask of each entry of `planes`. When it is empty, all planes take every mark.
+    std::vector<uint8_t> format_masks;
+    bool keeps_caches = false; // marks_end means nothing: the band is painted once more
     bool spot_image = false;
-    float precise_above = 50; // pixels for each image sample
+    float precise_above = 50; // images with more pixels for each sample are placed precisely
 };
 
-// Makes the writers: for the band that `page.band` tells, else for the whole page, or (recorded, between bands) without
-// pixels.
+// Makes the writers for the band that `page.band` describes. Without a band they hold the whole page, or no pixels at
+// all if the page is recorded.
 rip_status page_build_writers(rip_context* ctx, page_state& page);
 void page_free_writers(rip_context* ctx, page_state& page);
 rip_status page_move_band(rip_context* ctx, page_state& page, int32_t dx, int32_t dy);

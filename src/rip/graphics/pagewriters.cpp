@@ -4,7 +4,9 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/pagerender.h"
+#include "rip/graphics/rasterjob.h"
 #include "rip/kernel/memory.h"
+#include "rip/raster/writers.h"
 
 #include <algorithm>
 
@@ -12,7 +14,6 @@ namespace rip {
 namespace {
 
 constexpr uint32_t one_per_plate = 0x10; // the entries of these formats are the plates
-constexpr uint32_t model_of_page = 15;
 constexpr uint32_t index_field(uint32_t format) { return (format & bw_colorant_index) >> 19; }
 constexpr uint32_t index_from_name = 15, index_none = 8;
 
@@ -25,15 +26,18 @@ struct plane_plan {
     size_t entry;   // of the formats
 };
 
-// Bits that a pixel takes in memory.
-int64_t stored_bits(uint32_t format) {
-    const int bits = bw_format_bits(format);
-    return bits == 24 ? 32 : bits == 48 ? 64 : bits;
+int64_t stored_bits(uint32_t format) { return bw_stored_bits(bw_format_bits(format)); }
+
+// The colour models that have this process colorant.
+uint32_t models_with(int colorant) {
+    if (colorant >= colorant_cyan)
+        return model_cmyk;
+    return colorant == colorant_gray ? uint32_t{model_gray} : uint32_t{model_rgb | model_rgb_as_cmyk};
 }
 
 // The colour model and the colorant of a plane, where the format leaves them to the page.
 void settle(const page_params* page, plane_plan& plane) {
-    if ((plane.format & bw_model) == model_of_page)
+    if ((plane.format & bw_model) == format_model_of_page)
         plane.format = (plane.format & ~uint32_t{bw_model}) | (page->process_models & bw_model);
     if (!(plane.format & bw_separation))
         return;
@@ -45,10 +49,7 @@ void settle(const page_params* page, plane_plan& plane) {
     }
     if (index == index_from_name && plane.colorant) {
         const int place = colorant_process_index(plane.colorant);
-        const uint32_t needed = place >= colorant_cyan   ? uint32_t{model_cmyk}
-                                : place == colorant_gray ? uint32_t{model_gray}
-                                                         : uint32_t{model_rgb | model_rgb_as_cmyk};
-        index = place >= 0 && model & needed ? static_cast<uint32_t>(place) : index_none;
+        index = place >= 0 && model & models_with(place) ? static_cast<uint32_t>(place) : index_none;
     }
     plane.format = (plane.format & ~uint32_t{bw_colorant_index}) | index << 19;
 }
@@ -199,7 +200,7 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
             destroy(ctx, writers);
             return status;
         }
-        if ((negative && !(p.format & 0x800)) != ((p.format & 0x400) != 0))
+        if ((negative && !(p.format & format_ignores_negative)) != ((p.format & format_counts_ink) != 0))
             writer->invert[0] = writer->invert[1] = ~uint64_t{0};
         if (writer->halftoned)
             params->pd_flags |= PD_HALFTONED;

@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -59,7 +59,9 @@ bool reserve(rip_context* ctx, rip_path* path, uint32_t more) {
     const uint32_t needed = path->count + more, old = path->capacity;
     if (needed <= old)
         return true;
-    const uint32_t grown = old < 200 ? old + 20 : old < 2000 ? old + 200 : old + old / 4;
+    uint32_t grown = old + old / 4;
+    if (old < 2000)
+        grown = old + (old < 200 ? 20 : 200);
     return resize(ctx, path, std::max(needed, grown));
 }
 
@@ -165,8 +167,9 @@ rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& t
         target = nullptr;
         return rip_status::ok;
     }
-    region* shape = nullptr;
-    if (copy_region && source->region && !(shape = region_copy(ctx, source->region)))
+    const bool has_region = copy_region && source->region;
+    region* shape = has_region ? region_copy(ctx, source->region) : nullptr;
+    if (has_region && !shape)
         return rip_status::VMerror;
     if (!target) {
         target = path_copy(ctx, source, false);

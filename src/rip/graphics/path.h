@@ -31,7 +31,8 @@ struct path_slot {
 };
 static_assert(sizeof(path_slot) == 16);
 
-// The k-th glyph marker's values. a and b hold references; the closing marker has 0, 0 and null.
+// The k-th of these holds the values of a path's k-th glyph marker. `a` and `b` are counted. A closing marker has 0, 0
+// and null.
 struct path_glyph {
     ps_value a, b, c;
     uint32_t value; // the text code's, kept when the configuration asks for extra path records
@@ -45,11 +46,11 @@ struct device_box {
 };
 
 enum path_flags : uint16_t {
-    path_box_fixed = 0x1,           // set by setbbox: points must lie inside, 0.1 pixel aside
+    path_box_fixed = 0x1,           // setbbox gave the box; points may leave it by 0.1 pixel at most
     path_box_valid = 0x2,           // the box holds every point so far; a curve's box is that of its control points
     path_box_pending = 0x4,         // the subpath's start is not yet in the box: it enters with the next segment
     path_ideographic = 0x8,         // a glyph of a font with LanguageGroup 1, whose thinnest strokes must not drop out
-    path_made_as_rect = 0x200,      // by path_seg_alloc
+    path_made_as_rect = 0x200,      // path_seg_alloc made it
     path_user_cached = 0x400,       // built by a user path that asked for caching; copies never carry it
     path_glyph_outline = 0x800,     // made while glyphs were captured: becomes a region by the rules for glyphs
     path_wants_line_state = 0x1000, // lists write the line state before it
@@ -59,7 +60,8 @@ enum path_flags : uint16_t {
 struct rip_path : ps_object {
     uint16_t flags;
     device_box box;
-    rip::region* region; // made from these slots, or standing for them when there are none (a clip); counted
+    // This counted region was made from the slots, or stands for them in a clip that has none. It may be null.
+    rip::region* region;
     uint32_t count, capacity;
     path_slot* slots; // one block: the slots, then one op for each
     path_op* ops;
@@ -76,13 +78,13 @@ struct rip_path : ps_object {
     std::span<path_slot> all_slots() const { return {slots, count}; }
 };
 
-// ----- whole paths. Null: out of memory.
+// ----- whole paths. The functions that return a path return null when memory is short.
 
 rip_path* path_new(rip_context* ctx, uint32_t capacity);
-// keep_region shares the region. A null source gives an empty path.
+// With `keep_region` the copy shares the source's region. A null source gives an empty path.
 rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region);
-// Into an existing empty path with room enough, or a new one when `target` is null; the region is duplicated, not
-// shared. A null source makes the target null.
+// Copies into an existing empty path, or into a new one when `target` is null. The region is duplicated, not shared. A
+// null source makes the target null.
 rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& target, bool copy_region);
 // The target's region is left alone: append only where none is in use.
 rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source);
@@ -92,29 +94,29 @@ rip_status path_bbox_add(rip_context* ctx, rip_path* path, float dx, float dy);
 // Computes the box from the slots when it isn't valid yet.
 void path_stroke_outline(rip_context* ctx, rip_path* path);
 
-// A rectangle through a matrix; its region is made at once when it stays a rectangle.
+// Makes the path of a rectangle that is mapped by a matrix. Its region is made at once when it stays upright.
 rip_status path_make_rect(rip_context* ctx, const rip_matrix& m, float x0, float y0, float x1, float y1,
                           rip_path*& result);
-// A rectangle in device space, with its region. Null: out of memory.
+// Makes the path of a rectangle in device space, with its region.
 rip_path* path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1);
 
-// Appends a slot (two for a curve) and answers the first one, to be filled in; null when memory is short. A break on an
-// empty path appends nothing: test for it first.
+// Appends a slot, or two for a curve, and returns the first one for the caller to fill in. Returns null when memory is
+// short. Don't append a break to an empty path.
 path_slot* path_seg_append_to(rip_context* ctx, rip_path* path, path_op op);
-// The same on the current path, made writable; drops its region.
+// Does the same to the current path, which is made writable and loses its region.
 path_slot* path_seg_append(rip_context* ctx, path_op op);
-// Gives up what a path holds: its last reference has gone.
+// Frees what a path holds when its last reference has gone.
 bool path_release(rip_context* ctx, ps_object* object);
 
 // ----- the current path of the graphics state
 
-// Copies it first when it is shared; null when memory is short.
+// Returns the current path, which is copied first if it is shared. Returns null when memory is short.
 rip_path* path_current_writable(rip_context* ctx);
-// Takes over the reference; null gives VMerror.
+// Makes the path the current one and takes over its reference. A null path gives VMerror.
 rip_status path_set_current(rip_context* ctx, rip_path* path);
 
-// Construction. The callers make sure that there is a current point where one is needed. Errors: rangecheck for points
-// that are not finite or leave a fixed box, VMerror.
+// These build the current path. Callers make sure that there is a current point where one is needed. A point that is
+// not finite or leaves a fixed box gives rangecheck.
 rip_status path_moveto(rip_context* ctx, float x, float y);
 rip_status path_moveto_dev(rip_context* ctx, float x, float y);
 rip_status path_rmoveto(rip_context* ctx, float dx, float dy);
@@ -132,31 +134,36 @@ rip_status path_from_region(rip_context* ctx);
 
 // Arcs are built in user space, angles in degrees.
 rip_status path_arc(rip_context* ctx, float x, float y, float r, float a1, float a2, bool clockwise);
-// At most 90 degrees, from the current point.
+// Appends one curve for an arc of at most 90 degrees that starts at the current point.
 rip_status path_arc_piece(rip_context* ctx, float cx, float cy, float r, float from, float to);
-// Tangent to the lines from the current point to p1 and on to p2; tells the two tangent points.
+// Appends an arc that touches the line from the current point to (x1, y1) and the line from there to (x2, y2). It
+// stores the two tangent points in t1 and t2.
 rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, float r, device_point& t1,
                      device_point& t2);
 
-// Closed rectangles and quadrilaterals, appended to any path. When it is the current path, the current point follows.
+// These append closed rectangles and quadrilaterals to any path. When it is the current path, the current point
+// follows.
 rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h);
 rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]); // device space
-// An array of numbers, or an encoded number string, of x y w h quadruples.
+// `rectangles` is an array of numbers, or an encoded number string, of x y w h quadruples.
 rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles);
-// The runs of set bits in one row of a mask, as quadrilaterals in the current path. `m`: from mask to device space.
+// Appends the runs of set bits in one row of a mask to the current path, as quadrilaterals. `m` maps the mask to device
+// space.
 rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t count, int32_t row, const rip_matrix& m);
 rip_status path_reverse(rip_context* ctx, rip_path* path);
 rip_status path_flatten_current(rip_context* ctx);
-// What lies outside the box becomes lines along its edges: the same pixels inside are filled. Null: out of memory.
+// Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills
+// the same pixels inside. Returns null when memory is short.
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
                            float margin = 2);
 
-// User paths: arrays of numbers and operators, or encoded. A new path, or appended to the current one.
+// Builds a user path, plain or encoded. The result is a new path, or with `append` the current path, which stays the
+// state's.
 rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_path*& result);
-// The numbers of an array or an encoded number string; typecheck when it is neither.
+// Reads the numbers of an array or an encoded number string. Anything else gives typecheck.
 rip_status upath_numbers(ps_value source, std::vector<float>& numbers);
 
-// The length of the handles of a Bezier curve that stands for a quarter of the unit circle.
+// This is the length of the handles of a Bezier curve that stands for a quarter of the unit circle.
 inline constexpr float quarter_circle = 0.5522847498666668F;
 
 inline device_box box_of(const region* r) {

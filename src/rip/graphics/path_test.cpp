@@ -1,6 +1,7 @@
 // Changes of whole paths, judged by the pixels that they fill.
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/upathcache.h"
+#include "rip/raster/curve.h"
 
 #include <random>
 
@@ -73,6 +74,28 @@ TEST_F(Path, reversedTwiceIsItself) {
             ps_unref(ctx, r);
         ps_unref(ctx, twice);
     }
+}
+
+TEST_F(Path, aCopyIntoAnotherHasARegionOfItsOwn) {
+    rip_path *source = path_seg_alloc(ctx, 1, 1, 3, 2), *target = path_new(ctx, 4);
+    ASSERT_EQ(path_copy_into(ctx, source, target, true), rip_status::ok);
+    EXPECT_TRUE(path_equal(source, target));
+    target->region = region_grow(ctx, target->region, 1, 1, false);
+    EXPECT_EQ(picture(target->region, 5, 3), "####.\n####.\n####.\n");
+    EXPECT_EQ(picture(source->region, 5, 3), ".....\n.##..\n.....\n");
+    ps_unref(ctx, source);
+    ps_unref(ctx, target);
+}
+
+TEST_F(Path, anArchCrossesAWindowTwice) {
+    const cubic arch{{0, 0}, {0, 4000}, {900, 4000}, {900, 0}};
+    const curve_intervals inside = curve_window_params(arch, {1000, 2000});
+    ASSERT_EQ(inside.count, 2);
+    const cubic rising = curve_subdivide(arch, inside.part[0].t0, inside.part[0].t1);
+    EXPECT_NEAR(rising.p0.y, 1000, 25);
+    EXPECT_NEAR(rising.p3.y, 2000, 25);
+    EXPECT_EQ(curve_segment_count(arch, 0.2F), 100);
+    EXPECT_EQ(curve_segment_count({{0, 0}, {1, 1}, {2, 2}, {3, 3}}, 0.2F), 1);
 }
 
 TEST_F(Path, cachedRegionsMoveWithTheirPath) {

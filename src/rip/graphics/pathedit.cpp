@@ -186,7 +186,7 @@ struct slab_cutter : path_builder {
     std::optional<device_point> left_at, entered_at;
 
     float place(device_point p) const { return across ? p.y : p.x; }
-    int outside(device_point p) const { return place(p) < low ? -1 : place(p) > high ? 1 : 0; }
+    int outside(device_point p) const { return (place(p) > high) - (place(p) < low); }
     device_point crossing(device_point a, device_point b, int edge) const {
         const double at = edge < 0 ? low : high, t = (at - place(a)) / (double(place(b)) - place(a));
         const auto other = static_cast<float>(across ? a.x + (double(b.x) - a.x) * t : a.y + (double(b.y) - a.y) * t);

@@ -70,7 +70,7 @@ struct path_teller {
     }
 };
 
-constexpr int points_of(element e) { return e == curve_element ? 3 : e == close_element ? 0 : 1; }
+constexpr int element_points[] = {1, 1, 3, 0};
 
 struct forall_frame {
     rip_path* path; // a copy; counted, as the procedures
@@ -90,7 +90,7 @@ struct forall_frame {
         const element e = teller.next(path, &then, p);
         if (e == no_element)
             return rip_status::ok;
-        for (int i = 0; i < points_of(e); ++i)
+        for (int i = 0; i < element_points[e]; ++i)
             if (rip_status status = ps_push_user_point(ctx, p[i]); status != rip_status::ok) {
                 ps_pop(ctx, 2 * i);
                 return status;
@@ -186,8 +186,8 @@ rip_status op_upath(rip_context* ctx, ps_object*) {
     static constexpr ps_value names[] = {"moveto"_xn, "lineto"_xn, "curveto"_xn, "closepath"_xn};
     path_teller teller{};
     device_point p[3];
-    for (element e; (e = teller.next(path, gs, p)) != no_element;) {
-        for (int i = 0; i < points_of(e); ++i) {
+    for (element e = teller.next(path, gs, p); e != no_element; e = teller.next(path, gs, p)) {
+        for (int i = 0; i < element_points[e]; ++i) {
             device_point user;
             if (!mtx_itransform(gs->ctm, p[i].x, p[i].y, user.x, user.y))
                 return rip_status::rangecheck;

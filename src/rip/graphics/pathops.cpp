@@ -272,8 +272,6 @@ rip_status op_strokepath(rip_context* ctx, ps_object*) {
 
 // ----- painting. Devices may suspend an operator: it goes on from its frame, which holds the path.
 
-bool failed_for_good(rip_status status) { return failed(status); }
-
 enum paint_kind { by_fill, by_eofill, by_stroke };
 
 struct paint_frame {
@@ -287,17 +285,14 @@ struct paint_frame {
         painted = true;
         rip_context* ctx = frame.ctx;
         gstate* gs = ctx->gs;
-        if (auto* offer = ctx->graphics->offer_blend)
-            if (rip_status status = offer(ctx, gs->path, kind); status != rip_status::handled)
-                return status;
         path = gs->path;
         ps_ref(path);
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
+        const fill_rule rule = kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd;
         const rip_status status =
-            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke)
-                              : dev_fill_current(ctx, path, kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd);
-        if (failed_for_good(status)) { // an error handler finds the path as it was
+            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke) : dev_fill_current(ctx, path, rule);
+        if (failed(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = std::exchange(path, nullptr);
         }
@@ -428,10 +423,8 @@ rip_status op_rects(rip_context* ctx, ps_object* self) {
         ps_unref(ctx, path);
         return status;
     }
-    const ps_value marker = what == shape_frame::fill   ? "rectfill"_n
-                            : what == shape_frame::clip ? "rectclip"_n
-                                                        : "rectstroke"_n;
-    return push_shape(ctx, marker, what, path, (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
+    static constexpr ps_value markers[] = {"rectfill"_n, "rectfill"_n, "rectstroke"_n, "rectclip"_n};
+    return push_shape(ctx, markers[what], what, path, (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
 }
 
 rip_status op_userpath(rip_context* ctx, ps_object* self) {
@@ -447,10 +440,8 @@ rip_status op_userpath(rip_context* ctx, ps_object* self) {
     rip_path* path;
     if (rip_status status = upath_build(ctx, userpath, false, path); status != rip_status::ok)
         return status;
-    const ps_value marker = what == shape_frame::fill     ? "ufill"_n
-                            : what == shape_frame::eofill ? "ueofill"_n
-                                                          : "ustroke"_n;
-    return push_shape(ctx, marker, what, path, 1 + matrix, matrix ? &m : nullptr);
+    static constexpr ps_value markers[] = {"ufill"_n, "ueofill"_n, "ustroke"_n};
+    return push_shape(ctx, markers[what], what, path, 1 + matrix, matrix ? &m : nullptr);
 }
 
 rip_status op_uappend(rip_context* ctx, ps_object*) {

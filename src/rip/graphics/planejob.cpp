@@ -91,7 +91,9 @@ protected:
         step = first->bpp == 24 ? 4 : components;
         const auto count = static_cast<int32_t>(output.writers.size());
         RETURN_IF_FAILED(diffusion.begin(ctx, first->x1 - first->x0, count * components));
-        bits = components > 1 || (!sep_models && diffusion.levels() > 4) ? 0 : diffusion.levels() == 1 ? 1 : 4;
+        bits = diffusion.levels() == 1 ? 1 : 4;
+        if (components > 1 || (!sep_models && diffusion.levels() > 4))
+            bits = 0;
         for (const band_writer* w : output.writers) {
             const uint32_t format =
                 bits ? format_depth(bits) | bw_alloc | bw_band | bw_separation | model_gray : w->format | bw_alloc;
@@ -136,10 +138,17 @@ constexpr const char* file_for_pages = "%%os%%drun%03d.out";
 
 // One plane with all components of a pixel; gray up to 16 bits.
 uint32_t composite_format(const job_options& o, uint8_t& model) {
-    const bool gray = o.bits == 1 || o.bits == 4 || o.bits == 8 || (o.bits == 16 && !o.palette);
-    const bool rgb = o.bits == 24 || o.bits == 48;
-    model = gray ? model_gray : rgb ? model_rgb : model_cmyk;
-    return format_depth(o.bits) | (o.bits == 1 ? 0x1422U : gray ? 0x1022U : rgb ? 0x1041U : 0x1484U);
+    const uint32_t format = format_depth(o.bits) | bw_band;
+    if (o.bits == 1 || o.bits == 4 || o.bits == 8 || (o.bits == 16 && !o.palette)) {
+        model = model_gray;
+        return format | bw_separation | model | (o.bits == 1 ? format_counts_ink : 0);
+    }
+    if (o.bits == 24 || o.bits == 48) {
+        model = model_rgb;
+        return format | bw_composite | model;
+    }
+    model = model_cmyk;
+    return format | bw_composite_cmyk | model | format_counts_ink;
 }
 
 template<class Job>
@@ -161,9 +170,10 @@ rip_status open_band_separation(rip_context* ctx, const char* text) {
         if (o.palette || !o.bits)
             return rip_status::configurationerror;
     }
-    uint32_t format = format_depth(o.bits) | (o.bits == 1 ? 0x78142FU : 0x78102FU);
+    uint32_t format = plates_format(o.bits);
     if (o.palette && o.bits > 8)
-        format = format_depth(o.bits) | (o.bits == 24 ? 0x1041U : 0x1084U);
+        format = format_depth(o.bits) | bw_band |
+                 (o.bits == 24 ? bw_composite | uint32_t{model_rgb} : bw_composite_cmyk | uint32_t{model_cmyk});
     if (o.interleaved)
         format |= bw_interleaved;
     if (o.parallel)
@@ -185,7 +195,7 @@ rip_status open_page_separation(rip_context* ctx, const char* text) {
     job->composite_models = model_gray;
     job->process_model = model_cmyk;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES | PD_FIXED_PLANES;
-    return install(ctx, text, std::move(job), format_depth(o.bits) | (o.bits == 1 ? 0x78942FU : 0x78902FU), true);
+    return install(ctx, text, std::move(job), plates_format(o.bits) | bw_fixed_planes, true);
 }
 
 rip_status open_band(rip_context* ctx, const char* text) {
@@ -195,7 +205,9 @@ rip_status open_band(rip_context* ctx, const char* text) {
                            "totalsize= filename= format= temp= cc eds ",
                            true, o))
         return rip_status::configurationerror;
-    if (o.error_diffusion && !(o.bits = contone_bits(o.bits)))
+    if (o.error_diffusion)
+        o.bits = contone_bits(o.bits);
+    if (!o.bits)
         return rip_status::configurationerror;
     auto job = std::make_unique<screened_job>(o, file_for_pages);
     const uint32_t format = composite_format(o, job->process_model);
@@ -275,6 +287,8 @@ private:
 };
 
 rip_status open_direct(rip_context* ctx, const char* text) {
+    if (!output_may_name_memory(ctx))
+        return rip_status::invalidaccess;
     job_options o;
     if (!job_options_parse(ctx, text,
                            "roll ignorebbox autobbox width= height= buffer= stride= pixelstride= reversecomponents= "
@@ -285,7 +299,7 @@ rip_status open_direct(rip_context* ctx, const char* text) {
     auto job = std::make_unique<direct_job>(o);
     uint32_t format = composite_format(o, job->process_model);
     if (o.bits == 1)
-        format &= ~0x400U;
+        format &= ~format_counts_ink;
     job->composite_models = job->process_model;
     job->page_flags = PD_HONOUR_ORDER | PD_CHECK_ORDER;
     return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false);

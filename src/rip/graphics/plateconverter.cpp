@@ -34,7 +34,8 @@ constexpr int nowhere = INT32_MAX;
 class plate_converter {
 public:
     std::vector<ps_value> names; // of the page's plates; fewer than six: none are known yet
-    uint32_t light_below = 16384;
+    // Cyan and magenta below these amounts of ink go to the light plates.
+    uint32_t light_images_below = 16384, light_colours_below = 16385;
     bool bypass = false;
 
     // The colour of marks
@@ -55,7 +56,6 @@ public:
     static colour_record over(std::vector<ps_value>& plates);
 
 private:
-    inks process_inks(int family, const std::array<uint32_t, 4>& v) const; // gray and RGB as light, CMYK as ink
     plate_route route;
     std::vector<uint16_t> levels;
     std::vector<float> tints;
@@ -66,6 +66,16 @@ int count_in(const colour_record& c, int first, int last) {
         const int i = colorant_process_index(name);
         return i >= first && i <= last;
     }));
+}
+
+// Returns the place of a colorant among the components of a family, or -1 when it is none of them.
+int process_component(int family, ps_value name) {
+    const int i = colorant_process_index(name);
+    if (family == 3)
+        return i >= colorant_red && i <= colorant_blue ? i : -1;
+    if (family == 4)
+        return i >= colorant_cyan ? i - colorant_cyan : -1;
+    return i == colorant_gray || i == colorant_black ? 0 : -1;
 }
 
 bool plate_converter::find_route(const colour_record& c, plate_route& to) const {
@@ -80,7 +90,9 @@ bool plate_converter::find_route(const colour_record& c, plate_route& to) const 
             return std::find(components.begin(), components.end(), name) != components.end();
         };
         to.process = rgb == 3 || cmyk == 4 || std::all_of(names.begin(), names.begin() + process_plates, in_colour);
-        to.family = rgb == 3 || (rgb > cmyk && rgb > gray) ? 3 : cmyk > gray || !gray ? 4 : 1;
+        to.family = cmyk > gray || !gray ? 4 : 1;
+        if (rgb == 3 || (rgb > cmyk && rgb > gray))
+            to.family = 3;
     } else if (c.flags & cspace_separation) {
         if (plate_of(c.colorant) || c.colorant == "All"_n || c.colorant == "None"_n)
             return false;
@@ -91,12 +103,7 @@ bool plate_converter::find_route(const colour_record& c, plate_route& to) const 
         to.family = static_cast<int>(c.flags & cspace_ncomps);
     }
     std::vector<ps_value> spots;
-    const auto is_process = [&to](ps_value name) {
-        const int i = colorant_process_index(name);
-        return to.process && (to.family == 3   ? i >= colorant_red && i <= colorant_blue
-                              : to.family == 4 ? i >= colorant_cyan
-                                               : i == colorant_gray || i == colorant_black);
-    };
+    const auto is_process = [&to](ps_value name) { return to.process && process_component(to.family, name) >= 0; };
     for (ps_value name : components)
         if (!is_process(name) && plate_of(name))
             spots.push_back(name);
@@ -108,18 +115,17 @@ bool plate_converter::find_route(const colour_record& c, plate_route& to) const 
         if (std::find(to.plates.begin(), to.plates.end(), name) == to.plates.end())
             to.plates.push_back(name);
     for (ps_value name : components) {
-        const int i = colorant_process_index(name);
         const auto plate = std::find(to.plates.begin(), to.plates.end(), name);
-        to.place.push_back(is_process(name)           ? (to.family == 3   ? i
-                                                         : to.family == 4 ? i - colorant_cyan
-                                                                          : 0)
-                           : plate != to.plates.end() ? ~static_cast<int>(plate - to.plates.begin())
-                                                      : nowhere);
+        if (is_process(name))
+            to.place.push_back(process_component(to.family, name));
+        else
+            to.place.push_back(plate != to.plates.end() ? ~static_cast<int>(plate - to.plates.begin()) : nowhere);
     }
     return true;
 }
 
-inks plate_converter::process_inks(int family, const std::array<uint32_t, 4>& v) const {
+// Gray and RGB components are amounts of light, CMYK ones amounts of ink.
+inks process_inks(int family, const std::array<uint32_t, 4>& v, uint32_t light_below) {
     std::array<uint32_t, 4> ink = v; // c m y k
     if (family == 1) {
         ink = {0, 0, 0, 65535 - v[0]};
@@ -174,7 +180,7 @@ void plate_converter::convert_colour(const rip_context* ctx, const colour_record
             for (int i = 0; i < route.family; ++i)
                 v[static_cast<size_t>(i)] = route.family == 4 ? 65535 - light(from[i]) : light(from[i]);
         }
-        const inks ink = process_inks(route.family, v);
+        const inks ink = process_inks(route.family, v, light_colours_below);
         for (size_t i = 0; i < ink.size(); ++i)
             if (ink[i])
                 levels[i] = static_cast<uint16_t>(std::min(65535 - ink[i], int{level_full_light}));
@@ -192,9 +198,9 @@ void plate_converter::convert_colour(const rip_context* ctx, const colour_record
 
 void plate_converter::convert_row(const colour_record& c, const uint8_t* samples, int bits, int32_t count) {
     const size_t plates = image_route.plates.size(), bytes = image_bits == 16 ? 2 : 1;
-    const auto components = static_cast<size_t>(c.flags & cspace_devicen      ? int{c.dn_count}
-                                                : c.flags & cspace_separation ? 1
-                                                                              : image_route.family);
+    size_t components = c.flags & cspace_separation ? 1 : static_cast<size_t>(image_route.family);
+    if (c.flags & cspace_devicen)
+        components = c.dn_count;
     row.resize(static_cast<size_t>(count) * plates * bytes);
     const auto sample = [&](size_t i) -> uint32_t {
         uint16_t value;
@@ -229,7 +235,7 @@ void plate_converter::convert_row(const colour_record& c, const uint8_t* samples
                         v[static_cast<size_t>(at)] = image_route.family == 4 ? ink : 65535 - ink;
                     }
             }
-            const inks ink = process_inks(image_route.family, v);
+            const inks ink = process_inks(image_route.family, v, light_images_below);
             std::copy(ink.begin(), ink.end(), out.begin());
         }
         for (size_t i = 0; i < image_route.place.size(); ++i)
@@ -415,12 +421,13 @@ public:
         if (!node)
             return rip_status::configurationerror;
         plate_converter& converter = converter_of(node);
-        converter.light_below = static_cast<uint32_t>(std::clamp(options.threshold_low, 0.0, 16384.0));
+        converter.light_images_below = static_cast<uint32_t>(std::clamp(options.threshold_low, 0.0, 65535.0));
+        converter.light_colours_below = 65535 - static_cast<uint32_t>(std::clamp(options.threshold_high, 0.0, 65535.0));
         converter.bypass = false;
         if (!options.manages_colour)
             return rip_status::ok;
         int32_t converts = -1;
-        RETURN_IF_FAILED(cms_setup_from_request(ctx, keys, true, converts));
+        RETURN_IF_FAILED(cms_setup_from_request(ctx, keys, converts));
         converter.bypass = converts > 0; // the profiles lead to the plates already
         return rip_status::ok;
     }
@@ -437,8 +444,7 @@ rip_status open_plates(rip_context* ctx, const char* text) {
     job->sep_models = job->process_model = model_devicen;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES;
     RETURN_IF_FAILED(job->open(ctx, text));
-    const uint32_t format =
-        format_depth(o.bits) | (o.bits == 1 ? 0x78142FU : 0x78102FU) | (o.parallel ? uint32_t{bw_fixed_planes} : 0);
+    const uint32_t format = plates_format(o.bits) | (o.parallel ? uint32_t{bw_fixed_planes} : 0);
     return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false, "@newfdn");
 }
 

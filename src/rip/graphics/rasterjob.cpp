@@ -232,7 +232,7 @@ dl_store_config memory_of(const rip_context* ctx, const raster_job& job) {
     dl_store_config config;
     config.total_budget = total;
     config.band_size = band;
-    config.buffer_size = static_cast<uint64_t>(o.buffer_size);
+
     if (!o.temp.empty())
         config.spool_prefix = o.temp.c_str();
     return config;
@@ -312,7 +312,7 @@ rip_status raster_job::device_keys(rip_context* ctx, page_output&, page_params& 
     if (const rip_status status = take_resolution(ctx, page, keys); status != rip_status::ok)
         return status == rip_status::handled ? rip_status::ok : status;
     int32_t converts;
-    return cms_setup_from_request(ctx, keys, sep_models != 0, converts);
+    return cms_setup_from_request(ctx, keys, converts);
 }
 
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,

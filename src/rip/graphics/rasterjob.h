@@ -13,14 +13,15 @@
 
 namespace rip {
 
-// The options behind an output type's name. Lengths in inches, or negated in pixels.
+// These are the options that follow an output type's name. A length is in inches, or in pixels if it is negative.
 struct job_options {
     bool roll = false, ignore_bbox = false, auto_bbox = false;
     bool palette = false, interleaved = false, parallel = false; // which planes there are
     bool manages_colour = false, error_diffusion = false, devicen = false, mask = false;
     double width = 0, height = 0, dpi = 300;
     int32_t bits = 1, granularity = 0, aa_factor = 0, supersample = 4;
-    int32_t first_row = 0, rows = 0; // output rows from the top: the only ones that are made; no rows: all
+    // Only these output rows, counted from the top, are made. With `rows` 0 all of them are.
+    int32_t first_row = 0, rows = 0;
     int64_t band_size = 0, buffer_size = 0, total_size = 0;
     std::string file_name, format, temp, filter;
     double write_white = 0, threshold_low = 16384, threshold_high = 49150;
@@ -28,7 +29,8 @@ struct job_options {
     uint32_t stride = 0, pixel_stride = 0, reverse_components = 0;
 };
 
-// `known`: the keys that the type has, a space after each. False: another one was given, and `strict` minds.
+// `known` lists the keys that the type has, with a space after each. Returns false when the resolution is not positive,
+// or when `strict` is set and the text has another key.
 bool job_options_parse(rip_context* ctx, const char* text, std::string_view known, bool strict, job_options& options);
 
 class raster_job {
@@ -38,14 +40,15 @@ public:
     raster_job(const raster_job&) = delete;
     raster_job& operator=(const raster_job&) = delete;
 
-    // What the device can do, for its page record.
+    // Fills a new page record with what the device can do.
     virtual void describe(page_params& page) const;
-    // Takes or leaves device keys (null: none).
+    // Removes the keys that the device accepts. `keys` is null when a saved page device comes back.
     virtual rip_status device_keys(rip_context* ctx, page_output& output, page_params& page, ps_dict* keys);
     virtual rip_status begin_page(rip_context* ctx, page_output& output, const pixel_box& area) = 0;
     virtual rip_status write_rows(rip_context* ctx, page_output& output, int32_t y0, int32_t y1) = 0;
     virtual rip_status end_page(rip_context* ctx, page_output& output) = 0;
-    virtual void drop_page(rip_context* ctx) = 0; // after an error
+    // Gives the page up after an error.
+    virtual void drop_page(rip_context* ctx) = 0;
 
     job_options options;
     int32_t width = 0, height = 0; // of the page, in output pixels
@@ -60,11 +63,12 @@ protected:
     rip_status take_resolution(rip_context* ctx, page_params& page, ps_dict* keys) const;
 };
 
-// Planes that a raster back-end writes.
+// A plane job hands each plane to a raster back-end.
 class plane_job : public raster_job {
 public:
     plane_job(job_options given, const char* default_file);
-    rip_status open(rip_context* ctx, const char* text); // the back-end that the options name
+    // Opens the back-end that the options name. `text` is the whole OutputDevice string.
+    rip_status open(rip_context* ctx, const char* text);
 
     rip_status begin_page(rip_context* ctx, page_output& output, const pixel_box& area) override;
     rip_status write_rows(rip_context* ctx, page_output& output, int32_t y0, int32_t y1) override;
@@ -72,8 +76,8 @@ public:
     void drop_page(rip_context* ctx) override;
 
 protected:
-    // For jobs that write other pixels than the painted ones. make_planes fills `written`; convert turns painted rows
-    // into its rows and tells which (none: y0 = y1).
+    // Jobs that write other pixels than the painted ones override these. make_planes fills `written`. convert turns
+    // painted rows into written ones, and changes y0 and y1 to their range, which may be empty.
     virtual rip_status make_planes(rip_context* ctx, page_output& output);
     virtual rip_status convert(rip_context* ctx, const page_output& output, int32_t& y0, int32_t& y1);
 
@@ -85,12 +89,25 @@ private:
     plane_set planes;
 };
 
-// Makes the job the current output device. `whole_page`: without a display list. `filter` stands in front of "@page";
-// null: none but the colour management that the options ask for.
+// Makes the job the current output device. With `whole_page` it works without a display list. `filter`, if given,
+// stands in front of "@page", behind the colour management that the options may ask for.
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,
                               bool whole_page, const char* filter = nullptr);
 
-// The field of a band format that holds the bits per pixel.
+// Returns the bits per pixel as the field of a band format.
 constexpr uint32_t format_depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
+
+// Pixels with this bit in their format grow with the ink, not with the light.
+inline constexpr uint32_t format_counts_ink = 0x400;
+// NegativePrint doesn't invert planes with this bit in their format.
+inline constexpr uint32_t format_ignores_negative = 0x800;
+// A format with this in place of a colour model takes the page's.
+inline constexpr uint32_t format_model_of_page = 15;
+
+// Returns the format that stands for one plane for each plate of the page.
+constexpr uint32_t plates_format(int bits) {
+    return format_depth(bits) | bw_band | bw_separation | bw_colorant_index | format_model_of_page |
+           (bits == 1 ? format_counts_ink : 0);
+}
 
 } // namespace rip

@@ -11,7 +11,7 @@
 
 namespace rip {
 
-// All four edges belong to it, so rectangles that touch overlap.
+// All four edges belong to the rectangle, so rectangles that touch overlap.
 struct rtree_rect {
     int32_t x0, y0, x1, y1;
 
@@ -84,7 +84,7 @@ private:
         const rtree_rect cover = child->cover();
         return {cover, std::move(child)};
     }
-    // What taking in a rectangle costs another: the area of both together, then its own.
+    // The cost of adding a rectangle to another is the area of both together, and in a tie the host's own area.
     static std::pair<double, double> cost(const rtree_rect& host, const rtree_rect& guest) {
         return {host.united(guest).area(), host.area()};
     }

@@ -150,9 +150,9 @@ private:
     };
     corner corner_between(const piece& a, const piece& b) const;
     bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
+    pen pen_in_corner(const corner& c, const piece& a, const piece& b) const;
     void join(side& left, side& right, const piece& a, const piece& b, vec& next_left, vec& next_right);
     void edge(side& left, side& right, vec left_end, vec right_end);
-    bool emit(const side& s, bool forward);
     bool contour_forward(const side& s);
     bool contour_backward(const side& s);
 
@@ -280,9 +280,7 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
         continues = true;
         return segment(p);
     };
-    const cubic c{a, c1, c2, b};
-    return options.window ? curve_flatten_connected(c, gs.flatness, *options.window, add_piece)
-                          : curve_flatten(c, gs.flatness, add_piece);
+    return curve_flatten(cubic{a, c1, c2, b}, gs.flatness, add_piece);
 }
 
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
@@ -355,6 +353,14 @@ void stroker::arc(side& s, vec from_along, vec middle, vec middle_along, vec to,
         s.curve(middle + middle_along * handle, to - to_along * handle, to);
 }
 
+// The pen halfway through its turn from `a` to `b`.
+pen stroker::pen_in_corner(const corner& c, const piece& a, const piece& b) const {
+    if (c.reverses) // half a circle beyond the corner
+        return c.left_is_outer ? pen{a.pen.perp, -a.pen.along} : pen{-a.pen.perp, a.pen.along};
+    const vec u = a.unit + b.unit;
+    return pen_along(u * (1 / length(u)));
+}
+
 // Ends the edges of `a` and tells where those of `b` begin. The sides end at the start of a's edges.
 void stroker::join(side& left_side, side& right_side, const piece& a, const piece& b, vec& next_left, vec& next_right) {
     const corner c = corner_between(a, b);
@@ -410,14 +416,7 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
         inner.line(at);
     inner.line(inner_next);
     if (kind == line_join::round) {
-        pen middle;
-        if (c.reverses) {
-            middle.perp = c.left_is_outer ? -along_a : along_a; // half a circle beyond the corner
-            middle.along = c.left_is_outer ? perp_a : -perp_a;
-        } else {
-            const vec u = a.unit + b.unit;
-            middle = pen_along(u * (1 / length(u)));
-        }
+        const pen middle = pen_in_corner(c, a, b);
         // Each of the two arcs turns by (180 - interior) / 2 degrees; the handle is 4/3 tan of a quarter of that.
         const float cos_turn = std::sqrt(open / 2);
         const float half_tan = std::sqrt((1 - cos_turn) / (1 + cos_turn));

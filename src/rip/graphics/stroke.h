@@ -12,7 +12,8 @@
 
 namespace rip {
 
-// Takes the outline as closed contours, all of one orientation. False ends the stroke (out of memory).
+// A sink takes the outline as closed contours, all of one orientation. It ends the stroke by returning false when
+// memory is short.
 class outline_sink {
 public:
     virtual bool begin(device_point start) = 0;
@@ -29,26 +30,26 @@ struct stroke_options {
     bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
     bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
                               // converted at once
-    float nudge_y = 0;        // added to every y: for outlines of glyphs
-    const curve_window* window = nullptr; // curves outside need no detail
+    float nudge_y = 0;        // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };
 
-// From the graphics state: width and stroke adjustment.
+// Returns options with the width and the stroke adjustment of the graphics state.
 stroke_options stroke_options_of(const rip_context* ctx);
 bool stroke_outline(rip_context* ctx, const rip_path* path, const stroke_options& options, outline_sink& sink);
 
-// The outline as a new path; null: out of memory.
+// Returns the outline as a new path, or null when memory is short.
 rip_path* stroke_to_path(rip_context* ctx, const rip_path* path);
 
-// How far the pen reaches from a line, in pixels.
+// Returns how far the pen reaches from a line, in pixels.
 device_point stroke_pen_extent(const rip_context* ctx);
 
-// A single line along an axis is a rectangle: no conversion needed. False: it isn't one.
 struct device_rect {
     float x0, y0, x1, y1;
 };
+// The stroke of a single line along an axis is a rectangle, which needs no scan conversion. This finds it, or returns
+// false for any other stroke.
 bool stroke_line_rect(const rip_context* ctx, const rip_path* path, bool hairline, device_rect& rect);
 
 } // namespace rip

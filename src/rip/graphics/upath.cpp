@@ -277,6 +277,9 @@ rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_pat
 
 namespace {
 
+constexpr uint32_t stroke_parameters =
+    diff_stroke_adjust | diff_cap | diff_join | diff_flatness | diff_miter_limit | diff_line_width | diff_ctm_shape;
+
 int32_t rounded(float v) { return static_cast<int32_t>(std::lround(std::clamp(v, -1e9F, 1e9F))); }
 
 void forget(rip_context* ctx, upath_cache& cache, std::list<upath_cache::entry>::iterator entry) {
@@ -309,10 +312,12 @@ void path_region_cache_store(rip_context* ctx, rip_path* path, region* shape) {
         return;
     while (cache->bytes + cost > most)
         forget(ctx, *cache, std::prev(cache->entries.end()));
-    ps_ref(path);
+    rip_path* key = path_copy(ctx, path, false); // its owner may go on to change the path
+    if (!key)
+        return;
     ps_ref(shape);
     const gstate* gs = ctx->gs;
-    cache->entries.push_front({path, shape, *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty), cost});
+    cache->entries.push_front({key, shape, *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty), cost});
     cache->bytes += cost;
 }
 
@@ -322,7 +327,9 @@ region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_ru
         return nullptr;
     const gstate* gs = ctx->gs;
     const int32_t tx = rounded(gs->ctm.tx), ty = rounded(gs->ctm.ty);
-    const uint32_t parameters = rule == fill_rule::stroke ? 0x45FFU : uint32_t{diff_flatness};
+    const uint32_t parameters = rule == fill_rule::stroke ? stroke_parameters : uint32_t{diff_flatness};
+    if (rule == fill_rule::stroke && gs->dash)
+        return nullptr;
     for (auto entry = cache->entries.begin(); entry != cache->entries.end(); ++entry) {
         const int32_t dx = tx - entry->tx, dy = ty - entry->ty;
         if (entry->shape->rule != rule || gs_param_diff(*gs, entry->state, parameters) ||

@@ -13,7 +13,7 @@ struct upath_cache {
     struct entry {
         rip_path* path; // both counted
         region* shape;
-        line_state state; // under which it was made
+        line_state state; // the state under which the region was made
         int32_t tx, ty;   // where the CTM's origin lay
         int64_t bytes;
     };
@@ -21,7 +21,8 @@ struct upath_cache {
     int64_t bytes = 0;
 };
 
-// A region with a reference of its own, moved to the path's place; null: not there.
+// Returns the cached region, moved to the path's place and with a reference for the caller. Returns null when the cache
+// has none.
 region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_rule rule);
 void path_region_cache_store(rip_context* ctx, rip_path* path, region* shape);
 void upath_cache_clear(rip_context* ctx);

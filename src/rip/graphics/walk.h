@@ -6,8 +6,8 @@
 namespace rip {
 
 enum class open_subpaths : uint8_t {
-    stay_open, // strokes
-    close,     // fills: a line back to the start
+    stay_open, // as strokes need them
+    close,     // as fills need them, with a line back to the start
 };
 
 // Calls the visitor for each subpath:
@@ -16,8 +16,8 @@ enum class open_subpaths : uint8_t {
 //     bool curve(device_point from, device_point c1, device_point c2, device_point to)
 //     bool close(device_point from, device_point start)   also for open subpaths that are to be closed
 //     bool end()                                          an open subpath ends
-// Segments follow each other without gaps: lines are added where the path has any. False from the visitor ends the
-// walk. The slots [first, end) hold whole subpaths.
+// Segments follow each other without gaps: lines are added where the path has any. The visitor ends the walk by
+// returning false. The slots [first, end) hold whole subpaths.
 template<class Visitor>
 bool path_walk_slots(const rip_path* path, uint32_t first, uint32_t end, open_subpaths open, Visitor& visitor) {
     bool inside = false;

@@ -42,7 +42,7 @@ TEST(Downsample, PicksAndAveragesTheRightPixels) {
 
 TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {
     using enum downsample_method;
-    for (const downsample_method method : {subsample, average, bicubic})
+    for (const downsample_method method : {subsample, average, bicubic, catmull_rom})
         for (int32_t from = 1; from < 24; ++from)
             for (int32_t to = 1; to <= from; ++to)
                 for (const int32_t bits : {8, 16}) {

@@ -2,6 +2,11 @@
 //
 // image_begin announces it; then each image_data call carries one image row, one mask row, or both; image_end closes.
 // Stages may rewrite fields for the devices below them and put them back before they return.
+//
+// A band of a rendered page gets only the part of an image that it shows. A matrix that was moved to that part would
+// round differently in each band, so the matrix stays the whole image's and `origin` tells where the part begins.
+// Devices that make pixels compute every position from a sample's column and row in the whole image. For all other
+// devices the origins are zero.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -25,67 +30,82 @@ enum class image_kind : uint8_t {
 
 enum class image_orientation : uint8_t {
     general = 0,
-    rows = 1,    // image rows lie along device rows
-    columns = 2, // ... along device columns
-    precise = 3, // general, with floating-point steps: chosen by the page device for its writers
+    rows = 1,    // The image's rows lie along device rows.
+    columns = 2, // They lie along device columns.
+    precise = 3, // The page device chooses this when a general image needs floating-point steps.
 };
 
-// The geometry in an image dictionary; one for the image, one for its mask.
+// The geometry that an image dictionary gives. An image and its mask each have their own.
 struct image_params {
     int32_t width, height, bits;
     rip_matrix image_matrix; // user space to image space
     bool multiple_sources, interpolate;
 };
 
+struct sample_position {
+    int32_t column = 0, row = 0;
+};
+
+// Where one row of an image or a mask goes.
+struct image_row_place {
+    image_orientation orientation;
+    rip_matrix matrix;       // sample u of row v covers (u, v) to (u + 1, v + 1)
+    sample_position first{}; // the u and v of the row's first sample
+};
+
+// Slanted runs of a mask are drawn in pieces that end at multiples of this column, and so does a part of such a mask.
+// The pieces then have the same corners, and cover the same pixels, whichever part is drawn.
+inline constexpr int32_t mask_piece_columns = 64;
+
 struct image_record {
     // ----- from the set-up
     image_kind kind;
     image_orientation orientation;
     bool interpolate, mask_interpolate;
-    bool skip_data;        // the devices take no rows: read and drop them
-    bool no_prerotate;     // refused, or done
-    const float* decode;   // (minimum, maximum - minimum) for each component, then the mask's; null: identity
-    int32_t bits;          // of the delivered samples: 8 or 16; 1 for stencils
-    int32_t source_bits;   // of the samples as the job gave them
-    int32_t ncomps;        // samples in a pixel; 0 for stencils
-    rip_matrix matrix;     // image space to device space, from the first visible column and row
-    int32_t width, height; // visible part; `width` is put back to width0 before every row
+    bool skip_data;                      // The devices take no rows, so these are read and dropped.
+    const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
+    int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
+    int32_t source_bits;                 // The job gave samples of so many bits.
+    int32_t ncomps;                      // samples in a pixel; 0 for stencils
+    rip_matrix matrix;                   // image space to device space
+    sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits
+    int32_t width, height;               // the visible part; it is reset to width0 and height0 before every row
     int32_t width0, height0;
-    int32_t mask_width, mask_height; // of a stencil too
+    int32_t mask_width, mask_height; // A stencil has its size here too.
     int32_t mask_width0, mask_height0;
     rip_path* outline;                   // (0, 0, width, height) in device space, with its region
-    const uint32_t *key_low, *key_range; // colour key, in delivered samples; null: none, or single values
+    const uint32_t *key_low, *key_range; // each component's colour key in delivered samples, or null
     colour_record* colour;
     ps_value intent;
     ps_value preferred_filter; // the encoder of the compression that the job used (DCTEncode ...), or 0
 
     // ----- for each data call
-    int32_t row, row_count; // 0 is the first visible row; running counter
+    int32_t row, row_count; // Both count from the first visible row.
     int32_t mask_row, mask_row_count;
     bool has_row, has_mask_row;
     const uint8_t* row_data;      // interleaved; 16-bit samples as the machine stores them
     const uint8_t* mask_row_data; // most significant bit first, 1 paints
 
     // ----- by the stages
-    bool colour_converted; // a colour stage replaced `colour` and `bits`
-    bool downsampled;      // "@downsample" was inserted for it
-    bool merged;           // it comes from "@imgmrg"
-    dev_node* data_node;   // takes the data calls
-    void* colour_link;     // the colour stages' own
+    bool colour_converted; // A colour stage has replaced `colour` and `bits`.
+    bool downsampled;      // "@downsample" was inserted for the image.
+    bool merged;           // The image comes from "@imgmrg".
 
-    // ----- rows converted by worker threads
-    int32_t worker;       // slot of this row
-    int32_t worker_state; // 0 waiting, 1 taken, 2 handed out
-    rip_status worker_result;
-    rip_context* ctx;
-    void* worker_link;
+    // The origin in the grid that the matrix counts.
+    sample_position placed_origin() const { return kind == image_kind::stencil ? mask_origin : origin; }
+    // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
+    image_row_place row_place() const {
+        const sample_position start = placed_origin();
+        return {orientation, matrix, {start.column, start.row + (kind == image_kind::stencil ? mask_row : row)}};
+    }
 };
 
-// An image or imagemask dictionary of the PDF reader, or (null) the operands. `colour` replaces the current colour.
-// Answers `again`: the pump that reads and delivers the rows was pushed.
+// Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
+// (variant 0), `imagemask` (1) or `colorimage` (2). `colour` replaces the current colour unless it is null. The answer
+// `again` means that the frame which reads and delivers the rows has been pushed.
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
 
-// Sample number `index` of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the highest first.
+// Reads one sample of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the most significant bit first.
 inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {
     switch (bits) {
     case 8:
@@ -103,17 +123,23 @@ inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {
     }
 }
 
-// From samples to device space. Edges that nearly lie on a pixel's are moved there.
+// Sets the image's orientation and outline from its matrix. Edges that nearly lie on a pixel's edge are moved there.
 void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t height);
-// The columns and rows of such a grid that the clip shows, and some around them.
+// The window holds the columns and rows of an image that the clip shows, and `margin` more on each side.
 struct image_window {
     int32_t x0, x1, y0, y1;
 };
 image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int32_t width, int32_t height,
                                 int32_t margin);
 
+// The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
+image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
+                                 int32_t margin, bool has_mask);
+// The matrix that counts samples from `first` on.
+rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
+
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
-// removal. `again` when procedures have to run first; the record must stay where it is until then.
+// removal. It answers `again` when procedures have to run first; the record must stay where it is until then.
 rip_status image_colour_install(rip_context* ctx, colour_record& colour);
 
 extern const operator_row image_operators[]; // image, imagemask, colorimage

@@ -24,14 +24,10 @@ struct table_frame {
     int32_t end;
     int32_t entry; // that the procedure was called for; -1: none
     ps_value procedure;
-    bool propagate; // to the saved states with the same procedure
 
-    // ps_no_value: none. `absent`: the page has no use for it.
-    ps_value find_procedure(const gstate& gs, bool& absent) const {
-        const auto asked = [&absent](bool used, ps_value v) {
-            absent = !used;
-            return used && ps_is_procedure(v) ? v : ps_no_value;
-        };
+    // The procedure for the table in work, or ps_no_value when there is none or the page has no use for it.
+    ps_value find_procedure(const gstate& gs) const {
+        const auto asked = [](bool used, ps_value v) { return used && ps_is_procedure(v) ? v : ps_no_value; };
         const uint8_t models = gs.process_models;
         const bool inks = models & (model_cmyk | model_rgb_as_cmyk);
         if (position < int{param_transfer_red} + colorant_cyan) {
@@ -47,7 +43,16 @@ struct table_frame {
             return asked(inks, gs.undercolor_removal);
         if (position == param_other_colorant)
             return asked(colour->flags & cspace_separation, halftone_transfer_for_colorant(gs, colour->colorant));
-        return asked(true, halftone_transfer_for_colorant(gs, colour->dn_names[position - param_first_devicen]));
+        const int colorant = position - param_first_devicen;
+        if (!(colour->flags & cspace_devicen) || colorant >= colour->dn_count)
+            return ps_no_value;
+        return asked(true, halftone_transfer_for_colorant(gs, colour->dn_names[colorant]));
+    }
+
+    // A procedure may itself set another transfer function or restore another state, which takes its table away.
+    bool is_outdated(const gstate& gs) const {
+        return end > param_fixed_count + gs.params->extra || !gs.params->entries[position] ||
+               find_procedure(gs) != procedure;
     }
 
     ps_value call(rip_context* ctx) const {
@@ -67,6 +72,8 @@ struct table_frame {
             if (!ps_get_float(*ctx->op, &y))
                 return rip_status::typecheck;
             ps_pop(ctx);
+            if (is_outdated(*gs))
+                return rip_status::ok;
             const float value = position == param_undercolor_removal ? y * 127.5F + 128 : y * 255;
             gs->params->entries[position]->bytes()[entry] =
                 static_cast<uint8_t>(std::lround(std::clamp(value, 0.0F, 255.0F)));
@@ -81,11 +88,10 @@ struct table_frame {
         for (; position < end; ++position) {
             if (position < param_fixed_count && gs->params->valid & 1U << position && position != param_other_colorant)
                 continue;
-            bool absent;
-            procedure = find_procedure(*gs, absent);
-            if (!gs_params_set(ctx, position, procedure == ps_no_value ? 0 : entries, propagate))
+            procedure = find_procedure(*gs);
+            if (!gs_params_set(ctx, position, procedure == ps_no_value ? 0 : entries, true))
                 return rip_status::VMerror;
-            if (!(procedure == ps_no_value)) {
+            if (procedure != ps_no_value) {
                 entry = 0;
                 return call(ctx);
             }
@@ -125,7 +131,7 @@ rip_status image_colour_install(rip_context* ctx, colour_record& colour) {
     frame->position = param_transfer_red;
     frame->end = param_fixed_count + extra;
     frame->entry = -1;
-    frame->propagate = true;
+
     return rip_status::again;
 }
 

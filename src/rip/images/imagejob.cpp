@@ -39,8 +39,10 @@ bool image_job::plan_rows() {
     const bool keyed = !key_low.empty();
     delivered = 0;
     source = 0; // procedures that share a file rely on being called first to last
-    for (image_source& s : sources)
-        s.wanted = 0, s.data.clear();
+    for (image_source& s : sources) {
+        s.wanted = 0;
+        s.data.clear();
+    }
     if (image_rows >= ih && (mask_rows >= mh || keyed || interleave == image_interleave::samples))
         return false;
 

@@ -12,18 +12,18 @@ namespace rip {
 
 struct cont_frame;
 
-// How image and mask share the sources.
+// This tells how an image and its mask share the data sources.
 enum class image_interleave : uint8_t {
-    separate, // one of them, or each from sources of its own, the mask's first
-    samples,  // the mask's is the first sample of each pixel
-    rows,     // rows of both in turn, from one source
+    separate, // There is only one of them, or each has its own sources, the mask's first.
+    samples,  // The first sample of each pixel is the mask's.
+    rows,     // One source has the rows of both in turn.
 };
 
-// The values of a component's source samples as they are delivered.
+// This tells what one component's samples become when Decode has been applied.
 struct image_component {
-    std::vector<uint8_t> table; // for up to 8 bits
-    float lo = 0, hi = 1;       // for more: what the ends of the range become
-    bool plain = true;          // nothing but scaled to 8 or 16 bits
+    std::vector<uint8_t> table; // Samples of up to 8 bits are looked up here.
+    float lo = 0, hi = 1;       // Deeper samples are mapped to this range.
+    bool plain = true;          // The samples are only scaled to 8 or 16 bits.
 };
 
 struct image_source {
@@ -32,7 +32,9 @@ struct image_source {
     size_t wanted = 0;
 };
 
-// Made by image_setup, then pushed as the frame "@image", which owns it.
+// image_setup makes the job and pushes the frame "@image", which owns it. The job plans a block of rows, reads it from
+// the sources and delivers it row by row. Any source or device may make it wait, so `next` always names the stage at
+// which it goes on.
 class image_job {
 public:
     explicit image_job(rip_context* context) : ctx(context) {}
@@ -45,19 +47,19 @@ public:
 
     rip_context* ctx;
     image_record record{};
-    colour_record colour{}; // record.colour, of images
+    colour_record colour{}; // record.colour points here.
 
-    image_params image{}, mask{}; // of the source; zero sizes for what there is not
+    image_params image{}, mask{}; // These describe the source. A missing part has the size 0.
     image_interleave interleave = image_interleave::separate;
     bool mask_paints_zeros = false;
     std::vector<image_source> sources;
     std::vector<image_component> components;
     std::vector<float> decode;               // record.decode
-    std::vector<int32_t> key_low, key_high;  // in source samples; empty: none
+    std::vector<int32_t> key_low, key_high;  // the colour key in source samples, if there is one
     std::vector<uint32_t> scaled_key;        // record.key_low and key_range
-    int32_t first_column = 0, first_row = 0; // of the visible part
+    int32_t first_column = 0, first_row = 0; // The visible part begins here.
     int32_t mask_first_column = 0, mask_first_row = 0;
-    bool from_document = false; // its data may be left unread
+    bool from_document = false; // The data of a PDF image may be left unread.
 
 private:
     enum class stage : uint8_t { install_colour, begin, mask_ahead, next_rows, read, deliver, end, drain, done };
@@ -67,7 +69,7 @@ private:
     size_t image_row_bytes() const;
     size_t mask_row_bytes() const { return (static_cast<size_t>(mask.width) + 7) / 8; }
 
-    bool plan_rows(); // false: there are no more
+    bool plan_rows(); // The answer is false when no rows are left.
     ps_value read(bool& ended);
     bool mask_precedes_image() const;
     ps_value read_whole_mask();
@@ -82,10 +84,10 @@ private:
 
     stage next = stage::install_colour;
     bool begun = false, drops = false;
-    size_t source = 0;                     // that is read next
-    int32_t image_rows = 0, mask_rows = 0; // taken so far
-    int32_t balance = 0;                   // of rows of images and masks of different heights
-    // Of the rows that were read together
+    size_t source = 0;                     // the source that is read next
+    int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
+    int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
+    // The block that was read last has so many rows of each kind, and so many steps have been delivered.
     int32_t block_images = 0, block_masks = 0, delivered = 0;
     std::vector<uint8_t> samples, mask_bits;
 };

@@ -9,7 +9,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/objects.h"
-#include "rip/raster/image_rows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -63,32 +62,9 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
     image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height);
 }
 
-namespace {
-
-// An image's matrix is moved to the first sample of its visible part, which rounds differently in each band, and now
-// and then the edge between two samples would fall to another pixel. This answers the nearest start, at or before
-// `first`, from which all edges up to `end` fall where they do in the whole image. As a rule the first few tries find
-// one.
-template<class Edge> int32_t start_that_keeps_edges(int32_t first, int32_t end, float step, float origin, Edge&& edge) {
-    constexpr int32_t most_tries = 64;
-    // A float cannot tell one sample from the next beyond this, so the search would take long and prove nothing.
-    constexpr int32_t most_samples = 1 << 24;
-    if (first == 0 || end > most_samples)
-        return first;
-    for (int32_t start = first; start >= 0 && start > first - most_tries; --start) {
-        const float moved = origin + static_cast<float>(start) * step;
-        int32_t sample = first;
-        while (sample <= end && edge(sample - start, step, moved) == edge(sample, step, origin))
-            ++sample;
-        if (sample > end)
-            return start;
-    }
-    return first;
-}
-
-} // namespace
-
-image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
+// The samples in the clip's box, which is grown by `pixels` on each side.
+static image_window samples_in_clip(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height,
+                                    int32_t margin, float pixels) {
     const image_window all{0, width, 0, height};
     rip_path* clip = ctx->gs->clip;
     if (!clip || !(ctx->gs->device_chain->flags & dev_culls) || m.a * m.d - m.b * m.c == 0)
@@ -98,10 +74,13 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t w
     rip_matrix inverse;
     mtx_invert(inverse, m);
     float x0 = INFINITY, x1 = -INFINITY, y0 = INFINITY, y1 = -INFINITY;
-    for (float x : {box.x0, box.x1})
-        for (float y : {box.y0, box.y1}) {
+    for (float x : {box.x0 - pixels, box.x1 + pixels})
+        for (float y : {box.y0 - pixels, box.y1 + pixels}) {
             const float u = x * inverse.a + y * inverse.c + inverse.tx, v = x * inverse.b + y * inverse.d + inverse.ty;
-            x0 = std::min(x0, u), x1 = std::max(x1, u), y0 = std::min(y0, v), y1 = std::max(y1, v);
+            x0 = std::min(x0, u);
+            x1 = std::max(x1, u);
+            y0 = std::min(y0, v);
+            y1 = std::max(y1, v);
         }
     const auto w = static_cast<float>(width), h = static_cast<float>(height);
     if (x1 < 0 || x0 > w || y1 < 0 || y0 > h)
@@ -112,12 +91,29 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t w
     const auto high = [margin](float v, int32_t size) {
         return std::min(static_cast<int32_t>(std::ceil(std::clamp(v, 0.0F, static_cast<float>(size)))) + margin, size);
     };
-    image_window seen{low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
-    if (m.b == 0 && m.c == 0)
-        seen.y0 = start_that_keeps_edges(seen.y0, seen.y1, m.d, m.ty, image_row_edge);
-    else if (m.a == 0 && m.d == 0)
-        seen.x0 = start_that_keeps_edges(seen.x0, seen.x1, m.b, m.ty, image_sample_edge);
-    return seen;
+    return {low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
+}
+
+image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
+    return samples_in_clip(ctx, m, width, height, margin, 0);
+}
+
+image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
+                                 int32_t margin, bool has_mask) {
+    // A clip lets every pixel through that it touches, and the centre of such a pixel may lie outside it.
+    image_window part = samples_in_clip(ctx, image.matrix, width, height, margin, 1);
+    if (has_mask && image.orientation == image_orientation::general) {
+        part.x0 -= part.x0 % mask_piece_columns;
+        part.x1 += std::min((mask_piece_columns - part.x1 % mask_piece_columns) % mask_piece_columns, width - part.x1);
+    }
+    return part;
+}
+
+rip_matrix image_matrix_from(rip_matrix m, sample_position first) {
+    const auto x = static_cast<float>(first.column), y = static_cast<float>(first.row);
+    m.tx += x * m.a + y * m.c;
+    m.ty += x * m.b + y * m.d;
+    return m;
 }
 
 namespace {
@@ -125,6 +121,7 @@ namespace {
 enum image_variant { variant_image, variant_mask, variant_colour };
 
 bool absent(ps_value v) { return v == ps_no_value || v.is_null(); }
+bool is_empty(const image_params& p) { return p.width == 0 || p.height == 0; }
 
 // The encoding filter for the first compression that the file's data has gone through, or 0.
 ps_value encoder_of(ps_value file) {
@@ -173,6 +170,7 @@ private:
     rip_status place();
     void trim();
     rip_status open_sources();
+    void fill_record(const ps_dict* dict);
 
     rip_context* ctx;
     ps_value pdf; // the PDF reader's dictionary, or 0
@@ -261,10 +259,11 @@ rip_status image_reader::read_dictionary(const ps_dict* dict) {
     if (pdf) {
         const ps_value mask = get("Mask"_n);
         const bool soft = soft_mask_handled && (!absent(get("SMask"_n)) || !absent(get("SMaskInData"_n)));
-        if (!stencil && !absent(mask) && !soft)
-            type = ps_is_array(mask) ? 4 : mask.is_object() ? 3 : 0;
-        if (type == 0)
-            return rip_status::typecheck;
+        if (!stencil && !absent(mask) && !soft) {
+            if (!mask.is_object())
+                return rip_status::typecheck;
+            type = ps_is_array(mask) ? 4 : 3;
+        }
     } else if (const ps_value v = get("ImageType"_n); !v.is_int() || !ps_get_int(v, &type)) {
         return rip_status::typecheck;
     }
@@ -284,8 +283,8 @@ rip_status image_reader::read_dictionary(const ps_dict* dict) {
     const ps_value source = get("DataSource"_n);
     if (absent(source) || (!pdf && absent(decode)))
         return rip_status::typecheck;
-    if (!stencil && params.multiple_sources) {
-        if (!ps_is_array(source) || source.as<ps_array>()->length != ncomps)
+    if (params.multiple_sources && (!stencil || (ps_is_array(source) && !ps_is_procedure(source)))) {
+        if (!ps_is_array(source) || source.as<ps_array>()->length != (stencil ? 1 : ncomps))
             return rip_status::typecheck;
         sources.assign(source.as<ps_array>()->begin(), source.as<ps_array>()->end());
     } else {
@@ -310,10 +309,11 @@ rip_status image_reader::read_masked(const ps_dict* dict) {
     int32_t interleave = 3;
     if (pdf) {
         const ps_value mask = ps_dict_get(dict, "Mask"_n);
-        mask_dict = mask.is_object(type_pdf_stream) ? mask.as<pdf_stream>()->dictionary
-                    : ps_is_dict(mask)              ? mask.as<ps_dict>()
-                                                    : nullptr;
-        if (!mask_dict)
+        if (mask.is_object(type_pdf_stream))
+            mask_dict = mask.as<pdf_stream>()->dictionary;
+        else if (ps_is_dict(mask))
+            mask_dict = mask.as<ps_dict>();
+        else
             return rip_status::typecheck;
     } else {
         const ps_value mask = ps_dict_get(dict, "MaskDict"_n), data = ps_dict_get(dict, "DataDict"_n);
@@ -332,7 +332,7 @@ rip_status image_reader::read_masked(const ps_dict* dict) {
         return status;
     if (rip_status status = read_size(mask_dict, mask); failed(status))
         return status;
-    const auto is_empty = [](const image_params& p) { return p.width == 0 || p.height == 0; };
+
     if (is_empty(image) != is_empty(mask))
         return rip_status::rangecheck;
     if (mask.multiple_sources || (image.multiple_sources && interleave != 3))
@@ -403,8 +403,8 @@ rip_status image_reader::make_key() {
     // The devices see the key as they see the samples.
     const bool indexed = job->colour.flags & cspace_indexed;
     const auto scaled = [&](int32_t v) {
-        const int32_t bits = job->image.bits;
-        return static_cast<uint32_t>(indexed || bits == 8 || bits == 16 ? v : v * (bits < 8 ? 255 : 65535) / (end - 1));
+        const int32_t bits = job->image.bits, full = bits < 8 ? 255 : 65535;
+        return static_cast<uint32_t>(indexed || bits == 8 || bits == 16 ? v : v * full / (end - 1));
     };
     for (size_t c = 0; c < ncomps; ++c)
         job->scaled_key.push_back(scaled(low[c]));
@@ -434,9 +434,8 @@ rip_status image_reader::choose_colour(const colour_record* given) {
         c.colorant = ps_null;
         c.icc_index = -1;
     }
-    ncomps =
-        static_cast<size_t>(c.flags & cspace_devicen && !(c.flags & cspace_indexed) ? c.dn_count : colour_ncomps(c));
-    return rip_status::ok;
+    ncomps = static_cast<size_t>(colour_ncomps(c));
+    return c.flags & cspace_devicen && c.dn_count == 0 ? rip_status::rangecheck : rip_status::ok;
 }
 
 // What the samples mean: nothing below the pump needs Decode arrays, but for CIE-based spaces with ranges of their own.
@@ -502,7 +501,11 @@ rip_status image_reader::check_sizes() const {
     if (stencil)
         return job->mask.bits == 1 ? rip_status::ok : rip_status::typecheck;
     constexpr int32_t widths[] = {1, 2, 4, 8, 12, 16};
-    return std::ranges::find(widths, bits) == std::end(widths) ? rip_status::rangecheck : rip_status::ok;
+    if (std::ranges::find(widths, bits) == std::end(widths))
+        return rip_status::rangecheck;
+    // A row is held in memory, and a string as the source never ends.
+    constexpr size_t most_row_samples = size_t{1} << 27;
+    return static_cast<size_t>(job->image.width) * ncomps > most_row_samples ? rip_status::limitcheck : rip_status::ok;
 }
 
 rip_status image_reader::place() {
@@ -538,10 +541,14 @@ void image_reader::trim() {
         image_visible_part(ctx, r.matrix, params.width, params.height, params.interpolate ? 3 : 2);
     const bool both = image.width > 0 && mask.width > 0;
     int32_t c0 = 0, c1 = params.width, r0 = 0, r1 = params.height;
-    if (!both || image.width == mask.width)
-        c0 = seen.x0, c1 = seen.x1;
-    if (!both || image.height == mask.height)
-        r0 = seen.y0, r1 = seen.y1;
+    if (!both || image.width == mask.width) {
+        c0 = seen.x0;
+        c1 = seen.x1;
+    }
+    if (!both || image.height == mask.height) {
+        r0 = seen.y0;
+        r1 = seen.y1;
+    }
     if (mask.width > 0)
         c0 &= ~7; // rows of bits start at a byte
     if (image.width > 0) {
@@ -558,9 +565,7 @@ void image_reader::trim() {
         job->mask_first_row = r0;
         r.mask_height = r1 - r0;
     }
-    const auto x = static_cast<float>(c0), y = static_cast<float>(r0);
-    r.matrix.tx += x * r.matrix.a + y * r.matrix.c;
-    r.matrix.ty += x * r.matrix.b + y * r.matrix.d;
+    r.matrix = image_matrix_from(r.matrix, {c0, r0});
 }
 
 // ----- putting it together
@@ -586,45 +591,16 @@ rip_status image_reader::open_sources() {
     return rip_status::ok;
 }
 
-rip_status image_reader::run(colour_record* given) {
-    const ps_dict* dict = pdf ? pdf.as<ps_dict>() : nullptr;
-    if (!pdf) {
-        if (!ps_has_operands(ctx, 1))
-            return rip_status::stackunderflow;
-        if (variant != variant_colour && ps_is_dict(*ctx->op)) {
-            dict = ctx->op->as<ps_dict>();
-            operands = 1;
-        } else if (variant != variant_colour && !ctx->op->is_object()) {
-            return rip_status::typecheck;
-        }
-    } else if (ps_dict_get(dict, "ImageMask"_n).is_true()) {
-        stencil = true;
-    }
-    rip_status status = rip_status::ok;
-    const auto step = [&status](rip_status next) { return !failed(status = next); };
-    if (!dict && !step(read_operands()))
-        return status;
-    if (!stencil && !step(choose_colour(given)))
-        return status;
-    if (dict && !step(read_dictionary(dict)))
-        return status;
-    const auto is_empty = [](const image_params& p) { return p.width == 0 || p.height == 0; };
-    if (nothing || (is_empty(job->image) && is_empty(job->mask))) {
-        ps_pop(ctx, operands);
-        return rip_status::ok;
-    }
-    if (!step(check_sizes()) || (!stencil && (!step(make_components()) || !step(make_key()))) || !step(place()) ||
-        !step(open_sources()))
-        return status;
-
+void image_reader::fill_record(const ps_dict* dict) {
     image_record& r = job->record;
-    r.kind = stencil                                       ? image_kind::stencil
-             : job->mask.width > 0 && !is_empty(job->mask) ? image_kind::masked
-                                                           : image_kind::image;
+    r.kind = is_empty(job->mask) ? image_kind::image : image_kind::masked;
+    if (stencil)
+        r.kind = image_kind::stencil;
     r.interpolate = job->image.interpolate;
     r.mask_interpolate = job->mask.interpolate;
     r.decode = job->decode.empty() ? nullptr : job->decode.data();
-    r.bits = stencil ? 1 : job->image.bits <= 8 ? 8 : 16;
+    const int32_t delivered_bits = job->image.bits <= 8 ? 8 : 16;
+    r.bits = stencil ? 1 : delivered_bits;
     r.source_bits = stencil ? 1 : job->image.bits;
     r.preferred_filter = encoder_of(job->sources.back().file);
     r.ncomps = static_cast<int32_t>(job->components.size());
@@ -642,8 +618,42 @@ rip_status image_reader::run(colour_record* given) {
     r.intent = ctx->gs->rendering_intent;
     if (const ps_value intent = pdf ? ps_dict_get(dict, "Intent"_n) : ps_no_value; intent.is_name())
         r.intent = intent.literal();
-    r.ctx = ctx;
+
     job->from_document = static_cast<bool>(pdf);
+}
+
+rip_status image_reader::run(colour_record* given) {
+    const ps_dict* dict = pdf ? pdf.as<ps_dict>() : nullptr;
+    if (!pdf) {
+        if (!ps_has_operands(ctx, 1))
+            return rip_status::stackunderflow;
+        if (variant != variant_colour && ps_is_dict(*ctx->op)) {
+            dict = ctx->op->as<ps_dict>();
+            operands = 1;
+        } else if (variant != variant_colour && !ctx->op->is_object()) {
+            return rip_status::typecheck;
+        }
+    } else if (ps_dict_get(dict, "ImageMask"_n).is_true()) {
+        stencil = true;
+    }
+    if (!dict)
+        RETURN_IF_FAILED(read_operands());
+    if (!stencil)
+        RETURN_IF_FAILED(choose_colour(given));
+    if (dict)
+        RETURN_IF_FAILED(read_dictionary(dict));
+    if (nothing || (is_empty(job->image) && is_empty(job->mask))) {
+        ps_pop(ctx, operands);
+        return rip_status::ok;
+    }
+    RETURN_IF_FAILED(check_sizes());
+    if (!stencil) {
+        RETURN_IF_FAILED(make_components());
+        RETURN_IF_FAILED(make_key());
+    }
+    RETURN_IF_FAILED(place());
+    RETURN_IF_FAILED(open_sources());
+    fill_record(dict);
 
     // Scans in black and white: some devices keep them as they are.
     if (!stencil && job->image.bits == 1 && ncomps == 1 &&

@@ -24,9 +24,9 @@ struct merge_rect {
 struct merge_piece {
     rip_matrix matrix; // from its samples to device space
     int32_t width, height;
-    int64_t spool_offset; // of its first row
+    int64_t spool_offset; // Its first row lies here in the spool.
 
-    // Its place in the grid of its group. Mirrored: its columns or rows run against the grid's.
+    // This is its place in the grid of its group. It is mirrored when its columns or rows run against the grid's.
     merge_rect place{};
     bool mirrored_x = false, mirrored_y = false;
     // The part of device space in which it can touch another piece. The table sets it.
@@ -37,10 +37,10 @@ struct merge_group {
     size_t format; // the caller's number for a kind of samples: only pieces of one format are merged
     std::vector<merge_piece> pieces;
     merge_rect bounds;
-    int64_t area = 0; // that the pieces cover
+    int64_t area = 0; // The pieces cover so many pixels.
 
     bool has_holes() const { return area != bounds.width() * bounds.height(); }
-    // From the samples of the merged image to device space.
+    // The matrix maps the samples of the merged image to device space.
     rip_matrix matrix() const;
     void add(const merge_piece& piece);
 };

@@ -10,7 +10,8 @@
 
 namespace rip {
 
-// In memory up to ImageMergeDiskThreshold, then in the file ImageMergeFilename, which goes with the spool.
+// The spool lies in memory up to ImageMergeDiskThreshold. Beyond that it moves to the file ImageMergeFilename, which is
+// deleted with it.
 class merge_spool {
 public:
     explicit merge_spool(rip_context* context) : ctx(context) {}
@@ -41,14 +42,14 @@ public:
 
     rip_status next_row();
     std::vector<uint8_t> samples;
-    std::vector<uint8_t> covered; // a bit for each pixel: some piece lies there
+    std::vector<uint8_t> covered; // A pixel's bit is set when some piece lies there.
 
 private:
     const merge_group& group;
     const sample_grid grid;
     merge_spool& spool;
     int64_t y;
-    std::vector<const merge_piece*> waiting; // for their first row; the next one last
+    std::vector<const merge_piece*> waiting; // These have not begun yet; the next one comes last.
     std::vector<const merge_piece*> open;
     std::vector<uint8_t> piece_row;
 

@@ -21,11 +21,11 @@ class row_resampler {
 public:
     virtual ~row_resampler() = default;
 
-    // The next source row. The bytes are not needed after the call.
+    // Takes the next source row. The bytes are not needed after the call.
     virtual void take(const uint8_t* row) = 0;
     // True while the rows taken so far make another output row.
     virtual bool ready() const = 0;
-    // That row. Its bytes stay until the next call.
+    // Gives that row. Its bytes stay valid until the next call.
     virtual const uint8_t* next() = 0;
 };
 

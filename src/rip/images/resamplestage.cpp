@@ -21,6 +21,12 @@ struct channel {
     std::unique_ptr<row_resampler> resampler; // made at the first row: a band's replay leaves out the rows before it
     int32_t next_row = 0;                     // of the target
 
+    // Where a source sample begins in the target. Interpolation enlarges by whole factors.
+    sample_position enlarged(sample_position at) const {
+        if (!interpolates)
+            return at;
+        return {at.column * (target.width / source.width), at.row * (target.height / source.height)};
+    }
     bool complete() const { return next_row >= target.height; }
     bool ready() const { return resampler && resampler->ready(); }
 
@@ -74,29 +80,31 @@ struct resample_state {
 constexpr float most_steps = 256;
 constexpr float most_samples = 1 << 28; // along one side
 
-void plan_interpolation(const resample_state& state, channel& c, float finest) {
+void plan_interpolation(const resample_state& state, channel& c, sample_position origin, float finest) {
     if (c.source.height == 0)
         return;
-    const auto factor = [finest](float pixel, int32_t size) {
+    const auto factor = [finest](float pixel, int32_t first, int32_t size) {
         constexpr float rounding_error = 0.001F;
-        const float wanted =
-            std::min({std::ceil(pixel / finest - rounding_error), most_steps, most_samples / static_cast<float>(size)});
+        const float wanted = std::min(
+            {std::ceil(pixel / finest - rounding_error), most_steps, most_samples / static_cast<float>(first + size)});
         return size > 1 && wanted > 1 ? static_cast<int32_t>(wanted) : 1;
     };
     c.interpolates = true;
-    c.target = c.source.resized(c.source.width * factor(state.pixel_width(c), c.source.width),
-                                c.source.height * factor(state.pixel_height(c), c.source.height));
+    c.target = c.source.resized(c.source.width * factor(state.pixel_width(c), origin.column, c.source.width),
+                                c.source.height * factor(state.pixel_height(c), origin.row, c.source.height));
 }
 
 resample_state plan_interpolation(const rip_context* ctx, const image_record& image) {
     resample_state state(image);
     constexpr float invisible_block = 2; // device pixels
     if (image.interpolate)
-        plan_interpolation(state, state.samples,
+        plan_interpolation(state, state.samples, image.origin,
                            invisible_block * std::max(ctx->params.interpolation_smoothness, 1.0F));
     if (image.mask_interpolate && image.mask_height > 0 &&
         std::max(state.pixel_width(state.mask), state.pixel_height(state.mask)) > invisible_block)
-        plan_interpolation(state, state.mask, 1);
+        plan_interpolation(state, state.mask, image.mask_origin, 1);
+    state.out.origin = state.samples.enlarged(image.origin);
+    state.out.mask_origin = state.mask.enlarged(image.mask_origin);
     state.out.interpolate = state.out.mask_interpolate = false;
     return state;
 }
@@ -116,6 +124,9 @@ downsample_params downsample_params_of(const user_params& p, const image_record&
 
 resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
     resample_state state(image);
+    // The coarser grid begins at the first visible sample.
+    state.out.matrix = image_matrix_from(image.matrix, image.placed_origin());
+    state.out.origin = state.out.mask_origin = {};
     const downsample_params params = downsample_params_of(ctx->params, image);
     for (channel* c : {&state.samples, &state.mask}) {
         if (c->source.height == 0)

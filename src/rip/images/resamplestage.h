@@ -5,7 +5,7 @@
 
 namespace rip {
 
-// The image asks for interpolation, and its pixels are large enough to show.
+// True when the image asks for interpolation and its pixels are large enough to show as blocks.
 bool interp_wanted(const rip_context* ctx, const image_record& image);
 rip_status interp_insert(rip_context* ctx, dev_node* node);
 

@@ -20,7 +20,10 @@ rip_folder(images
     filters/jpegidct.cpp
     filters/jpx.cpp
     filters/jpxblocks.cpp
+    filters/jpxboxes.cpp
     filters/jpxdecode.cpp
+    filters/jpxpackets.cpp
+    filters/jpxtile.cpp
     filters/lzw.cpp
     filters/predictor.cpp
     filters/reusablestream.cpp

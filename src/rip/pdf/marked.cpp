@@ -138,7 +138,7 @@ private:
         if (!ps_is_array(expression.get()))
             return rip_status::typecheck;
         const auto* array = expression.get().as<ps_array>();
-        if (array->length < 2 || depth > 32)
+        if (array->length < 2 || depth > 32 || ++expressions > most_expressions)
             return rip_status::rangecheck;
         const ps_value operation = array->items[0];
         if (!operation.is_name())
@@ -172,8 +172,12 @@ private:
         return ps_is_dict(object.get()) ? group(given, object.get().as<ps_dict>(), result) : rip_status::typecheck;
     }
 
+    // Operands may name the same array again and again, so that a few objects stand for an enormous expression.
+    static constexpr int most_expressions = 10'000;
+
     rip_context* ctx;
     pdf_document* doc;
+    int expressions = 0; // how many have been evaluated
 };
 
 } // namespace

@@ -15,17 +15,17 @@ namespace rip {
 struct plane_info {
     std::string file_pattern; // with places for the page number and the plate
     int32_t page;
-    ps_value plate;        // name of the colorant; null for none
+    ps_value plate;        // the name of the colorant, or null
     int32_t width, height; // pixels
     int32_t bits_per_pixel;
     float x_resolution, y_resolution; // pixels per inch
 };
 
-// One plane of one page. Destroying it before finish() drops what was written.
+// A raster plane writes one plane of one page. Destroying it before finish() drops what was written.
 class raster_plane {
 public:
     virtual ~raster_plane() = default;
-    // Device rows y0 up to y1 of the band; they arrive from the top of the page down.
+    // Writes the band's device rows from y0 up to y1. Bands arrive from the top of the page down.
     virtual rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) = 0;
     virtual rip_status finish(rip_context* ctx) = 0;
 };
@@ -38,14 +38,18 @@ public:
 
 // `format` is the option's text, `options` the whole OutputDevice string.
 struct raster_backend {
-    const char* prefix; // of the format text; the first that fits is taken, the first row when none does
+    // The first row whose prefix begins the format text is taken. When none does, it is the first row of all.
+    const char* prefix;
     rip_status (*open)(rip_context* ctx, const char* format, const char* options,
                        std::unique_ptr<raster_output>& output);
 };
 extern const raster_backend raster_backend_table[]; // ended by an empty row
 
-// Rows as files have them: first pixel in the highest bits, 24 and 48 bits packed. `target` holds `rows` rows of
-// (bits * width + 7) / 8 bytes without padding.
+// Options that hold addresses may come from the host, but never from a program that it runs for somebody else.
+bool output_may_name_memory(const rip_context* ctx);
+
+// Converts rows to the layout of files, in which the first pixel lies in the highest bits and pixels of 24 and 48 bits
+// are packed. `target` holds `rows` rows of (bits * width + 7) / 8 bytes without padding.
 void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* target, int32_t bits, int32_t width,
                         int32_t rows);
 

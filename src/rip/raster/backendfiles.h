@@ -10,8 +10,18 @@
 
 namespace rip {
 
-// The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
+// Makes the plane's file name from the device's pattern. In that, "%d" is the page number and may have a width, and
+// "%s" is the plate.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
+
+struct channel_layout {
+    int32_t channels;
+    int32_t bits; // of each channel
+};
+channel_layout channels_of(int32_t bits_per_pixel);
+
+// Returns the value of the TIFF tag PhotometricInterpretation for a plane of this depth.
+uint16_t tiff_photometric(int32_t bits_per_pixel);
 
 // A composite plane has its samples in the order of the plates; files want red or cyan first.
 void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels);
@@ -20,23 +30,26 @@ using backend_open = rip_status(rip_context* ctx, const char* format, const char
                                 std::unique_ptr<raster_output>& output);
 backend_open tiff_output_open, pdf_output_open, libtiff_output_open;
 
-// Rows in the order of files, written one after another.
+// A file plane converts rows to the layout of files and writes them one after another.
 class file_plane : public raster_plane {
 public:
     file_plane(rip_context* context, const plane_info& info);
     ~file_plane() override;
 
     rip_status create_file(const plane_info& info);
-    rip_status add_filter(ps_value name, ps_dict* params); // everything from now on goes through it
+    // Everything that is written from now on goes through this encoding filter.
+    rip_status add_filter(ps_value name, ps_dict* params);
     rip_status write(const void* data, size_t size);
-    rip_status end_filter(); // what is written next goes to the file itself
+    // Closes the filter. What is written next goes to the file itself.
+    rip_status end_filter();
 
     rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) override;
     rip_status finish(rip_context* ctx) override;
 
 protected:
     virtual bool keeps_plate_order() const { return false; }
-    virtual void finish_row(uint8_t*, int64_t) {} // a row about to be written
+    // A format may change each row here, just before it is written.
+    virtual void finish_row(uint8_t*, int64_t) {}
     void release(bool abandon);
 
     rip_context* ctx;

@@ -106,10 +106,12 @@ public:
         const uint8_t* from = band.row(y1 - 1);
         uint8_t* to = buffer + (height - y1) * stride;
         for (int32_t y = y1; y > y0; --y, from += band.stride, to += stride) {
-            if (pixel_stride)
-                bits == 8 ? scatter<1>(from, to) : scatter<2>(from, to);
-            else
+            if (!pixel_stride)
                 copy(from, to);
+            else if (bits == 8)
+                scatter<1>(from, to);
+            else
+                scatter<2>(from, to);
         }
         return rip_status::ok;
     }
@@ -172,8 +174,7 @@ public:
 };
 
 rip_status memory_open(rip_context* ctx, const char*, const char* options, std::unique_ptr<raster_output>& output) {
-    // The options hold addresses. Only the host may give those, never a program that it runs for somebody else.
-    if (ctx->config->restricted_paths && !ctx->dom)
+    if (!output_may_name_memory(ctx))
         return rip_status::invalidaccess;
     auto made = std::make_unique<memory_output>();
     const rip_status status = read_memory_options(ctx, options, made->options);
@@ -202,24 +203,6 @@ rip_status discard_open(rip_context*, const char*, const char*, std::unique_ptr<
 }
 
 // ----- raw samples behind a short header
-
-struct channel_layout {
-    int32_t channels, bits;
-};
-channel_layout channels_of(int32_t bits_per_pixel) {
-    switch (bits_per_pixel) {
-    case 24:
-        return {3, 8};
-    case 32:
-        return {4, 8};
-    case 48:
-        return {3, 16};
-    case 64:
-        return {4, 16};
-    default:
-        return {1, bits_per_pixel};
-    }
-}
 
 class raw_plane final : public file_plane {
 public:
@@ -265,7 +248,7 @@ rip_status raw_open(rip_context*, const char*, const char*, std::unique_ptr<rast
 
 class jpeg_output final : public raster_output {
     rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) override {
-        if (info.bits_per_pixel == 1)
+        if (channels_of(info.bits_per_pixel).bits != 8) // the encoder takes no other samples
             return rip_status::undefinedresult;
         auto made = std::make_unique<file_plane>(ctx, info);
         if (rip_status status = made->create_file(info); status != rip_status::ok)
@@ -274,7 +257,7 @@ class jpeg_output final : public raster_output {
         if (!params)
             return rip_status::VMerror;
         const ps_holder release(ctx, params);
-        const int colors = info.bits_per_pixel == 8 ? 1 : info.bits_per_pixel == 24 ? 3 : 4;
+        const int colors = channels_of(info.bits_per_pixel).channels;
         const std::pair<ps_value, int> entries[] = {
             {"Columns"_n, info.width}, {"Rows"_n, info.height}, {"Colors"_n, colors}};
         for (const auto& [key, value] : entries)
@@ -294,7 +277,24 @@ rip_status jpeg_open(rip_context*, const char*, const char*, std::unique_ptr<ras
 
 } // namespace
 
+bool output_may_name_memory(const rip_context* ctx) { return !ctx->config->restricted_paths || ctx->dom; }
+
 // ----- planes in files
+
+channel_layout channels_of(int32_t bits_per_pixel) {
+    switch (bits_per_pixel) {
+    case 24:
+        return {3, 8};
+    case 32:
+        return {4, 8};
+    case 48:
+        return {3, 16};
+    case 64:
+        return {4, 16};
+    default:
+        return {1, bits_per_pixel};
+    }
+}
 
 // The pattern comes from programs, so it never reaches the C library: one number and one text have a place in it.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name) {
@@ -435,7 +435,7 @@ const raster_backend raster_backend_table[] = {
     {"libtiff", libtiff_output_open},
     {"mem", memory_open},
     {"vexaraw", raw_open},
-    {"pdfraster", pdf_output_open}, // the last one
+    {"pdfraster", pdf_output_open},
     {},
 };
 

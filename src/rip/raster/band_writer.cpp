@@ -5,6 +5,7 @@
 #include "rip/kernel/memory.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace rip {
 
@@ -28,12 +29,16 @@ const bw_depth bw_depth_table[] = {
     {},
 };
 
-namespace {
-
-// Bits that a pixel takes in memory.
-int stored_bits(int bpp) { return bpp == 24 ? 32 : bpp == 48 ? 64 : bpp; }
-
-} // namespace
+rip_status bw_open_separation(band_writer* writer, const bw_ops& ops, int bpp) {
+    if (writer->bpp != bpp || !(writer->format & bw_separation))
+        return rip_status::configurationerror;
+    writer->ops = &ops;
+    writer->model = model_gray;
+    writer->log2_bpp = static_cast<uint8_t>(std::countr_zero(writer->bpp));
+    writer->colorant = "Gray"_n;
+    writer->comp_index[0] = colorant_gray;
+    return rip_status::ok;
+}
 
 region* bw_clipped(rip_context* ctx, const band_writer* writer, region* clip, region* shape) {
     region* inside = region_intersect(ctx, clip, shape, region_result::borrowed);
@@ -71,7 +76,7 @@ rip_status bw_create(rip_context* ctx, const bw_create_args& args, band_writer*&
     writer->x_bias = -args.x0;
     writer->row_bias = 1 - args.y1;
     writer->bpp = static_cast<uint8_t>(bw_format_bits(args.format));
-    const int64_t row_bytes = (stored_bits(writer->bpp) * width + 7) / 8;
+    const int64_t row_bytes = (bw_stored_bits(writer->bpp) * width + 7) / 8;
     writer->stride = args.stride ? args.stride : (row_bytes + 7) / 8 * 8;
     writer->size = args.size ? args.size : writer->stride * height;
     writer->buffer = args.buffer;

@@ -17,34 +17,32 @@
 
 namespace rip {
 
-// The format of a plane in one word.
+// A format word describes a plane. Its bits 23 to 29 hold the bits per pixel.
 enum bw_format : uint32_t {
     bw_model = 0x1F,      // code of the colour model
     bw_separation = 0x20, // each pixel holds the level of one colorant
     bw_composite = 0x40,  // additive components
     bw_composite_cmyk = 0x80,
     bw_polarity = 0xC00, // which planes are stored inverted
-    bw_band = 0x1000,    // in every format
+    bw_band = 0x1000,    // every format has this bit
     bw_fixed_planes = 0x8000,
     bw_register = 0x10000, // the buffer moves with the display list's memory
     bw_alloc = 0x20000,    // the writer makes its own buffer
     bw_interleaved = 0x40000,
-    bw_colorant_index = 0x780000, // separations: the colorant's place in the colour's levels; 8: found by its name
+    bw_colorant_index = 0x780000, // a separation's place in the colour's levels; 8 if it is found by name
     bw_key = 0xFF8073E0,          // what bw_depth_table compares
 };
 constexpr int bw_format_bits(uint32_t format) { return static_cast<int>(format >> 23 & 0x7F); }
 
-// From (x0, y0) to (x1, y1) in pixels with 12 fraction bits.
+// A hairline is one pixel wide. Its ends are given in pixels with 12 fraction bits.
 struct hairline {
     int64_t x0, y0, x1, y1;
 };
 
-// One row of an image mask painted in the current colour.
+// This is one row of an image mask, which is painted in the current colour.
 struct mask_row {
-    image_orientation orientation;
-    rip_matrix matrix; // sample u of row v covers (u, v) to (u + 1, v + 1)
-    int32_t count;     // samples
-    int32_t row;
+    image_row_place place;
+    int32_t count;       // samples
     const uint8_t* bits; // most significant first, 1 paints
 };
 
@@ -66,23 +64,24 @@ enum class bw_paint : int32_t {
 
 struct band_writer;
 
-// Null: the module doesn't do it, and the caller goes on as told.
+// Each raster format has such a table. Every format paints regions, hairlines, glyphs, image rows and mask rows; the
+// other operations may be null.
 struct bw_ops {
     rip_status (*fill_region)(rip_context*, band_writer*, region* clip, region* shape);
     rip_status (*draw_hairlines)(rip_context*, band_writer*, region* clip, std::span<const hairline>, region* bounds);
     rip_status (*fill_glyphs)(rip_context*, band_writer*, region* clip, glyph_run, region* bounds);
     rip_status (*begin_image)(rip_context*, band_writer*, image_record*, region* clip);
-    rip_status (*image_row)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&, image_orientation,
-                            const uint8_t* samples, int32_t count);
+    rip_status (*image_row)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint8_t* samples,
+                            int32_t count);
     // Null: the caller keeps the high bytes and calls image_row.
-    rip_status (*image_row16)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&,
-                              image_orientation, const uint16_t* samples, int32_t count);
+    rip_status (*image_row16)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint16_t* samples,
+                              int32_t count);
     rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);
     rip_status (*pre_mark)(rip_context*, band_writer*, region* clip, const void* what);
     bw_paint (*set_colour)(rip_context*, band_writer*, bw_colour_phase, const region* clip, int32_t usage,
                            uint64_t* word, uint64_t* second_word);
     void (*release)(rip_context*, band_writer*); // frees the caches
-    void (*close)(rip_context*, band_writer*);   // and the private state
+    void (*close)(rip_context*, band_writer*);   // frees the caches and the private state
 };
 
 struct band_writer {
@@ -91,13 +90,14 @@ struct band_writer {
     ps_value colorant;    // "Gray", "All", or the plane's name
     int8_t comp_index[4]; // per channel: place in colour_record::derived; -1: found by name
     uint8_t chan_pos[4];  // per channel: its byte in a packed 32-bit colour
-    uint64_t image_lanes; // bytes 0 to 3: the channels that image rows paint; set by the caller for composite planes
-    uint64_t invert[2];   // XORed into every colour word: all zeros or all ones
-    uint8_t model;        // 1, 2 gray, 4 CMYK
-    uint8_t bpp;          // 1, 4, 8, 16, 24, 32, 48 or 64
-    bool halftoned;       // 1 and 4 bits
+    // Bytes 0 to 3 say which channels of a composite plane an image row paints. The caller sets them.
+    uint64_t image_lanes;
+    uint64_t invert[2]; // XORed into every colour word: all zeros or all ones
+    uint8_t model;      // 1 for RGB, 2 for gray, 4 for CMYK
+    uint8_t bpp;        // 1, 4, 8, 16, 24, 32, 48 or 64
+    bool halftoned;     // planes of 1 and 4 bits are screened
     bool owns_buffer;
-    uint8_t log2_bpp; // of the bits that a pixel takes in memory
+    uint8_t log2_bpp; // a pixel takes 2 ^ log2_bpp bits in memory
     uint8_t* buffer;
     int64_t stride, size;    // bytes
     int32_t x0, x1, y0, y1;  // of the band, in device pixels
@@ -117,11 +117,12 @@ extern const bw_depth bw_depth_table[]; // ended by key 0
 
 struct bw_create_args {
     uint32_t format;
-    ps_value colorant;            // 0: from the format
-    uint8_t* buffer = nullptr;    // null: with bw_alloc the writer makes one
-    int64_t stride = 0, size = 0; // 0: as the format needs
+    ps_value colorant;            // 0 if it follows from the format
+    uint8_t* buffer = nullptr;    // with bw_alloc the writer makes its own
+    int64_t stride = 0, size = 0; // 0 for what the format needs
     int32_t x0, x1, y0, y1;
 };
+// Returns configurationerror when no module has the format.
 rip_status bw_create(rip_context* ctx, const bw_create_args& args, band_writer*& writer);
 void bw_destroy(rip_context* ctx, band_writer* writer);
 

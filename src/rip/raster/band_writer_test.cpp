@@ -56,6 +56,19 @@ struct WriterTest : GraphicsTest {
     }
 };
 
+TEST_F(WriterTest, tellsHowTheColourIsPainted) {
+    open(format8, 0, 0, 1, 1);
+    uint64_t colour = 0, planes = 0;
+    const auto classify = [&] {
+        return w->ops->set_colour(ctx, w, bw_colour_phase::classify, nullptr, 0, &colour, &planes);
+    };
+    level(0x80FF);
+    EXPECT_EQ(classify(), bw_paint::solid);
+    EXPECT_EQ(colour, 0x8080808080808080);
+    level(level_unpainted);
+    EXPECT_EQ(classify(), bw_paint::nothing);
+}
+
 TEST_F(WriterTest, fillsInsideClipAndBandOnly) {
     for (uint32_t format : {format8, format16}) {
         open(format, 10, 20, 19, 24);
@@ -141,7 +154,7 @@ TEST_F(WriterTest, imageRowsTakeTheSampleAtEachPixelsCentre) {
     for (const auto& c : cases) {
         open(format8, 0, 0, 8, 4);
         region* all = region_new_rect(ctx, 0, 0, 8, 4);
-        EXPECT_EQ(w->ops->image_row(ctx, w, all, 0, c.m, c.orientation, samples, 4), rip_status::ok);
+        EXPECT_EQ(w->ops->image_row(ctx, w, all, {c.orientation, c.m}, samples, 4), rip_status::ok);
         EXPECT_EQ(pixels(), c.picture);
         ps_unref(ctx, all);
     }
@@ -162,7 +175,7 @@ TEST_F(WriterTest, maskRowsPaintTheirRuns) {
     for (const auto& c : cases) {
         open(format8, 0, 0, 10, 4);
         region* all = region_new_rect(ctx, 0, 0, 10, 4);
-        EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, {c.orientation, c.m, c.count, 0, bits}), rip_status::ok);
+        EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, {{c.orientation, c.m}, c.count, bits}), rip_status::ok);
         EXPECT_EQ(pixels(), c.picture);
         ps_unref(ctx, all);
     }
@@ -197,7 +210,7 @@ TEST_F(WriterTest, compositePixelsHoldAllChannels) {
         // Image rows likewise
         const uint8_t packed[] = {0x50, 0x60, 0x70, 0x90};
         w->image_lanes = 0x00FFFF00;
-        EXPECT_EQ(w->ops->image_row(ctx, w, one, 0, {1, 0, 0, 1, 1, 0}, image_orientation::rows, packed, 1),
+        EXPECT_EQ(w->ops->image_row(ctx, w, one, {image_orientation::rows, {1, 0, 0, 1, 1, 0}}, packed, 1),
                   rip_status::ok);
         EXPECT_EQ(pixel(0) + pixel(1) + pixel(2), "FFFF8673FFFF");
         ps_unref(ctx, one);
@@ -222,8 +235,7 @@ TEST_F(WriterTest, indexedPlanesNumberTheColours) {
         return text;
     };
     const uint8_t pixels[] = {1, 2, 3, 0, 9, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 7, 9, 9, 3, 0, 9, 2, 3, 0};
-    EXPECT_EQ(w->ops->image_row(ctx, w, all, 0, {1, 0, 0, 1, 0, 0}, image_orientation::rows, pixels, 6),
-              rip_status::ok);
+    EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::rows, {1, 0, 0, 1, 0, 0}}, pixels, 6), rip_status::ok);
     EXPECT_EQ(numbers(), "010021");
     ctx->gs->colour.flags = cspace_rgb;
     const uint16_t levels[] = {0x0900, 0x0200, 0x0300};
@@ -284,7 +296,7 @@ TEST_F(WriterTest, screensCompareLevelsWithThresholds) {
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] = static_cast<uint8_t>(i * 37);
         ASSERT_EQ(
-            w->ops->image_row(ctx, w, shape, 0, {2, 0, 0, 20, -30, -10}, image_orientation::rows, samples.data(), 100),
+            w->ops->image_row(ctx, w, shape, {image_orientation::rows, {2, 0, 0, 20, -30, -10}}, samples.data(), 100),
             rip_status::ok);
         for (int y = -6; y < 7; ++y)
             for (int x = -21; x < 163; ++x)

@@ -6,6 +6,7 @@
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/merge.h"
+#include "rip/raster/solidmarks.h"
 #include "rip/raster/writers.h"
 
 #include <type_traits>
@@ -19,66 +20,18 @@ template<class Channel> struct composite {
 
     static uint64_t repeated(uint64_t word) { return wide ? word : word << 32 | (word & 0xFFFFFFFF); }
 
-    // False: the current colour paints nothing.
-    static bool colour_word(rip_context* ctx, const band_writer* w, solid_paint& paint) {
+    template<class Draw> static rip_status with_paint(rip_context* ctx, const band_writer* w, Draw&& draw) {
         pixel_paint p;
         if (!pixel_word<Channel>(ctx, w, p))
-            return false;
-        if constexpr (wide) { // levels end at 65534, channels at 65535
+            return rip_status::ok;
+        if constexpr (wide) {
             uint64_t scaled = 0;
             for (int shift = 0; shift < 64; shift += 16)
-                scaled |=
-                    uint64_t{static_cast<uint16_t>(static_cast<float>(p.pixel >> shift & 0xFFFF) / 65534.0F * 65535.0F)}
-                    << shift;
+                scaled |= uint64_t{deep_channel(static_cast<uint16_t>(p.pixel >> shift))} << shift;
             p.pixel = scaled;
         }
-        paint = {repeated(p.pixel) ^ w->invert[0], repeated(p.painted), wide};
         ctx->gs->merge_lanes = repeated(p.merged);
-        return true;
-    }
-
-    static rip_status begin(rip_context* ctx, band_writer* w, region* clip, region* shape, region*& inside,
-                            solid_paint& paint) {
-        inside = nullptr;
-        region* cut = bw_clipped(ctx, w, clip, shape);
-        if (!cut)
-            return rip_status::VMerror;
-        if (!cut->empty() && colour_word(ctx, w, paint))
-            inside = cut;
-        return rip_status::ok;
-    }
-
-    static rip_status fill_region(rip_context* ctx, band_writer* w, region* clip, region* shape) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, shape, inside, paint);
-        if (inside)
-            paint_region(ctx, *w, *inside, paint);
-        return status;
-    }
-
-    static rip_status draw_hairlines(rip_context* ctx, band_writer* w, region* clip, std::span<const hairline> lines,
-                                     region* bounds) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
-        if (inside)
-            paint_hairlines(ctx, *w, *inside, lines, paint);
-        return status;
-    }
-
-    static rip_status fill_glyphs(rip_context* ctx, band_writer* w, region* clip, glyph_run run, region* bounds) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
-        return inside ? paint_glyphs(ctx, *w, *inside, run, paint) : status;
-    }
-
-    static rip_status imagemask_row(rip_context* ctx, band_writer* w, region* clip, const mask_row& mask) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, clip, inside, paint);
-        return inside ? paint_mask_row(ctx, *w, inside, mask, paint) : status;
+        return draw(solid_paint{repeated(p.pixel) ^ w->invert[0], repeated(p.painted), wide});
     }
 
     // Which channels overprint in the image is asked once.
@@ -90,8 +43,8 @@ template<class Channel> struct composite {
 
     // The row's pixels, packed by the caller; w->image_lanes tells which of their channels count.
     template<class Value>
-    static rip_status image(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                            image_orientation orientation, int32_t count, Value&& value) {
+    static rip_status image(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place, int32_t count,
+                            Value&& value) {
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;
@@ -100,22 +53,22 @@ template<class Channel> struct composite {
             if (w->image_lanes >> 8 * i & 0xFF)
                 lanes |= pixel{static_cast<Channel>(~0)} << i * 8 * static_cast<int>(sizeof(Channel));
         if (merging(ctx->gs))
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<pixel>(*w, *inside, place, count, value,
                                    [lanes, mode = merge_mode_of(ctx->gs)](auto* at, pixel v) {
                                        *at = static_cast<pixel>(merge_word<Channel>(mode, v, *at, lanes));
                                    });
         else if (static_cast<pixel>(~lanes) == 0)
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value, plain_put{});
+            paint_image_row<pixel>(*w, *inside, place, count, value, plain_put{});
         else
-            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<pixel>(*w, *inside, place, count, value,
                                    [lanes](auto* at, pixel v) { *at = (v & lanes) | (*at & ~lanes); });
         return rip_status::ok;
     }
 
-    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                const uint8_t* samples, int32_t count) {
         const auto invert = static_cast<uint32_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count, [=](int32_t i) {
+        return image(ctx, w, clip, place, count, [=](int32_t i) {
             uint32_t p;
             std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 4);
             p ^= invert;
@@ -127,38 +80,23 @@ template<class Channel> struct composite {
         });
     }
 
-    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                  image_orientation orientation, const uint16_t* samples, int32_t count) {
-        return image(ctx, w, clip, row, m, orientation, count, [=, invert = w->invert[0]](int32_t i) {
+    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                  const uint16_t* samples, int32_t count) {
+        return image(ctx, w, clip, place, count, [=, invert = w->invert[0]](int32_t i) {
             uint64_t p;
             std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 8);
             return static_cast<pixel>(p ^ invert);
         });
     }
 
-    static bw_paint set_colour(rip_context* ctx, band_writer* w, bw_colour_phase, const region*, int32_t,
-                               uint64_t* word, uint64_t* second) {
-        solid_paint paint;
-        if (!colour_word(ctx, w, paint))
-            return bw_paint::nothing;
-        *word = paint.colour;
-        *second = paint.planes;
-        return bw_paint::solid;
+    static constexpr bw_ops make_ops() {
+        bw_ops ops = solid_ops<composite>();
+        ops.begin_image = begin_image;
+        ops.image_row = image_row;
+        if (wide)
+            ops.image_row16 = image_row16;
+        return ops;
     }
-
-    static constexpr bw_ops ops = {
-        .fill_region = fill_region,
-        .draw_hairlines = draw_hairlines,
-        .fill_glyphs = fill_glyphs,
-        .begin_image = begin_image,
-        .image_row = image_row,
-        .image_row16 = wide ? image_row16 : nullptr, // the caller keeps the high bytes
-        .imagemask_row = imagemask_row,
-        .pre_mark = nullptr,
-        .set_colour = set_colour,
-        .release = nullptr,
-        .close = nullptr,
-    };
 
     static rip_status open(rip_context* ctx, band_writer* w) {
         const bool subtractive = w->format & bw_composite_cmyk;
@@ -180,6 +118,7 @@ template<class Channel> struct composite {
             w->comp_index[3] = 0;
             w->chan_pos[3] = 3;
         }
+        static constexpr bw_ops ops = make_ops();
         w->ops = &ops;
         w->model = w->format & bw_model;
         w->log2_bpp = wide ? 6 : 5;

@@ -20,7 +20,11 @@ float deviation(device_point end, device_point control, float along_x, float alo
 }
 
 // Small curves get finer lines; the favour fades out with size.
-float refine(float v) { return v < 20 ? v * 2 : v < 150 ? v * (2 - (v - 20) / 130) : v; }
+float refine(float v) {
+    if (v < 20)
+        return v * 2;
+    return v < 150 ? v * (2 - (v - 20) / 130) : v;
+}
 
 float y_at(const cubic& c, float t) {
     const float s = 1 - t;

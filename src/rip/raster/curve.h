@@ -13,20 +13,19 @@ struct cubic {
     device_point p0, c1, c2, p3;
 };
 
-// How many lines the flatness asks for: more than 1000 means that the curve is cut into ten first. 1: one line will do.
+// Returns how many lines the flatness asks for. A curve that needs more than 1000 is cut into ten parts first.
 int32_t curve_line_count(const cubic& curve, float flatness);
-// The part of the curve between two parameters.
+// Returns the part of the curve between two parameters.
 cubic curve_subdivide(const cubic& curve, float t0, float t1);
-// Pieces for shading patches, 1 to 100.
+// Returns how many pieces of equal parameter length follow the curve closely enough, from 1 to 100.
 int32_t curve_segment_count(const cubic& curve, float flatness);
 
-// Rows that a conversion needs, and the wider window outside of which curves aren't flattened.
+// A window is a range of heights. Curves outside it need no detail.
 struct curve_window {
-    float y_min, y_max;
-    float top, bottom; // window: top < bottom
+    float top, bottom; // top is the smaller one
 };
 
-// The parameters at which the curve enters and leaves the window: up to three intervals in order, ends included.
+// These are the parameters at which a curve enters and leaves a window. There are up to three intervals, in order.
 struct curve_intervals {
     int count = 0;
     struct {
@@ -35,7 +34,7 @@ struct curve_intervals {
 };
 curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
 
-// Calls line(from, to) for each straight piece; false from it ends the flattening.
+// Calls line(from, to) for each straight piece, until that returns false.
 template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
     const int32_t n = curve_line_count(curve, flatness);
     if (n <= 1)
@@ -72,43 +71,6 @@ template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line
         from = to;
     }
     return line(from, curve.p3);
-}
-
-// For fills that only need some rows: what lies outside them is left out (their edges would not count).
-template<class Line>
-bool curve_flatten_rows(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
-    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
-    if (low > window.y_max || high < window.y_min)
-        return true;
-    if (low >= window.y_min && high <= window.y_max)
-        return curve_flatten(curve, flatness, line);
-    const curve_intervals inside = curve_window_params(curve, window);
-    for (int i = 0; i < inside.count; ++i)
-        if (!curve_flatten(curve_subdivide(curve, inside.part[i].t0, inside.part[i].t1), flatness, line))
-            return false;
-    return true;
-}
-
-// For outlines that must stay connected: what lies outside the window becomes its control polygon.
-template<class Line>
-bool curve_flatten_connected(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
-    const auto polygon = [&line](const cubic& c) { return line(c.p0, c.c1) && line(c.c1, c.c2) && line(c.c2, c.p3); };
-    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
-    if (low > window.bottom || high < window.top)
-        return polygon(curve);
-    if (low >= window.top && high <= window.bottom)
-        return curve_flatten(curve, flatness, line);
-    const curve_intervals inside = curve_window_params(curve, window);
-    float t = 0;
-    for (int i = 0; i < inside.count; ++i) {
-        const auto [t0, t1] = inside.part[i];
-        if (t0 > t && !polygon(curve_subdivide(curve, t, t0)))
-            return false;
-        if (!curve_flatten(curve_subdivide(curve, t0, t1), flatness, line))
-            return false;
-        t = t1;
-    }
-    return t >= 1 || polygon(curve_subdivide(curve, t, 1));
 }
 
 } // namespace rip

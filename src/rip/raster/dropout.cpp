@@ -1,13 +1,15 @@
-// Small glyphs as pixels.
+// Glyphs as pixels.
 #include "rip/raster/dropout.h"
 
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
+#include "rip/raster/regionbuilder.h"
 #include "rip/raster/subpixel.h"
 
 #include <algorithm>
-#include <vector>
 #include <cstdlib>
+#include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -31,6 +33,60 @@ void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& r
     }
 }
 
+// The spans of one row, written in place.
+struct row_spans {
+    int32_t* const first;
+    int32_t* end = first;
+    int64_t last_x = 0; // where the last run ends exactly
+
+    // Runs come from left to right, and each gets at least one pixel.
+    void add_run(int64_t from, int64_t to) {
+        auto left = static_cast<int32_t>(first_centre(from)), right = static_cast<int32_t>(first_centre(to));
+        if (left >= right) {
+            if (to - from > hairline_width)
+                left = static_cast<int32_t>(((from + to) / 2 - 1) >> 12);
+            right = left + 1;
+        }
+        const int64_t gap_from = std::exchange(last_x, to);
+        if (end != first && left <= end[-1]) {
+            // Two stems side by side keep a pixel of paper between them, as long as something is left of both.
+            const bool apart = left == end[-1] && gap_from < from;
+            const int64_t middle = (gap_from + from) / 2 >> 12;
+            if (apart && middle < left && end[-1] - end[-2] > 1) {
+                --end[-1];
+            } else if (apart && middle >= left && right - left > 1) {
+                ++left;
+            } else {
+                end[-1] = std::max(end[-1], right);
+                return;
+            }
+        }
+        *end++ = left;
+        *end++ = right;
+    }
+
+    // The pixel joins the spans that it touches.
+    void add_pixel(int32_t column) {
+        int32_t* at = first;
+        while (at != end && at[1] < column)
+            at += 2;
+        if (at == end || at[0] > column + 1) {
+            std::copy_backward(at, end, end + 2);
+            end += 2;
+            at[0] = column;
+            at[1] = column + 1;
+            return;
+        }
+        at[0] = std::min(at[0], column);
+        at[1] = std::max(at[1], column + 1);
+        if (at + 2 != end && at[2] <= at[1]) {
+            at[1] = at[3];
+            std::copy(at + 4, end, at + 2);
+            end -= 2;
+        }
+    }
+};
+
 } // namespace
 
 dropout_converter::~dropout_converter() {
@@ -44,7 +100,8 @@ void dropout_converter::close() { advance(start); }
 
 void dropout_converter::advance(point to) {
     cross(rows, last.y, to.y, last.x, to.x);
-    cross(columns, last.x, to.x, last.y, to.y);
+    if (!rows_only)
+        cross(columns, last.x, to.x, last.y, to.y);
     last = to;
 }
 
@@ -67,7 +124,12 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
         std::swap(across_a, across_b);
     }
     const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
-    for (int64_t line = first_centre(a), end = first_centre(b); line < end && !failed; ++line)
+    int64_t line = first_centre(a), end = first_centre(b);
+    if (&list == &rows) {
+        line = std::max<int64_t>(line, first_row);
+        end = std::min<int64_t>(end, end_row);
+    }
+    for (; line < end && !failed; ++line)
         append(list,
                {static_cast<int32_t>(line), winding,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
@@ -116,79 +178,24 @@ region* dropout_converter::finish() {
     if (!scratch)
         return nullptr;
 
-    uint32_t bands = 0, used = 0, last_first = 0;
+    region_builder builder(ctx, *scratch);
     const crossing *c = rows.items, *c_end = c + rows.count, *m = marks.items, *m_end = m + marks.count;
     for (int32_t row = first_row; row < end_row; ++row) {
         while (c != c_end && c->line < row)
             ++c;
         while (m != m_end && m->line < row)
             ++m;
-        int32_t* const first = scratch->xs + used;
-        int32_t* out = first;
-        int64_t last_x = 0; // where the span before ends exactly
         const crossing* row_end = c;
         while (row_end != c_end && row_end->line == row)
             ++row_end;
-        inside_runs(c, row_end, rule, [&](int64_t from, int64_t to) {
-            auto left = static_cast<int32_t>(first_centre(from)), right = static_cast<int32_t>(first_centre(to));
-            if (left >= right) {
-                if (to - from > hairline_width)
-                    left = static_cast<int32_t>(((from + to) / 2 - 1) >> 12);
-                right = left + 1;
-            }
-            if (out != first && left <= out[-1]) {
-                // Two stems side by side keep a pixel of paper between them, as long as something is left of both.
-                const int64_t middle = (last_x + from) / 2 >> 12;
-                if (left == out[-1] && last_x < from && middle < left && out[-1] - out[-2] > 1) {
-                    --out[-1];
-                } else if (left == out[-1] && last_x < from && middle >= left && right - left > 1) {
-                    ++left;
-                } else {
-                    out[-1] = std::max(out[-1], right);
-                    last_x = to;
-                    return;
-                }
-            }
-            *out++ = left;
-            *out++ = right;
-            last_x = to;
-        });
+        row_spans spans{builder.next_xs()};
+        inside_runs(c, row_end, rule, [&spans](int64_t from, int64_t to) { spans.add_run(from, to); });
         c = row_end;
-        for (; m != m_end && m->line == row; ++m) {
-            // Joins the spans that it touches.
-            const auto column = static_cast<int32_t>(m->at);
-            int32_t* at = first;
-            while (at != out && at[1] < column)
-                at += 2;
-            if (at == out || at[0] > column + 1) {
-                std::copy_backward(at, out, out + 2);
-                out += 2;
-                at[0] = column;
-                at[1] = column + 1;
-                continue;
-            }
-            at[0] = std::min(at[0], column);
-            at[1] = std::max(at[1], column + 1);
-            if (at + 2 != out && at[2] <= at[1]) {
-                at[1] = at[3];
-                std::copy(at + 4, out, at + 2);
-                out -= 2;
-            }
-        }
-        const auto count = static_cast<uint32_t>(out - first);
-        if (bands && count == used - last_first && std::equal(first, out, scratch->xs + last_first))
-            continue;
-        scratch->rows[bands++] = {row, used};
-        last_first = used;
-        used += count;
+        for (; m != m_end && m->line == row; ++m)
+            spans.add_pixel(static_cast<int32_t>(m->at));
+        builder.add_row(row, spans.end);
     }
-    scratch->rows[bands] = {end_row, used};
-    region* made = region_finish_scratch(ctx, scratch, static_cast<int32_t>(bands), region_result::owned);
-    if (made && !made->empty()) {
-        made->rule = rule;
-        made->dropout_built = true;
-    }
-    return made;
+    return builder.finish(end_row, rule);
 }
 
 } // namespace rip

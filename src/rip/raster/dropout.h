@@ -1,5 +1,8 @@
-// Small glyphs as pixels: those whose centre lies inside, and one for each run, along a row or a column, that would
-// otherwise vanish: thin stems and serifs stay.
+// Scan conversion with dropout control, for glyphs.
+//
+// A pixel is painted when its centre lies inside. That alone would lose stems and serifs that pass between two centres.
+// So the outline is cut with the middle line of every row and of every column, and each run inside the glyph that holds
+// no centre gets the pixel of its own middle.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -9,7 +12,7 @@
 
 namespace rip {
 
-// Used like scan_converter.
+// It is used like scan_converter: give it the contours, then call finish().
 class dropout_converter {
 public:
     dropout_converter(rip_context* context, fill_rule filled, bool keeps_hairlines, int32_t first, int32_t end)
@@ -24,11 +27,13 @@ public:
 
     region* finish();
 
-    // CJKBadHints: a stroke that only grazes a row's centre counts as missing it, and no long stroke is too thin.
+    // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it, and no long stroke is too thin.
     bool badly_hinted = false;
+    // Large glyphs keep their thin stems, but their columns are not searched for thin bars.
+    bool rows_only = false;
 
 private:
-    // Where the outline crosses the middle line of a row (or column). Coordinates have 12 fraction bits.
+    // The outline crosses the middle line of a row (or column) here. Coordinates have 12 fraction bits.
     struct crossing {
         int32_t line, winding;
         int64_t at;
@@ -50,7 +55,7 @@ private:
 
     rip_context* ctx;
     const fill_rule rule;
-    const int64_t least_height; // of runs that are kept along columns
+    const int64_t least_height; // shorter runs along columns are dropped
     const int32_t first_row, end_row;
     bool failed = false;
     point start{}, last{};

@@ -11,7 +11,7 @@
 
 namespace rip {
 
-// Pixels as they are read and written in a plane, which others see as words.
+// Other code sees a plane as 64-bit words, so the types of its pixels must be allowed to alias them.
 template<class Pixel> struct plane_pixel { using type = Pixel; };
 template<> struct plane_pixel<uint16_t> { using type = uint16_t __attribute__((may_alias)); };
 template<> struct plane_pixel<uint32_t> { using type = uint32_t __attribute__((may_alias)); };
@@ -21,21 +21,23 @@ struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
 };
 
-// Where the row's parallelogram of samples [0, count) by [row, row + 1.05) lies; the overlap leaves no gaps between
+// Where the row's parallelogram of samples [first, end) by [row, row + 1.05) lies; the overlap leaves no gaps between
 // rows.
 struct image_row_outline {
-    int32_t y0 = 0, y1 = 0; // device rows whose centres it may cover; y0 >= y1: none
+    int32_t y0 = 0, y1 = 0; // the device rows whose centres it may cover
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
     double v_x, v_y, v_0;   // row position
-    double rows[2], count;
+    double rows[2], first, end;
 
-    image_row_outline(const rip_matrix& m, int32_t row, int32_t samples, const region& clip) {
+    image_row_outline(const image_row_place& place, int32_t samples, const region& clip) {
+        const rip_matrix& m = place.matrix;
         const double det = double{m.a} * m.d - double{m.b} * m.c;
         if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
             return;
-        rows[0] = row;
-        rows[1] = row + 1.05;
-        count = samples;
+        rows[0] = place.first.row;
+        rows[1] = place.first.row + 1.05;
+        first = place.first.column;
+        end = first + samples;
         u_x = m.d / det;
         u_y = -m.c / det;
         u_0 = (double{m.c} * m.ty - double{m.d} * m.tx) / det + (u_x + u_y) / 2;
@@ -43,7 +45,7 @@ struct image_row_outline {
         v_y = m.a / det;
         v_0 = (double{m.b} * m.tx - double{m.a} * m.ty) / det + (v_x + v_y) / 2;
         double low = INFINITY, high = -INFINITY;
-        for (double u : {0.0, count})
+        for (double u : {first, end})
             for (double v : rows) {
                 const double y = u * m.b + v * m.d + m.ty;
                 low = std::min(low, y);
@@ -53,7 +55,7 @@ struct image_row_outline {
         y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - 0.5), clip.y0, clip.y1));
     }
 
-    // The columns [x0, x1) that it covers in a row; false: none.
+    // Finds the columns [x0, x1) that it covers in a device row, and returns false when there are none.
     bool columns(int32_t y, const region& clip, int32_t& x0, int32_t& x1) const {
         double low = clip.x0, high = clip.x1;
         const auto limit = [&](double slope, double at, double from, double to) {
@@ -68,7 +70,7 @@ struct image_row_outline {
             low = std::max(low, a);
             high = std::min(high, b);
         };
-        limit(u_x, y * u_y + u_0, 0, count);
+        limit(u_x, y * u_y + u_0, first, end);
         limit(v_x, y * v_y + v_0, rows[0], rows[1]);
         if (!(low < high))
             return false;
@@ -78,13 +80,16 @@ struct image_row_outline {
     }
 };
 
-// A position along the row with 32 fraction bits, for pixel x: base + x * step.
+// A position along the row with 32 fraction bits, for pixel x: base + x * step. It counts from the first sample that
+// was delivered, which is subtracted after rounding.
 struct sample_walk {
     int64_t base, step;
     int32_t last;
 
-    sample_walk(double position_at_0, double per_pixel, int32_t count)
-        : base(fixed(position_at_0)), step(fixed(per_pixel)), last(count - 1) {}
+    sample_walk(double position_at_0, double per_pixel, int32_t first, int32_t count)
+        : base(
+              static_cast<int64_t>(static_cast<uint64_t>(fixed(position_at_0)) - (static_cast<uint64_t>(first) << 32))),
+          step(fixed(per_pixel)), last(count - 1) {}
     explicit sample_walk(int32_t sample) : base(int64_t{sample} << 32), step(0), last(sample) {} // everywhere
     static int64_t fixed(double v) { return static_cast<int64_t>(std::floor(std::clamp(v, -2e9, 2e9) * 4294967296.0)); }
     int32_t operator()(int32_t x) const { // the sum may wrap on its way; the result doesn't
@@ -100,23 +105,23 @@ inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
 }
 
 // Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).
-template<class Run>
-void walk_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation, int32_t count,
-                    Run&& run) {
+template<class Run> void walk_image_row(const region& clip, const image_row_place& place, int32_t count, Run&& run) {
     if (count <= 0 || clip.empty())
         return;
-    if (orientation == image_orientation::rows || orientation == image_orientation::columns) {
-        const bool rows = orientation == image_orientation::rows;
+    const rip_matrix& m = place.matrix;
+    const int32_t first = place.first.column, row = place.first.row;
+    if (place.orientation == image_orientation::rows || place.orientation == image_orientation::columns) {
+        const bool rows = place.orientation == image_orientation::rows;
         const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
         const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
         int32_t low = image_row_edge(row, across, across_origin), high = image_row_edge(row + 1, across, across_origin);
         if (low > high)
             std::swap(low, high);
         const auto [from, to] =
-            std::minmax({image_sample_edge(0, step, origin), image_sample_edge(count, step, origin)});
+            std::minmax({image_sample_edge(first, step, origin), image_sample_edge(first + count, step, origin)});
         if (low >= high || from >= to)
             return;
-        const sample_walk walk((0.5 - origin) / step, 1 / step, count);
+        const sample_walk walk((0.5 - origin) / step, 1 / step, first, count);
         if (rows)
             clip_rect(clip, from, to, low, high,
                       [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { run(x0, x1, y0, y1, walk); });
@@ -133,37 +138,36 @@ void walk_image_row(const region& clip, int32_t row, const rip_matrix& m, image_
             });
         return;
     }
-    const image_row_outline outline(m, row, count, clip);
+    const image_row_outline outline(place, count, clip);
     for (int32_t y = outline.y0; y < outline.y1; ++y) {
         int32_t x0, x1;
         if (!outline.columns(y, clip, x0, x1))
             continue;
-        const sample_walk walk(y * outline.u_y + outline.u_0, outline.u_x, count);
+        const sample_walk walk(y * outline.u_y + outline.u_0, outline.u_x, first, count);
         clip_rect(clip, x0, x1, y, y + 1, [&](int32_t a, int32_t b, int32_t c, int32_t d) { run(a, b, c, d, walk); });
     }
 }
 
-// Planes of whole bytes
+// Paints an image row into a plane whose pixels are whole bytes.
 template<class Pixel, class Value, class Put>
-void paint_image_row(const band_writer& w, const region& clip, int32_t row, const rip_matrix& m,
-                     image_orientation orientation, int32_t count, Value&& value, Put&& put) {
+void paint_image_row(const band_writer& w, const region& clip, const image_row_place& place, int32_t count,
+                     Value&& value, Put&& put) {
     using pixel = typename plane_pixel<Pixel>::type;
     constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
     const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
-    walk_image_row(clip, row, m, orientation, count,
-                   [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
-                       pixel* line = line_of(y1 - 1);
-                       for (int32_t x = x0; x < x1; ++x)
-                           put(line + x, value(walk(x)));
-                       for (int32_t y = y1 - 2; y >= y0; --y) {
-                           pixel* next = line_of(y);
-                           if constexpr (plain)
-                               std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
-                           else
-                               for (int32_t x = x0; x < x1; ++x)
-                                   put(next + x, value(walk(x)));
-                       }
-                   });
+    walk_image_row(clip, place, count, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
+        pixel* line = line_of(y1 - 1);
+        for (int32_t x = x0; x < x1; ++x)
+            put(line + x, value(walk(x)));
+        for (int32_t y = y1 - 2; y >= y0; --y) {
+            pixel* next = line_of(y);
+            if constexpr (plain)
+                std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
+            else
+                for (int32_t x = x0; x < x1; ++x)
+                    put(next + x, value(walk(x)));
+        }
+    });
 }
 
 } // namespace rip

@@ -6,6 +6,7 @@
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/solidmarks.h"
 #include "rip/raster/writers.h"
 
 #include <vector>
@@ -57,48 +58,21 @@ private:
     uint32_t before;
 };
 
-// Calls draw(inside, paint) unless there is nothing to paint.
-template<class Draw> rip_status mark(rip_context* ctx, band_writer* w, region* clip, region* shape, Draw&& draw) {
-    region* inside = bw_clipped(ctx, w, clip, shape);
-    if (!inside)
-        return rip_status::VMerror;
-    pixel_paint p;
-    if (inside->empty() || !pixel_word<uint8_t>(ctx, w, p))
-        return rip_status::ok;
-    const int32_t index = index_of(w, static_cast<uint32_t>(p.pixel));
-    if (index < 0)
-        return rip_status::ok;
-    const no_merging plain(ctx->gs);
-    return draw(inside, solid_paint{static_cast<uint64_t>(index) * 0x0001000100010001, ~uint64_t{0}, true});
-}
+struct colour_numbers {
+    template<class Draw> static rip_status with_paint(rip_context* ctx, const band_writer* w, Draw&& draw) {
+        pixel_paint p;
+        if (!pixel_word<uint8_t>(ctx, w, p))
+            return rip_status::ok;
+        const int32_t index = index_of(w, static_cast<uint32_t>(p.pixel));
+        if (index < 0)
+            return rip_status::ok;
+        const no_merging plain(ctx->gs);
+        return draw(solid_paint{static_cast<uint64_t>(index) * 0x0001000100010001, ~uint64_t{0}, true});
+    }
+};
 
-rip_status fill_region(rip_context* ctx, band_writer* w, region* clip, region* shape) {
-    return mark(ctx, w, clip, shape, [&](region* inside, const solid_paint& paint) {
-        paint_region(ctx, *w, *inside, paint);
-        return rip_status::ok;
-    });
-}
-
-rip_status draw_hairlines(rip_context* ctx, band_writer* w, region* clip, std::span<const hairline> lines,
-                          region* bounds) {
-    return mark(ctx, w, clip, bounds, [&](region* inside, const solid_paint& paint) {
-        paint_hairlines(ctx, *w, *inside, lines, paint);
-        return rip_status::ok;
-    });
-}
-
-rip_status fill_glyphs(rip_context* ctx, band_writer* w, region* clip, glyph_run run, region* bounds) {
-    return mark(ctx, w, clip, bounds,
-                [&](region* inside, const solid_paint& paint) { return paint_glyphs(ctx, *w, *inside, run, paint); });
-}
-
-rip_status imagemask_row(rip_context* ctx, band_writer* w, region* clip, const mask_row& mask) {
-    return mark(ctx, w, clip, clip,
-                [&](region* inside, const solid_paint& paint) { return paint_mask_row(ctx, *w, inside, mask, paint); });
-}
-
-rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                     image_orientation orientation, const uint8_t* samples, int32_t count) {
+rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                     const uint8_t* samples, int32_t count) {
     region* inside = bw_clipped(ctx, w, clip, clip);
     if (!inside)
         return rip_status::VMerror;
@@ -118,31 +92,20 @@ rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row
         indices[static_cast<size_t>(i)] = static_cast<uint16_t>(index);
     }
     paint_image_row<uint16_t>(
-        *w, *inside, row, m, orientation, count, [&](int32_t i) { return indices[static_cast<size_t>(i)]; },
-        plain_put{});
+        *w, *inside, place, count, [&](int32_t i) { return indices[static_cast<size_t>(i)]; }, plain_put{});
     return rip_status::ok;
-}
-
-bw_paint set_colour(rip_context*, band_writer*, bw_colour_phase, const region*, int32_t, uint64_t*, uint64_t*) {
-    return bw_paint::solid;
 }
 
 void release(rip_context*, band_writer* w) { static_cast<index_row*>(w->priv)->indices = {}; }
 void close(rip_context*, band_writer* w) { delete static_cast<index_row*>(w->priv); }
 
-constexpr bw_ops index_ops = {
-    .fill_region = fill_region,
-    .draw_hairlines = draw_hairlines,
-    .fill_glyphs = fill_glyphs,
-    .begin_image = nullptr,
-    .image_row = image_row,
-    .image_row16 = nullptr,
-    .imagemask_row = imagemask_row,
-    .pre_mark = nullptr,
-    .set_colour = set_colour,
-    .release = release,
-    .close = close,
-};
+constexpr bw_ops index_ops = [] {
+    bw_ops ops = solid_ops<colour_numbers>();
+    ops.image_row = image_row;
+    ops.release = release;
+    ops.close = close;
+    return ops;
+}();
 
 } // namespace
 

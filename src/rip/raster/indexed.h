@@ -7,18 +7,18 @@
 
 namespace rip {
 
-// band_writer::shared_table of such planes; writers of one page hand it on.
+// This hash table is the band_writer::shared_table of such a plane.
 struct colour_index_table : ps_object {
     static constexpr int32_t size = 65536;
 
     int32_t count;
     int32_t when_full;      // the answer for a colour that finds no room: -1 (don't paint), 0 or 65535
-    uint32_t shift;         // bits that don't count
+    uint32_t shift;         // so many low bits of each component are ignored
     uint32_t colours[size]; // by number
-    int32_t first[size];    // first colour of each bucket, plus 1; 0: none
-    int32_t next[size];     // in its bucket, likewise
+    int32_t first[size];    // the first colour of each bucket plus 1, or 0
+    int32_t next[size];     // the next colour of the same bucket plus 1, or 0
 
-    // A packed colour's number, or -1.
+    // Returns the number of a packed colour, which is added if it is new. A full table gives `when_full`.
     int32_t index_of(uint32_t colour);
 };
 

@@ -36,7 +36,7 @@ bool overprints(const rip_context* ctx) {
     return ctx->gs->overprint() && !(ctx->params.white_knockout && is_white(ctx->gs->colour));
 }
 
-// Pure black that leaves the other inks alone.
+// With BlackOverprint, pure black leaves cyan, magenta and yellow alone.
 bool black_alone(const gstate& gs) {
     const uint16_t* d = gs.colour.derived;
     return (gs.paint_flags & paint_black_overprint) && all_full(d + colorant_cyan, 3) && d[colorant_black] == 0;
@@ -80,6 +80,7 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
         return colorant_value_by_name(ctx, name);
 
     const bool process_plane = k >= 0 && k < process_colorant_count;
+    const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         if (c.colorant == name)
             return c.sep_level;
@@ -92,119 +93,138 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
         if (process_plane && devicen_is_process_set(ctx, c))
             return c.derived[k];
     } else if (process_plane) {
-        return k >= colorant_cyan && k <= colorant_yellow && black_alone(gs) ? level_unpainted : c.derived[k];
+        return spared_by_black ? level_unpainted : c.derived[k];
     }
     // The colour says nothing about this plane.
-    return overprints(ctx) || black_alone(gs) ? level_unpainted : colorant_value_by_name(ctx, name);
+    return overprints(ctx) || spared_by_black ? level_unpainted : colorant_value_by_name(ctx, name);
 }
 
-template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint) {
-    constexpr bool wide = sizeof(Channel) == 2;
-    constexpr int bits = wide ? 16 : 8;
-    constexpr uint64_t full = wide ? 0xFFFE : 0xFF, ones = wide ? 0xFFFF : 0xFF;
-    const gstate& gs = *ctx->gs;
-    const colour_record& c = gs.colour;
-    const bool overprint = gs.overprint(), erasing = c.colorant == ps_no_value;
-    const bool separation = c.flags & cspace_separation, devicen = c.flags & cspace_devicen;
+namespace {
+
+// The channels of a pixel in the order of their family: red, green, blue and opacity, or cyan, magenta, yellow and
+// black.
+template<class Channel> struct pixel_channels {
+    static constexpr bool wide = sizeof(Channel) == 2;
+    static constexpr uint64_t full = wide ? level_full_light : 0xFF;
 
     uint64_t values[4] = {};
-    bool painted[4] = {true, true, true, true}, merged[4] = {};
-    const auto unit = [](uint16_t level) -> uint64_t {
-        return wide ? std::min<uint64_t>(level, level_full_light) : level >> 8;
-    };
-    const auto finish = [&] {
-        paint = {0, 0, 0};
-        for (int i = 0; i < 4; ++i) {
-            const int shift = writer->chan_pos[i] * bits;
-            paint.pixel |= values[i] << shift;
-            paint.painted |= (painted[i] ? ones : 0) << shift;
-            paint.merged |= (merged[i] ? ones : 0) << shift;
-        }
-        return true;
-    };
-    // The colorants of a DeviceN colour that lie in this family.
-    const auto take_devicen = [&](int first, int n, auto&& value) {
+    bool painted[4] = {true, true, true, true};
+    bool merged[4] = {};
+
+    static uint64_t unit(uint16_t level) { return wide ? std::min(level, level_full_light) : level >> 8; }
+
+    // Takes the colorants of a DeviceN colour that lie among the `count` process colorants from `first` on.
+    void take_devicen(const gstate& gs, int first, int count, bool complemented) {
+        const colour_record& c = gs.colour;
         bool named[4] = {};
         for (int i = 0; i < c.dn_count; ++i)
-            if (const int k = named_process_index(c.dn_names[i]) - first; k >= 0 && k < n) {
-                values[k] = value(c.dn_levels_out[i]);
+            if (const int k = named_process_index(c.dn_names[i]) - first; k >= 0 && k < count) {
+                values[k] = complemented ? full - unit(c.dn_levels_out[i]) : unit(c.dn_levels_out[i]);
                 named[k] = c.dn_levels_out[i] != level_unpainted;
             }
-        if (overprint)
+        if (gs.overprint())
             std::copy(named, named + 4, painted);
-    };
-    if (c.colorant == "None"_n)
-        return false;
+    }
 
-    if (writer->format & bw_composite) {
+    // These two return false when the current colour paints nothing.
+    bool take_additive(rip_context* ctx) {
+        const gstate& gs = *ctx->gs;
+        const colour_record& c = gs.colour;
+        const bool separation = c.flags & cspace_separation;
         values[3] = full;
-        if (devicen && !c.dn_not_rendered) {
-            take_devicen(colorant_red, 3, [&](uint16_t level) {
-                return wide ? std::min<uint64_t>(level_full_light - std::min(level, level_full_light), full)
-                            : full - (level >> 8);
-            });
-            return finish();
+        if (c.flags & cspace_devicen && !c.dn_not_rendered) {
+            take_devicen(gs, colorant_red, 3, true);
+            return true;
         }
         const int index = separation ? named_process_index(c.colorant) : -1;
-        if (erasing || (separation && index < 0 && c.colorant != "All"_n && renderable(ctx, c.colorant))) {
-            if (overprint && !erasing)
+        if (gs.erasing() || (separation && index < 0 && c.colorant != "All"_n && renderable(ctx, c.colorant))) {
+            if (gs.overprint() && !gs.erasing())
                 return false;
             for (int i = 0; i < 3; ++i)
                 values[i] = unit(colorant_value_by_name(ctx, process_names[i]));
             values[3] = 0;
         } else if (separation && c.colorant == "All"_n) {
             std::fill_n(values, 4, unit(c.sep_level));
-        } else if (separation && index >= colorant_red && index <= colorant_blue) {
+        } else if (index >= colorant_red && index <= colorant_blue) {
             std::fill_n(values, 3, unit(c.sep_level));
             values[index] = full;
         } else {
             for (int i = 0; i < 3; ++i)
                 values[i] = unit(c.derived[i]);
         }
-        return finish();
+        return true;
     }
 
-    // Cyan, magenta, yellow and black
-    const bool merging = gs.paint_flags & paint_merge;
-    const auto untouched = [&](int i) { return (c.flags & colour_cyan_untouched << i) != 0; };
-    if (merging)
-        for (int i = 0; i < 4; ++i)
-            merged[i] = untouched(i);
-    if (erasing || separation || devicen)
-        for (int i = 0; i < 4; ++i)
-            values[i] = unit(colorant_value_by_name(ctx, process_names[colorant_cyan + i]));
-    if (erasing)
-        return finish();
-    if (devicen && !c.dn_not_rendered) {
-        take_devicen(colorant_cyan, 4, unit);
-        return finish();
-    }
-    if (separation) {
-        if (c.colorant == "All"_n) {
-            std::fill_n(values, 4, unit(c.sep_level));
-            return finish();
+    bool take_subtractive(rip_context* ctx) {
+        const gstate& gs = *ctx->gs;
+        const colour_record& c = gs.colour;
+        const bool merging = gs.paint_flags & paint_merge;
+        for (int i = 0; merging && i < 4; ++i)
+            merged[i] = c.flags & colour_cyan_untouched << i;
+        if (gs.erasing() || c.flags & (cspace_separation | cspace_devicen))
+            for (int i = 0; i < 4; ++i)
+                values[i] = unit(colorant_value_by_name(ctx, process_names[colorant_cyan + i]));
+        if (gs.erasing())
+            return true;
+        if (c.flags & cspace_devicen && !c.dn_not_rendered) {
+            take_devicen(gs, colorant_cyan, 4, false);
+            return true;
         }
-        if (const int i = named_process_index(c.colorant) - colorant_cyan; i >= 0) {
-            values[i] = unit(c.sep_level);
-            if (merging && (merged[0] || merged[1] || merged[2] || merged[3])) {
-                for (int k = 0; k < 4; ++k)
-                    merged[k] = k != i;
-            } else if (overprint) {
-                for (int k = 0; k < 4; ++k)
-                    painted[k] = k == i;
+        if (c.flags & cspace_separation) {
+            if (c.colorant == "All"_n) {
+                std::fill_n(values, 4, unit(c.sep_level));
+                return true;
             }
-            return finish();
+            if (const int ink = named_process_index(c.colorant) - colorant_cyan; ink >= 0) {
+                take_one_ink(gs, ink);
+                return true;
+            }
+            if (renderable(ctx, c.colorant))
+                return !gs.overprint();
         }
-        if (renderable(ctx, c.colorant))
-            return !overprint && finish();
+        const bool black_only = black_alone(gs);
+        for (int i = 0; i < 4; ++i) {
+            const uint16_t level = c.derived[colorant_cyan + i];
+            values[i] = unit(level);
+            painted[i] = (merging || level != level_unpainted) && (!black_only || i == 3);
+        }
+        return true;
     }
-    const bool black_only = black_alone(gs);
-    for (int i = 0; i < 4; ++i) {
-        const uint16_t level = c.derived[colorant_cyan + i];
-        values[i] = unit(level);
-        painted[i] = (merging || level != level_unpainted) && (!black_only || i == 3);
+
+    void take_one_ink(const gstate& gs, int ink) {
+        values[ink] = unit(gs.colour.sep_level);
+        if (std::ranges::find(merged, true) != std::end(merged)) {
+            for (int k = 0; k < 4; ++k)
+                merged[k] = k != ink;
+        } else if (gs.overprint()) {
+            for (int k = 0; k < 4; ++k)
+                painted[k] = k == ink;
+        }
     }
-    return finish();
+
+    pixel_paint placed(const band_writer& writer) const {
+        constexpr uint64_t ones = static_cast<Channel>(~0);
+        pixel_paint paint{};
+        for (int i = 0; i < 4; ++i) {
+            const size_t shift = writer.chan_pos[i] * 8 * sizeof(Channel);
+            paint.pixel |= values[i] << shift;
+            paint.painted |= (painted[i] ? ones : 0) << shift;
+            paint.merged |= (merged[i] ? ones : 0) << shift;
+        }
+        return paint;
+    }
+};
+
+} // namespace
+
+template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint) {
+    if (ctx->gs->colour.colorant == "None"_n)
+        return false;
+    pixel_channels<Channel> channels;
+    if (!(writer->format & bw_composite ? channels.take_additive(ctx) : channels.take_subtractive(ctx)))
+        return false;
+    paint = channels.placed(*writer);
+    return true;
 }
 
 template bool pixel_word<uint8_t>(rip_context*, const band_writer*, pixel_paint&);

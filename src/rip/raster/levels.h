@@ -8,35 +8,37 @@
 
 namespace rip {
 
-// The separation that holds the page's opacity.
+// The separation of this name holds the page's opacity.
 inline constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
 
-// gstate::transfer_samples: what colorants get where a colour says nothing about them.
+// gstate::transfer_samples points to this table. It has the level that each colorant gets where a colour says nothing
+// about it.
 struct colorant_levels : ps_object { // type_transfer
     struct row {
         ps_value name;
         uint16_t level;
     };
     int32_t count;
-    row rows[1]; // count
+    row rows[1]; // the allocation has room for `count` of them
 };
 
-// level_full_light when no entry applies.
+// Looks a colorant up in that table. Returns level_full_light when no entry applies.
 uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name);
-// Level of a colorant in the current colour, level_unpainted when the colour leaves it alone. `index` is its place
-// among the process colorants, or negative.
+// Returns the level of a colorant in the current colour, or level_unpainted when the colour leaves it alone. `index` is
+// its place among the process colorants, or negative.
 uint16_t colorant_value(rip_context* ctx, int index, ps_value name);
 inline uint16_t band_colour_value(rip_context* ctx, const band_writer* writer) {
     return colorant_value(ctx, writer->comp_index[0], writer->colorant);
 }
 
-// A pixel of four channels of 8 or 16 bits, placed by the writer's chan_pos; `invert` is not applied.
+// This is a pixel of four channels of 8 or 16 bits, placed by the writer's chan_pos. The writer's `invert` has not been
+// applied.
 struct pixel_paint {
     uint64_t pixel;
     uint64_t painted; // all bits of the channels that are written
-    uint64_t merged;  // ... of those that are combined with what is there
+    uint64_t merged;  // all bits of the channels that are combined with what is there
 };
-// False: nothing is painted.
+// Makes the pixel of the current colour. Returns false when that paints nothing.
 template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint);
 extern template bool pixel_word<uint8_t>(rip_context*, const band_writer*, pixel_paint&);
 extern template bool pixel_word<uint16_t>(rip_context*, const band_writer*, pixel_paint&);

@@ -22,8 +22,9 @@ libtiff_options read_options(std::string_view text) {
     for (size_t i = text.find('='); i < text.size(); ++i) {
         if (text[i] == '8')
             options.big = true;
-        if (text[i] != 'c' || ++i == text.size())
+        if (text[i] != 'c' || i + 1 == text.size())
             continue;
+        ++i;
         if (text[i] == '0')
             options.compression = COMPRESSION_NONE;
         else if (text[i] == 'p')
@@ -59,11 +60,7 @@ public:
         TIFFOpenOptionsFree(quiet);
         if (!tiff)
             return rip_status::ioerror;
-        const int samples = bits == 24 || bits == 48 ? 3 : bits == 32 || bits == 64 ? 4 : 1;
-        const int photometric = samples == 3                           ? PHOTOMETRIC_RGB
-                                : samples == 4                         ? PHOTOMETRIC_SEPARATED
-                                : bits == 4 || bits == 8 || bits == 16 ? PHOTOMETRIC_MINISBLACK
-                                                                       : PHOTOMETRIC_MINISWHITE;
+        const int samples = channels_of(bits).channels;
         TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
         TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
         TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, samples);
@@ -71,7 +68,7 @@ public:
         TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
         TIFFSetField(tiff, TIFFTAG_XRESOLUTION, static_cast<double>(info.x_resolution));
         TIFFSetField(tiff, TIFFTAG_YRESOLUTION, static_cast<double>(info.y_resolution));
-        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, tiff_photometric(bits));
         TIFFSetField(tiff, TIFFTAG_COMPRESSION, options.compression);
         if (options.predictor && (options.compression == COMPRESSION_LZW || options.compression == COMPRESSION_DEFLATE))
             TIFFSetField(tiff, TIFFTAG_PREDICTOR, options.predictor);
@@ -111,8 +108,11 @@ private:
     }
     static toff_t seek(thandle_t handle, toff_t offset, int whence) {
         libtiff_plane& plane = self(handle);
-        const int64_t base = whence == SEEK_END ? plane.length : whence == SEEK_CUR ? ps_file_tell(plane.file()) : 0;
-        const int64_t place = base + static_cast<int64_t>(offset);
+        auto place = static_cast<int64_t>(offset);
+        if (whence == SEEK_END)
+            place += plane.length;
+        else if (whence == SEEK_CUR)
+            place += ps_file_tell(plane.file());
         return failed(ps_file_seek(plane.ctx, plane.file(), place)) ? static_cast<toff_t>(-1)
                                                                     : static_cast<toff_t>(place);
     }

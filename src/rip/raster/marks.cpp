@@ -6,9 +6,8 @@
 #include "rip/raster/spans.h"
 #include "rip/raster/writers.h"
 
-#include <bit>
-
 #include <array>
+#include <bit>
 #include <cstring>
 
 namespace rip {
@@ -208,7 +207,7 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
-    if (mask.orientation == image_orientation::rows || mask.orientation == image_orientation::columns) {
+    if (mask.place.orientation == image_orientation::rows || mask.place.orientation == image_orientation::columns) {
         with_store(w, ctx->gs, paint, [&](const auto& store) {
             walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);
@@ -227,21 +226,36 @@ rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, 
     return rip_status::ok;
 }
 
+bool mask_runs::next() {
+    if (to == run_end) {
+        const int32_t first = mask.place.first.column;
+        int32_t start = 0, end = 0;
+        if (!bitrow_find_run(mask.bits, run_end - first, mask.count, start, end))
+            return false;
+        to = first + start;
+        run_end = first + end;
+    }
+    from = to;
+    to = run_end;
+    if (mask.place.orientation == image_orientation::general)
+        to = from + std::min(run_end - from, mask_piece_columns - from % mask_piece_columns);
+    return true;
+}
+
 // A turned mask: each run of set samples is a parallelogram.
 rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
     rip_path* path = path_new(ctx, 64);
     if (!path)
         return rip_status::VMerror;
     const ps_holder release(ctx, path);
-    const auto v = static_cast<float>(mask.row);
-    int32_t start = 0, end = 0;
-    while (bitrow_find_run(mask.bits, end, mask.count, start, end)) {
-        const auto s = static_cast<float>(start), e = static_cast<float>(end);
+    const auto v = static_cast<float>(mask.place.first.row);
+    for (mask_runs run(mask); run.next();) {
+        const auto s = static_cast<float>(run.from), e = static_cast<float>(run.to);
         const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
         device_point p[4];
         for (int i = 0; i < 4; ++i)
-            if (!mtx_transform(mask.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
-                return rip_status::ok;
+            if (!mtx_transform(mask.place.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
+                return rip_status::rangecheck;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
             if (!slot)

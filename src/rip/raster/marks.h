@@ -8,19 +8,19 @@
 
 namespace rip {
 
-// A level between two that a plane of 1 or 4 bits can show: its pixels mix them, as the thresholds of a screen say.
+// A plane of 1 or 4 bits shows a level between two of its values by mixing them, as the thresholds of a screen say.
 struct screen_pattern {
     halftone_tile* tile;
-    int level; // of the thresholds, 1 to 254
-    int base;  // 4 bits: the lower one of the two values; else 0
+    int level; // from 1 to 254; it is compared with the thresholds
+    int base;  // the lower of the two values, which is 0 in planes of 1 bit
     uint64_t invert;
 };
 
 struct solid_paint {
     uint64_t colour;                        // the pixel, repeated
     uint64_t planes;                        // bits of the pixels that change
-    bool wide;                              // channels of 16 bits, for overprint
-    const screen_pattern* screen = nullptr; // in place of the colour
+    bool wide;                              // overprint combines channels of 16 bits, not of 8
+    const screen_pattern* screen = nullptr; // if it is set, it replaces the colour
 };
 
 void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint);
@@ -31,8 +31,11 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint);
 
-// A turned mask row as the region that it paints.
+// Makes the region that a turned mask row paints.
 rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result);
+
+// Adds the runs of a mask row to the current path, as quadrilaterals.
+rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
 
 // The next run of set bits at or after `from` (bit 0 is the highest of the first byte); false: there is none.
 bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
@@ -52,10 +55,24 @@ void clip_rect(const region& clip, int32_t x0, int32_t x1, int32_t y0, int32_t y
     }
 }
 
-// One pixel for each row of a steep line, for each column of a shallow one: where the line crosses the middle.
+// A steep line paints one pixel in each row, and a shallow one in each column: that in which it crosses the middle.
 template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint);
 
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint);
+
+// Finds a mask row's runs one after another, as columns [from, to) of the whole mask. Slanted runs come in pieces: see
+// mask_piece_columns.
+class mask_runs {
+public:
+    explicit mask_runs(const mask_row& row) : to(row.place.first.column), mask(row), run_end(to) {}
+    bool next(); // false: there are no more
+
+    int32_t from = 0, to;
+
+private:
+    const mask_row& mask;
+    int32_t run_end;
+};
 
 } // namespace rip
 

@@ -1,4 +1,4 @@
-// Included by marks.h alone: which pixels hairlines and mask rows cover.
+// These walks find the pixels that hairlines and mask rows cover. Only marks.h includes this file.
 #pragma once
 
 #include <algorithm>
@@ -10,10 +10,9 @@ inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x
 
 // Rounds toward minus infinity; what doesn't fit becomes the nearest end.
 inline int32_t float_to_int_sat(float x) {
-    return x >= 2147483648.0F   ? 2147483647
-           : x > -2147483648.0F ? static_cast<int32_t>(std::floor(x))
-           : std::isnan(x)      ? 2147483647
-                                : -2147483647;
+    if (x >= 2147483648.0F || std::isnan(x))
+        return 2147483647;
+    return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
 }
 
 // In an image or mask that lies along the axes: the pixel at which a row begins.
@@ -98,23 +97,22 @@ template<class Paint> void walk_hairline(const region& clip, hairline line, Pain
     }
 }
 
-// Masks whose rows lie along device rows or columns; each run of set samples is a rectangle.
+// The mask's rows must lie along device rows or columns. Each run of set samples is then a rectangle.
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
-    const rip_matrix& m = mask.matrix;
-    const bool rows = mask.orientation == image_orientation::rows;
+    const rip_matrix& m = mask.place.matrix;
+    const bool rows = mask.place.orientation == image_orientation::rows;
     const float step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
     const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
     const auto edge = [&](int32_t sample) {
         const double v = double{origin} + double{step} * sample;
         return static_cast<int32_t>(round_half_away(std::clamp(v, -2e9, 2e9)));
     };
-    int32_t low = image_row_edge(mask.row, across, across_origin);
-    int32_t high = image_row_edge(mask.row + 1, across, across_origin);
+    int32_t low = image_row_edge(mask.place.first.row, across, across_origin);
+    int32_t high = image_row_edge(mask.place.first.row + 1, across, across_origin);
     if (low > high)
         std::swap(low, high);
-    int32_t start = 0, end = 0;
-    while (low < high && bitrow_find_run(mask.bits, end, mask.count, start, end)) {
-        const auto [from, to] = std::minmax({edge(start), edge(end)});
+    for (mask_runs run(mask); low < high && run.next();) {
+        const auto [from, to] = std::minmax({edge(run.from), edge(run.to)});
         if (rows)
             clip_rect(clip, from, to, low, high, paint);
         else

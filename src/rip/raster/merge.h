@@ -11,21 +11,21 @@ namespace rip {
 
 enum class merge_rule : uint8_t {
     add_ink = 0,  // more of the channel's value is more ink
-    multiply = 1, // ... is more light
+    multiply = 1, // more of the channel's value is more light
     join_bits = 2,
     replace = 3,
 };
 
 struct merge_mode {
     merge_rule rule;
-    uint64_t lanes; // of a word, that are combined; the others are replaced. 0: all
+    uint64_t lanes; // the channels of a word that are combined, not replaced; 0 for all
 };
 inline bool merging(const gstate* gs) { return gs->paint_flags & paint_merge; }
 inline merge_mode merge_mode_of(const gstate* gs) {
     return {static_cast<merge_rule>(gs->paint_flags >> 10 & 3), gs->merge_lanes};
 }
 
-// One channel, uint8_t or uint16_t.
+// Combines the new value of a channel with the old one. Channel is uint8_t or uint16_t.
 template<class Channel> constexpr Channel merge_channel(merge_rule rule, Channel fresh, Channel old) {
     constexpr uint32_t full = static_cast<Channel>(~0);
     constexpr int bits = 8 * sizeof(Channel);
@@ -53,7 +53,7 @@ template<class Channel> constexpr Channel merge_channel(merge_rule rule, Channel
     return fresh;
 }
 
-// A word of channels; only the bits of `mask` change.
+// Combines a whole word of channels. Only the bits of `mask` change.
 template<class Channel> constexpr uint64_t merge_word(merge_mode mode, uint64_t fresh, uint64_t old, uint64_t mask) {
     constexpr int bits = 8 * sizeof(Channel);
     uint64_t word = old & ~mask;

@@ -2,6 +2,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/stroke.h"
+#include "rip/graphics/upathcache.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/numbers.h"
 #include "rip/raster/curve.h"
@@ -16,7 +17,7 @@
 namespace rip {
 namespace {
 
-constexpr float small_glyph = 50; // rows: below that, thin strokes of letters would get lost
+constexpr float small_glyph = 50; // rows: below that, thin bars of letters would get lost
 
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
 
@@ -96,9 +97,12 @@ bool beyond_limits(const device_box& box) {
     return !(box.x0 >= -device_limit && box.x1 <= device_limit && box.y0 >= -device_limit && box.y1 <= device_limit);
 }
 
+bool is_thin_solid_stroke(const rip_context* ctx) {
+    return ctx->params.use_new_thin_line_rendering && !ctx->gs->dash && stroke_is_thin(ctx);
+}
+
 // How a stroke is outlined for the pixels of the rows [first, end).
-stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, bool thin, int32_t first,
-                                    int32_t end) {
+stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, int32_t first, int32_t end) {
     stroke_options options = stroke_options_of(ctx);
     const float reach = ctx->gs->stroke_margin_y + 2; // the rules for thin shapes may add a row
     options.lowest_wanted = static_cast<float>(first) - reach;
@@ -111,7 +115,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
         if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
             if (const float width = 2 * fast_hypot(x, y); width > 0)
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
-    } else if (thin && options.adjust && !ctx->gs->dash) {
+    } else if (options.adjust && is_thin_solid_stroke(ctx)) {
         options.half_width = 0.00005F;
     }
     return options;
@@ -146,8 +150,6 @@ region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1)
         return region_empty(ctx);
     const int64_t left = float_to_fixed12(x0), top = float_to_fixed12(y0);
     const int64_t right = float_to_fixed12(x1), bottom = float_to_fixed12(y1);
-    if (ctx->graphics->flat_rects_are_empty && (left == right || top == bottom))
-        return region_empty(ctx);
     const auto cell = [](int64_t v) { return static_cast<int32_t>(v >> 12); };
     return region_new_rect(ctx, cell(left), cell(top), std::max(cell(right + 4095), cell(left) + 1),
                            std::max(cell(bottom + 4095), cell(top) + 1));
@@ -182,88 +184,129 @@ bool path_is_rect(const rip_path* path) {
            match(s[2].y1, s[0].y0, s[0].y1);
 }
 
+namespace {
+
+struct row_range {
+    int32_t first, end;
+
+    bool operator==(const row_range&) const = default;
+};
+
+// Finds the rows that a shape with this box may paint, within those of `clip` and `rows` where these count.
+row_range rows_to_convert(const gstate* gs, const device_box& box, float pen, const region* clip, const region* rows) {
+    const bool culls = clip && gs->device_flags & dev_culls;
+    float top = box.y0 - pen, bottom = box.y1 + pen;
+    if (culls) {
+        top = std::max(top, static_cast<float>(clip->y0));
+        bottom = std::min(bottom, static_cast<float>(clip->y1));
+    }
+    if (!(top <= bottom))
+        return {0, 0};
+    const int32_t first = float_to_int_sat(top);
+    row_range range{first, std::max(ceil_row(bottom), first == INT32_MAX ? first : first + 1)};
+    if (culls)
+        range.end = std::min(range.end, clip->y1);
+    if (rows)
+        range = {std::max(range.first, rows->y0), std::min(range.end, rows->y1)};
+    return range;
+}
+
+rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, region*& result) {
+    const auto [first, end] = range;
+    if (first >= end)
+        return answer(region_empty(ctx), rule, result);
+    const bool stroke = rule == fill_rule::stroke, outline = path->flags & path_glyph_outline;
+    const fill_rule inside = stroke ? fill_rule::nonzero : rule;
+    const auto convert = [&](auto& converter) {
+        outline_reader reader(converter, ctx->gs->flatness, range.first, range.end);
+        const bool read =
+            stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, range.first, range.end), reader)
+                   : path_walk(path, open_subpaths::close, reader);
+        return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
+    };
+    if (!outline) {
+        scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
+        return convert(converter);
+    }
+    constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
+    const device_box& box = path->box;
+    const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
+    dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
+    converter.badly_hinted = badly_hinted;
+    converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
+    return convert(converter);
+}
+
+// A path whose coordinates don't fit the converter's is cut to the clip first.
+rip_status scan_far_path(rip_context* ctx, const rip_path* path, fill_rule rule, device_point pen, const region& clip,
+                         const region* rows, region*& result) {
+    const auto limited = [](int32_t v) { return std::clamp(static_cast<float>(v), -device_limit, device_limit); };
+    const device_box window{limited(clip.x0) - 2 * pen.x, limited(clip.x1) + 2 * pen.x, limited(clip.y0) - 2 * pen.y,
+                            limited(clip.y1) + 2 * pen.y};
+    const device_box& box = path->box;
+    if (!(box.x0 < window.x1 && box.x1 > window.x0 && box.y0 < window.y1 && box.y1 > window.y0))
+        return answer(region_empty(ctx), rule, result);
+    rip_path* cut = path_clip_to_box(ctx, path, window, rule != fill_rule::stroke);
+    if (!cut)
+        return rip_status::VMerror;
+    const ps_holder release(ctx, cut);
+    return scan_path(ctx, cut, rule, rows_to_convert(ctx->gs, cut->box, pen.y, &clip, rows), result);
+}
+
+// Only whole regions are worth keeping. Long dashed lines are cut to the clip, so theirs may not be.
+rip_status scan_user_path(rip_context* ctx, rip_path* path, fill_rule rule, row_range range, bool whole,
+                          region*& result) {
+    result = path_region_cache_lookup(ctx, path, rule);
+    if (result)
+        return rip_status::ok;
+    RETURN_IF_FAILED(scan_path(ctx, path, rule, range, result));
+    if (whole && !result->empty() && !(rule == fill_rule::stroke && ctx->gs->dash))
+        path_region_cache_store(ctx, path, result);
+    return rip_status::ok;
+}
+
+bool has_region_for(const rip_path* path, fill_rule rule) {
+    const region* known = path->region;
+    if (!known)
+        return false;
+    const bool filled = rule != fill_rule::stroke && known->rule != fill_rule::stroke;
+    return known->rule == rule || known->rule == fill_rule::any || (filled && known->single_rect && path_is_rect(path));
+}
+
+} // namespace
+
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
                           region*& result) {
-    gstate* gs = ctx->gs;
-    const bool stroke = rule == fill_rule::stroke;
-    if (!(path->flags & path_box_valid))
-        path_stroke_outline(ctx, path);
-    if (region* known = path->region;
-        known && (known->rule == rule || known->rule == fill_rule::any ||
-                  (known->single_rect && !stroke && known->rule != fill_rule::stroke && path_is_rect(path)))) {
-        ps_ref(known);
-        result = known;
+    const gstate* gs = ctx->gs;
+    path_stroke_outline(ctx, path);
+    if (has_region_for(path, rule)) {
+        ps_ref(path->region);
+        result = path->region;
         return rip_status::ok;
     }
-    device_box box = path->box;
-    const auto nothing = [&] { return answer(region_empty(ctx), rule, result); };
-    if (path->empty())
-        return nothing();
-    const bool flat = box.x1 <= box.x0 || box.y1 <= box.y0;
-    if (!stroke && flat && ctx->params.ignore_empty_fills)
-        return nothing();
+    const device_box& box = path->box;
+    const bool stroke = rule == fill_rule::stroke, flat = box.x1 <= box.x0 || box.y1 <= box.y0;
+    if (path->empty() || (!stroke && flat && ctx->params.ignore_empty_fills))
+        return answer(region_empty(ctx), rule, result);
 
-    // Rectangles
     const bool outline = path->flags & path_glyph_outline;
-    const bool thin = stroke && ctx->params.use_new_thin_line_rendering && !gs->dash && stroke_is_thin(ctx);
     if (stroke) {
-        if (device_rect r; stroke_line_rect(ctx, path, thin || gs->half_line_width == 0, r))
+        if (device_rect r; stroke_line_rect(ctx, path, is_thin_solid_stroke(ctx) || gs->half_line_width == 0, r))
             return answer(rect_to_region(ctx, r.x0, r.y0, r.x1, r.y1), rule, result);
     } else if (!outline && path_is_rect(path)) {
         return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
     }
 
-    // Coordinates that don't fit
     const device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
-    const ps_holder keep(ctx, (ps_ref(path), path));
-    rip_path* cut = nullptr;
     if (beyond_limits(box)) {
-        if (!clip)
-            return flat ? nothing() : rip_status::limitcheck;
-        const auto limited = [](int32_t v) { return std::clamp(static_cast<float>(v), -device_limit, device_limit); };
-        device_box window{limited(clip->x0) - 2 * pen.x, limited(clip->x1) + 2 * pen.x, limited(clip->y0) - 2 * pen.y,
-                          limited(clip->y1) + 2 * pen.y};
-        if (!(box.x0 < window.x1 && box.x1 > window.x0 && box.y0 < window.y1 && box.y1 > window.y0))
-            return nothing();
-        cut = path_clip_to_box(ctx, path, window, !stroke, 2.0F);
-        if (!cut)
-            return rip_status::VMerror;
-        path = cut;
-        box = cut->box;
+        if (clip)
+            return scan_far_path(ctx, path, rule, pen, *clip, rows, result);
+        return flat ? answer(region_empty(ctx), rule, result) : rip_status::limitcheck;
     }
-    const ps_holder release(ctx, cut);
-
-    float top = box.y0 - pen.y, bottom = box.y1 + pen.y;
-    if (clip && (gs->device_flags & dev_culls)) {
-        top = std::max(top, static_cast<float>(clip->y0));
-        bottom = std::min(bottom, static_cast<float>(clip->y1));
-    }
-    int32_t first = float_to_int_sat(top), end = std::max(ceil_row(bottom), first == INT32_MAX ? first : first + 1);
-    if (clip && (gs->device_flags & dev_culls))
-        end = std::min(end, clip->y1);
-    if (rows) {
-        first = std::max(first, rows->y0);
-        end = std::min(end, rows->y1);
-    }
-    if (!(top <= bottom) || first >= end)
-        return nothing();
-
-    const fill_rule inside = stroke ? fill_rule::nonzero : rule;
-    const auto convert = [&](auto& converter) {
-        outline_reader reader(converter, gs->flatness, first, end);
-        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin, first, end), reader)
-                                 : path_walk(path, open_subpaths::close, reader);
-        return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
-    };
-    constexpr float wide = 16384; // it keeps every column that an edge crosses
-    const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
-    if (outline && (box.y1 - box.y0 < small_glyph || badly_hinted) && box.x1 - box.x0 < wide) {
-        dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
-        converter.badly_hinted = badly_hinted;
-        return convert(converter);
-    }
-    scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, inside, first, end);
-    return convert(converter);
+    const row_range range = rows_to_convert(gs, box, pen.y, clip, rows);
+    if (!(path->flags & path_user_cached) || outline)
+        return scan_path(ctx, path, rule, range, result);
+    return scan_user_path(ctx, path, rule, range, range == rows_to_convert(gs, box, pen.y, nullptr, nullptr), result);
 }
 
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
@@ -293,7 +336,7 @@ rip_status path_make_region(rip_context* ctx, rip_path* path) {
     if (path->empty()) {
         made = region_empty(ctx);
     } else if (flat_first || upright_first) {
-        if (ctx->graphics->round_to_centres) {
+        if (ctx->dom && !(ctx->gs->device_flags & dev_keeps_geometry)) { // the page model is drawn in pixels
             const auto edge = [](float v) { return float_to_int_sat(v + 0.4995F); };
             const int32_t x0 = edge(box.x0), y0 = edge(box.y0), x1 = edge(box.x1), y1 = edge(box.y1);
             made = x0 < x1 && y0 < y1 ? region_new_rect(ctx, x0, y0, x1, y1) : region_empty(ctx);

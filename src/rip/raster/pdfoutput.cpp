@@ -31,11 +31,9 @@ public:
         : file_plane(context, info), encoding(chosen) {}
 
     rip_status start(const plane_info& info) {
-        const char* space = bits == 24 || bits == 48   ? "DeviceRGB"
-                            : bits == 32 || bits == 64 ? "DeviceCMYK"
-                                                       : "DeviceGray";
-        const int depth = bits == 1 || bits == 8 ? bits : bits == 24 || bits == 32 ? 8 : 16;
-        if (bits != 1 && bits != 8 && bits != 16 && bits != 24 && bits != 32 && bits != 48 && bits != 64)
+        static constexpr const char* spaces[] = {nullptr, "DeviceGray", nullptr, "DeviceRGB", "DeviceCMYK"};
+        const auto [channels, depth] = channels_of(bits);
+        if (depth != 1 && depth != 8 && depth != 16)
             return rip_status::configurationerror;
         if (rip_status status = create_file(info); status != rip_status::ok)
             return status;
@@ -44,7 +42,7 @@ public:
         text("<<\n  /Type /XObject\n  /Subtype /Image\n  /Width %d\n  /Height %d\n  /BitsPerComponent %d\n  /Length 2 "
              "0 R\n"
              "  /ColorSpace [\n    /%s\n  ]\n",
-             width, height, depth, space);
+             width, height, depth, spaces[channels]);
         if (encoding.decode)
             text("  /Filter /%s\n", encoding.decode);
         text(">> stream\n");
@@ -117,7 +115,7 @@ private:
         if (bits == 1)
             for (int64_t i = 0; i < bytes; ++i)
                 row[i] ^= 0xFF; // set bits are black
-        else if (bits == 16 || bits == 48 || bits == 64)
+        else if (channels_of(bits).bits == 16)
             for (int64_t i = 0; i + 1 < bytes; i += 2)
                 std::swap(row[i], row[i + 1]);
     }

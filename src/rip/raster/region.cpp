@@ -20,18 +20,21 @@ void init_header(region* r) {
     r->type = type_region;
 }
 
-// The x values of a sorted list of spans that lie in [lo, hi) are cut by the caller's operation; this one merges two
-// lists and keeps the pixels for which `inside` holds.
+// Merges two sorted lists of spans, and keeps the pixels for which inside(in a, in b) holds.
 template<class Inside>
 int32_t* merge_spans(std::span<const int32_t> a, std::span<const int32_t> b, int32_t* out, Inside inside) {
     const int32_t *pa = a.data(), *pb = b.data(), *ea = pa + a.size(), *eb = pb + b.size();
     bool in_a = false, in_b = false, in = false;
     while (pa != ea || pb != eb) {
         const int32_t x = pb == eb || (pa != ea && *pa <= *pb) ? *pa : *pb;
-        if (pa != ea && *pa == x)
-            ++pa, in_a = !in_a;
-        if (pb != eb && *pb == x)
-            ++pb, in_b = !in_b;
+        if (pa != ea && *pa == x) {
+            ++pa;
+            in_a = !in_a;
+        }
+        if (pb != eb && *pb == x) {
+            ++pb;
+            in_b = !in_b;
+        }
         if (inside(in_a, in_b) != in) {
             in = !in;
             *out++ = x;
@@ -108,7 +111,6 @@ region* empty_result(rip_context* ctx, region_result result, const region* a, co
     return region_finish_scratch(ctx, scratch, 0, result);
 }
 
-// Private storage of the holder's own, or of a scratch set.
 bool is_borrowed(const region* r) { return r->storage == region_borrowed; }
 
 bool make_writable(rip_context* ctx, region*& r, bool force_copy) {
@@ -189,8 +191,6 @@ region* region_copy(rip_context* ctx, const region* r) {
     copy->rule = r->rule;
     copy->single_rect = r->single_rect;
     copy->one_span_per_band = r->one_span_per_band;
-    copy->dropout_built = r->dropout_built;
-    copy->clip_basis = r->clip_basis;
     return copy;
 }
 
@@ -242,7 +242,6 @@ region* region_translate(rip_context* ctx, region* r, int32_t dx, int32_t dy) {
     r->x1 += dx;
     r->y0 += dy;
     r->y1 += dy;
-    r->clip_basis = nullptr; // it no longer lies where the clip cut it
     for (int32_t i = 0; i < r->row_count; ++i)
         r->rows[i].y += dy;
     for (int32_t i = 0; i < r->x_count; ++i)
@@ -259,7 +258,6 @@ region* region_grow(rip_context* ctx, region* r, int32_t dx, int32_t dy, bool fo
     r->x1 += dx;
     r->y0 -= dy;
     r->y1 += dy;
-    r->clip_basis = nullptr;
     r->rows[0].y -= dy;
     r->rows[r->row_count - 1].y += dy;
     for (int32_t i = 0; i < r->band_count(); ++i)
@@ -271,9 +269,9 @@ region* region_grow(rip_context* ctx, region* r, int32_t dx, int32_t dy, bool fo
 }
 
 region* region_intersect(rip_context* ctx, region* a, region* b, region_result result) {
-    if (a == b || a->empty() || a->clip_basis == b)
+    if (a == b || a->empty())
         return answer(ctx, a, result);
-    if (b->empty() || b->clip_basis == a)
+    if (b->empty())
         return answer(ctx, b, result);
     if (region_bbox_disjoint(a, b))
         return empty_result(ctx, result, a, b);
@@ -475,7 +473,6 @@ region* region_holder_to_region(rip_context* ctx, region_holder* holder) {
     r->refs = 1;
     r->storage = region_separate;
     r->rule = fill_rule::any;
-    r->clip_basis = nullptr;
     mem_free(ctx, holder);
     return r;
 }

@@ -1,8 +1,14 @@
 // Regions: sets of device pixels. Clips, the coverage of filled and stroked paths, glyph boxes and bands are all
 // regions.
 //
-// A region is a list of bands (runs of rows with the same spans), each with sorted spans that never touch. A region
-// that others may hold is never changed: whoever changes it owns the only reference.
+// A region is a list of bands (runs of rows with the same spans), each with sorted spans that never touch. A last
+// entry, the terminator, ends the last band:
+//
+//     y = 2   ##..##      rows: {0, 0} {1, 2} {3, 6}
+//     y = 1   ##..##      xs:   0 6  0 2 4 6
+//     y = 0   ######
+//
+// A region that others may hold is never changed: whoever changes it owns the only reference.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -18,11 +24,11 @@ enum class fill_rule : uint8_t {
     nonzero = 0,
     evenodd = 1,
     stroke = 2, // the outline of a stroke
-    any = 3,    // of regions: not made from a path by one of the rules
+    any = 3,    // marks a region that holds under every rule, such as an intersection
 };
 
-// Covers the rows from y up to the next band's y. Its x values are xs[first] up to the next band's first, in pairs
-// [start, end). A band without values is a gap.
+// A band covers the rows from y up to the next band's y. Its x values are xs[first] up to the next band's first, in
+// pairs [start, end). A band without values is a gap.
 struct region_row {
     int32_t y;
     uint32_t first;
@@ -33,12 +39,10 @@ struct region_row {
 struct region : ps_object {
     int32_t x0, x1, y0, y1; // the spans' exact box, ends exclusive; all 0 when empty
     fill_rule rule;
-    bool single_rect;         // one band with one span; true of the shared empty region too
-    bool one_span_per_band;   // no band is a gap
-    bool dropout_built;       // by the rule for small glyphs
-    uint8_t storage;          // a region_storage
-    const region* clip_basis; // the conversion was already limited to this clip; compared, never read
-    int32_t row_count;        // with the terminator, whose y ends the last band; 0: the region is empty
+    bool single_rect;       // it has one band with one span, or is the shared empty region
+    bool one_span_per_band; // every band has exactly one span
+    uint8_t storage;        // a region_storage
+    int32_t row_count;      // includes the terminator; 0 if the region is empty
     int32_t x_count;
     region_row* rows;
     int32_t* xs;
@@ -54,14 +58,14 @@ enum region_storage : uint8_t {
     region_borrowed, // scratch arrays or a holder's: to keep it, ask region_share
 };
 
-// A writable region for long sequences of operations: its arrays keep spare room.
+// A holder is a writable region for long sequences of operations. Its arrays keep spare room.
 struct region_holder {
     uint32_t rows_capacity, xs_capacity;
     region shape; // storage region_borrowed
 };
 
-// Arrays that results are built in. Each context has three sets, so that two borrowed results can be the operands of an
-// operation that writes the third.
+// Results are built in these arrays. Each context has three sets, so that two borrowed results can be the operands of
+// an operation that writes the third.
 struct region_scratch {
     region_row* rows;
     int32_t* xs;
@@ -69,7 +73,7 @@ struct region_scratch {
     region shape; // the result, over these arrays
 };
 
-// Arrays that scan conversions use one after another (scan.h).
+// Scan conversions (scan.h) use these arrays one after another.
 struct scan_workspace {
     struct scan_edge* edges;
     int32_t* buckets; // first edge of each row, or -1
@@ -86,29 +90,30 @@ struct region_scratch_sets {
     scan_workspace scan;
 };
 
-// Whether a result may be the scratch region or an operand, without a reference of its own.
+// An owned result comes with a reference. A borrowed one may be an operand or a scratch region, which later operations
+// overwrite.
 enum class region_result : uint8_t { owned, borrowed };
 
 // Operations that answer a region answer null when memory is short (VMerror); their operands are then unchanged.
 
-// One rectangle; x0 < x1 and y0 < y1.
+// Makes a region of one rectangle, which must have x0 < x1 and y0 < y1.
 region* region_new_rect(rip_context* ctx, int32_t x0, int32_t y0, int32_t x1, int32_t y1);
-// The shared empty region, with one more reference.
+// Returns the shared empty region, with one more reference.
 region* region_empty(rip_context* ctx);
-// Makes a borrowed result one's own: a copy of the scratch region, else one more reference.
+// Makes a borrowed result one's own. A scratch region is copied; any other gets one more reference.
 region* region_share(rip_context* ctx, region* r);
 region* region_copy(rip_context* ctx, const region* r);
-// An empty region with room in one block, for builders: fill rows and xs, then region_update_bbox.
+// Allocates a region in one block. The caller fills its rows and xs, and then calls region_update_bbox.
 region* region_alloc(rip_context* ctx, int32_t row_count, int32_t x_count);
 
-// Box, single_rect and one_span_per_band from the bands.
+// Computes the box, single_rect and one_span_per_band from the bands.
 void region_update_bbox(region* r);
 bool region_bbox_disjoint(const region* a, const region* b); // boxes that only touch are disjoint
-// Same pixels: rule, box and flags are not compared.
+// Tells whether both have the same pixels. Their rules and flags are not compared.
 bool region_equal(const region* a, const region* b);
 
-// Take over the caller's reference and answer the moved region: the same one when nobody else holds it. When memory is
-// short the caller keeps its reference.
+// These two take over the caller's reference and return the changed region, which is the same one when nobody else
+// holds it. When memory is short the caller keeps its reference.
 region* region_translate(rip_context* ctx, region* r, int32_t dx, int32_t dy);
 // Widens the outermost spans of each band by dx, and the first and last band by dy rows.
 region* region_grow(rip_context* ctx, region* r, int32_t dx, int32_t dy, bool force_copy);
@@ -117,21 +122,21 @@ region* region_intersect(rip_context* ctx, region* a, region* b, region_result r
 region* region_union(rip_context* ctx, region* a, region* b, region_result result);
 region* region_subtract(rip_context* ctx, region* a, region* b, region_result result);
 
-// The band that holds row y, or null.
+// Returns the band that holds row y, or null.
 const region_row* region_row_find(const region* r, int32_t y);
 
 region_holder* region_holder_new(rip_context* ctx, const region* source);
 void region_holder_free(rip_context* ctx, region_holder* holder);
 // Exchanges arrays with the scratch region, copies any other source.
 [[nodiscard]] bool region_holder_assign(rip_context* ctx, region_holder* holder, region* source);
-// The holder's region as an ordinary one; the holder is gone afterwards. Null: the holder is still there.
+// Turns the holder into an ordinary region. The holder is gone afterwards, unless the result is null.
 region* region_holder_to_region(rip_context* ctx, region_holder* holder);
 
-// For builders: a set of scratch arrays that holds none of the two regions, with room for so many rows (the terminator
-// counted) and x values. Null: out of memory.
+// Returns a set of scratch arrays that holds neither of the two regions, or null when memory is short. It has room for
+// so many rows, the terminator included, and x values.
 region_scratch* region_scratch_begin(rip_context* ctx, uint32_t rows, uint32_t xs, const region* a = nullptr,
                                      const region* b = nullptr);
-// More room for x values; what is there stays.
+// These make more room and keep what is there. They return false when memory is short.
 [[nodiscard]] bool region_scratch_grow_xs(rip_context* ctx, region_scratch* scratch, uint32_t xs);
 [[nodiscard]] bool region_scratch_grow_rows(rip_context* ctx, region_scratch* scratch, uint32_t rows);
 // Turns rows 0 to last_row (the terminator) into the result: drops gaps at both ends, sets box and flags.
@@ -141,25 +146,30 @@ bool region_release(rip_context* ctx, ps_object* object);
 
 // ----- scan conversion: the pixels that a path paints
 
-// Limits of device coordinates; paths that reach beyond are cut to the clip's box, or refused (limitcheck) without one.
+// Device coordinates end here. A path that reaches further is cut to the clip's box, or refused with limitcheck when
+// there is no clip.
 inline constexpr float device_limit = 2049870720.0F;
 
-// The path's own region is reused when it was made for a compatible rule. `clip` may be null: no window then.
-// `rows`, when given, limits the conversion to its rows.
+// Finds the pixels that a path paints; the caller owns the result. The path's own region is reused when it was made for
+// a compatible rule. `clip` and `rows` may be null. They only save work: the result is right within their rows, but is
+// not intersected with them.
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
                           region*& result);
-// The same for paths that carry glyph outlines without markers: as ordinary outlines.
+// Does the same, but treats glyph outlines without markers as ordinary outlines.
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
                                 region*& result);
-// Stores the path's region in the path: nonzero rule, a pixel belongs to it when its centre does.
+// Stores the path's region in the path. It is made by the nonzero rule, and a pixel belongs to it when its centre does.
+// An upright rectangle takes every pixel that it touches, except when the page model is rendered.
 rip_status path_make_region(rip_context* ctx, rip_path* path);
-// Every pixel that the rectangle touches.
+// Returns the region of every pixel that the rectangle touches.
 region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1);
 bool path_is_rect(const rip_path* path);
-// A rectangle through a matrix, with its region; the second one also straightens a nearly axis-aligned matrix.
+// These make the path of a rectangle that is mapped by a matrix, with its region. The second one also straightens a
+// matrix that is nearly upright.
 rip_path* path_make_device_rect(rip_context* ctx, const struct rip_matrix& m, int32_t x, int32_t y, int32_t w,
                                 int32_t h);
 rip_path* path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h);
+// Tells whether the current line width is so small that strokes are drawn one pixel wide.
 bool stroke_is_thin(const rip_context* ctx);
 
 } // namespace rip

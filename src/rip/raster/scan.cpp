@@ -3,6 +3,7 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
+#include "rip/raster/regionbuilder.h"
 #include "rip/raster/subpixel.h"
 
 #include <algorithm>
@@ -30,7 +31,6 @@ int64_t to_fixed(float v) {
 }
 int64_t floor_pixel(int64_t v) { return v >> 12; }
 int64_t ceil_pixel(int64_t v) { return (v + whole_pixel - 1) >> 12; }
-// The first column (or row) whose middle lies at v or beyond.
 
 int32_t column(int64_t v) { return static_cast<int32_t>(std::clamp<int64_t>(v, INT32_MIN, INT32_MAX)); }
 
@@ -234,7 +234,8 @@ void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
         for (; k > 0 && edge.left < edges[k - 1].left; --k)
             edges[k] = edges[k - 1];
         edges[k] = edge;
-        if ((moves_left -= i - k) < 0) {
+        moves_left -= i - k;
+        if (moves_left < 0) {
             std::sort(edges, edges + count);
             return;
         }
@@ -267,6 +268,124 @@ int32_t* write_spans(const active_edge* edges, int32_t count, int32_t inside_mas
     return out;
 }
 
+int32_t left_of(const scan_edge& edge) {
+    return static_cast<int32_t>(std::max<int64_t>(edge.x >> fraction_bits, edge.low));
+}
+int32_t right_of(const scan_edge& edge) {
+    return static_cast<int32_t>(std::min<int64_t>((edge.x + edge.width) >> fraction_bits, edge.high));
+}
+
+// Goes through the rows in order, with a list of the edges that cross the current one.
+class row_sweep {
+public:
+    row_sweep(rip_context* context, scan_workspace& workspace, region_builder& builder, int32_t first, int32_t end)
+        : ctx(context), work(workspace), out(builder), first_row(first), end_row(end), row(first) {}
+
+    // The result is false when memory is short.
+    bool run(fill_rule rule, bool keep_thin) {
+        while (row < end_row) {
+            const int32_t sorted = active_count;
+            if (!activate_new_edges())
+                return false;
+            const auto [rows_left, upright] = place_edges();
+            const active_edge* active = work.active;
+            if (!upright && active_count == 2 && active[0].winding && active[1].winding) {
+                if (!follow_two_edges(undisturbed_rows(rows_left), keep_thin))
+                    return false;
+                continue;
+            }
+            if (!out.reserve(1, static_cast<uint32_t>(active_count) * 2 + 2))
+                return false;
+            int32_t* end = out.next_xs();
+            if (active_count) {
+                sort_active(work.active, active_count, sorted);
+                end = write_spans(active, active_count, rule == fill_rule::evenodd ? 1 : -1, keep_thin, end);
+            }
+            out.add_row(row, end);
+            const int32_t same_rows = upright ? undisturbed_rows(rows_left) : 1;
+            for (int32_t i = 0; i < active_count; ++i)
+                edge_at(i).x += edge_at(i).dx; // several rows pass only when every dx is 0
+            pass_rows(same_rows);
+        }
+        return true;
+    }
+
+private:
+    struct outlook {
+        int32_t rows_left; // until the first active edge ends, or the rows do
+        bool upright;      // no active edge moves from row to row
+    };
+
+    scan_edge& edge_at(int32_t i) const { return work.edges[work.active[i].edge]; }
+
+    bool activate_new_edges() {
+        for (int32_t i = work.buckets[row - first_row]; i >= 0; i = work.edges[i].next) {
+            if (!reserve(ctx, work.active, work.active_capacity, static_cast<size_t>(active_count) + 1))
+                return false;
+            work.active[active_count++] = {0, 0, i, work.edges[i].winding};
+        }
+        return true;
+    }
+
+    outlook place_edges() const {
+        outlook ahead{end_row - row, true};
+        for (int32_t i = 0; i < active_count; ++i) {
+            const scan_edge& edge = edge_at(i);
+            work.active[i].left = left_of(edge);
+            work.active[i].right = right_of(edge);
+            ahead.rows_left = std::min(ahead.rows_left, edge.rows);
+            ahead.upright &= edge.dx == 0;
+        }
+        return ahead;
+    }
+
+    // Counts the rows from the current one up to the next in which an edge begins.
+    int32_t undisturbed_rows(int32_t most) const {
+        int32_t n = 1;
+        while (n < most && work.buckets[row + n - first_row] < 0)
+            ++n;
+        return n;
+    }
+
+    // Most shapes, most of the time, are one span between two lines.
+    bool follow_two_edges(int32_t rows, bool keep_thin) {
+        if (!out.reserve(static_cast<uint32_t>(rows), static_cast<uint32_t>(rows) * 2))
+            return false;
+        scan_edge a = edge_at(0), b = edge_at(1);
+        for (int32_t k = 0; k < rows; ++k) {
+            int32_t* xs = out.next_xs();
+            xs[0] = std::min(left_of(a), left_of(b));
+            xs[1] = std::max({right_of(a), right_of(b), xs[0] + keep_thin});
+            out.add_row(row + k, xs[0] < xs[1] ? xs + 2 : xs);
+            a.x += a.dx;
+            b.x += b.dx;
+        }
+        edge_at(0).x = a.x;
+        edge_at(1).x = b.x;
+        pass_rows(rows);
+        return true;
+    }
+
+    void pass_rows(int32_t rows) {
+        int32_t kept = 0;
+        for (int32_t i = 0; i < active_count; ++i) {
+            scan_edge& edge = edge_at(i);
+            edge.rows -= rows;
+            if (edge.rows > 0)
+                work.active[kept++] = work.active[i];
+        }
+        active_count = kept;
+        row += rows;
+    }
+
+    rip_context* ctx;
+    scan_workspace& work;
+    region_builder& out;
+    const int32_t first_row, end_row;
+    int32_t row;
+    int32_t active_count = 0;
+};
+
 } // namespace
 
 region* scan_converter::finish() {
@@ -277,108 +396,10 @@ region* scan_converter::finish() {
     region_scratch* scratch = region_scratch_begin(ctx, 64, 256);
     if (!scratch)
         return nullptr;
-    const int32_t inside_mask = rule == fill_rule::evenodd ? 1 : -1;
-    const bool cover = pixels == pixel_rule::cover;
-    int32_t active_count = 0;
-    uint32_t bands = 0, used = 0, last_first = 0; // the band before this one begins at xs[last_first]
-    int32_t row = first_row;
-    while (row < end_row) {
-        // What begins here joins the edges of the rows before.
-        const int32_t sorted = active_count;
-        for (int32_t i = work.buckets[row - first_row]; i >= 0; i = work.edges[i].next) {
-            if (!reserve(ctx, work.active, work.active_capacity, static_cast<size_t>(active_count) + 1))
-                return nullptr;
-            work.active[active_count++] = {0, 0, i, work.edges[i].winding};
-        }
-        active_edge* active = work.active;
-        int32_t same_rows = 1; // that look like this one
-        if (!active_count) {
-            while (row + same_rows < end_row && work.buckets[row + same_rows - first_row] < 0)
-                ++same_rows;
-        } else {
-            int32_t least = INT32_MAX;
-            bool upright = true;
-            for (int32_t i = 0; i < active_count; ++i) {
-                const scan_edge& edge = work.edges[active[i].edge];
-                active[i].left = static_cast<int32_t>(std::max<int64_t>(edge.x >> fraction_bits, edge.low));
-                active[i].right =
-                    static_cast<int32_t>(std::min<int64_t>((edge.x + edge.width) >> fraction_bits, edge.high));
-                least = std::min(least, edge.rows);
-                upright &= edge.dx == 0;
-            }
-            const auto alone_until = [&] { // nothing begins or ends before this row
-                int32_t n = 1;
-                while (n < least && work.buckets[row + n - first_row] < 0)
-                    ++n;
-                return n;
-            };
-            if (upright) {
-                same_rows = alone_until();
-            } else if (active_count == 2 && active[0].winding && active[1].winding) {
-                // Most shapes, most of the time: one span between two lines.
-                const int32_t n = alone_until();
-                const auto more = static_cast<uint32_t>(n);
-                if (!region_scratch_grow_xs(ctx, scratch, used + more * 2) ||
-                    !region_scratch_grow_rows(ctx, scratch, bands + more + 3))
-                    return nullptr;
-                scan_edge &a = work.edges[active[0].edge], &b = work.edges[active[1].edge];
-                for (int32_t k = 0; k < n; ++k, a.x += a.dx, b.x += b.dx) {
-                    const int64_t start = std::min(std::max<int64_t>(a.x >> fraction_bits, a.low),
-                                                   std::max<int64_t>(b.x >> fraction_bits, b.low));
-                    int64_t end = std::max(std::min<int64_t>((a.x + a.width) >> fraction_bits, a.high),
-                                           std::min<int64_t>((b.x + b.width) >> fraction_bits, b.high));
-                    if (end <= start)
-                        end = start + cover;
-                    const int32_t span[2] = {static_cast<int32_t>(start), static_cast<int32_t>(end)};
-                    const uint32_t count = start < end ? 2 : 0;
-                    if (bands && count == used - last_first && std::equal(span, span + count, scratch->xs + last_first))
-                        continue;
-                    scratch->rows[bands++] = {row + k, used};
-                    last_first = used;
-                    std::copy_n(span, count, scratch->xs + used);
-                    used += count;
-                }
-                a.rows -= n;
-                b.rows -= n;
-                active_count = 0;
-                for (active_edge edge : {active[0], active[1]})
-                    if (work.edges[edge.edge].rows > 0)
-                        active[active_count++] = edge;
-                row += n;
-                continue;
-            }
-            sort_active(active, active_count, sorted);
-        }
-
-        const auto needed = used + static_cast<uint32_t>(active_count) * 2 + 2;
-        if (!region_scratch_grow_xs(ctx, scratch, needed) || !region_scratch_grow_rows(ctx, scratch, bands + 3))
-            return nullptr;
-        const int32_t* spans = scratch->xs + used;
-        const int32_t* spans_end =
-            active_count ? write_spans(active, active_count, inside_mask, cover, scratch->xs + used) : spans;
-        const auto count = static_cast<uint32_t>(spans_end - spans);
-        if (bands == 0 || count != used - last_first || !std::equal(spans, spans_end, scratch->xs + last_first)) {
-            scratch->rows[bands++] = {row, used};
-            last_first = used;
-            used += count;
-        }
-
-        int32_t kept = 0;
-        for (int32_t i = 0; i < active_count; ++i) {
-            scan_edge& edge = work.edges[active[i].edge];
-            if ((edge.rows -= same_rows) <= 0)
-                continue;
-            edge.x += edge.dx; // same_rows is 1 unless dx is 0
-            active[kept++] = active[i];
-        }
-        active_count = kept;
-        row += same_rows;
-    }
-    scratch->rows[bands] = {end_row, used};
-    region* made = region_finish_scratch(ctx, scratch, static_cast<int32_t>(bands), region_result::owned);
-    if (made && !made->empty())
-        made->rule = rule;
-    return made;
+    region_builder builder(ctx, *scratch);
+    if (!row_sweep(ctx, work, builder, first_row, end_row).run(rule, pixels == pixel_rule::cover))
+        return nullptr;
+    return builder.finish(end_row, rule);
 }
 
 } // namespace rip

@@ -23,10 +23,10 @@ enum class pixel_rule : uint8_t { centre, cover };
 struct scan_edge {
     int64_t x, dx;     // at the middle of the current row, and for each further one; 28 fraction bits
     int64_t width;     // on a row, the pixels from x to x + width belong to the edge
-    int32_t low, high; // ... inside these columns
-    int32_t rows;      // still to come
-    int32_t winding;   // 0: only its pixels count
-    int32_t next;      // that begins in the same row; -1: none
+    int32_t low, high; // those pixels are limited to these columns
+    int32_t rows;      // the rows that it has still to cross
+    int32_t winding;   // 1 or -1; with 0 only its own pixels count
+    int32_t next;      // the next edge that begins in the same row, or -1
 };
 
 void scan_workspace_release(rip_context* ctx);
@@ -38,10 +38,11 @@ public:
     scan_converter(const scan_converter&) = delete;
     scan_converter& operator=(const scan_converter&) = delete;
 
-    // Contours, closed by the caller's last line. Memory that runs out is remembered: finish() answers null.
+    // These take the contours. When memory runs out they go on in silence, and finish() returns null.
     void begin(device_point start);
     void line_to(device_point to);
-    void close(); // with a line back to the start, when there is a way to go
+    // Closes the contour with a line back to its start.
+    void close();
 
     region* finish();
 
@@ -68,7 +69,8 @@ private:
     uint32_t edge_count = 0;
     bool failed = false;
 
-    // The contour being read: directions are 1 for rising y, -1 for falling, 0 before the first line that does either.
+    // These describe the contour being read. Directions are 1 for rising y, -1 for falling, 0 before the first line
+    // that does either.
     point start{}, at{};
     int first_direction = 0, direction = 0;
     plateau first_plateau{}, flat{};

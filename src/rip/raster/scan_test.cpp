@@ -58,11 +58,12 @@ TEST_F(ScanTest, centresDecideForMadeRegions) {
     EXPECT_EQ(picture(ctx->gs->path->region, 5, 4), ".....\n#....\n##...\n###..\n");
 }
 
-TEST_F(ScanTest, smallGlyphsKeepTheirThinStrokes) {
+TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
     const struct {
         const char *name, *path, *picture;
     } cases[] = {
         {"a stem", "m 3.2 0 l 3.3 0 l 3.3 3 l 3.2 3 h", "......\n...#..\n...#..\n...#..\n"},
+        {"a large glyph's stem", "m 3.2 1 l 3.4 1 l 3.4 60 l 3.2 60 h", "...#..\n...#..\n...#..\n......\n"},
         {"a bar", "m 1 1.6 l 5 1.6 l 5 1.8 l 1 1.8 h", "......\n......\n.####.\n......\n"},
         {"a bar too thin", "m 1 1.6 l 5 1.6 l 5 1.7 l 1 1.7 h", "......\n......\n......\n......\n"},
         {"centres", "m 0.6 0 l 3.4 0 l 3.4 2.4 l 0.6 2.4 h", "......\n......\n.##...\n.##...\n"},

@@ -5,6 +5,7 @@
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/merge.h"
+#include "rip/raster/solidmarks.h"
 #include "rip/raster/writers.h"
 
 #include <type_traits>
@@ -14,20 +15,6 @@ namespace {
 
 template<class Pixel> struct separation {
     static constexpr bool wide = sizeof(Pixel) == 2;
-
-    // False: the current colour doesn't paint this plane.
-    static bool colour_word(rip_context* ctx, const band_writer* w, uint64_t& colour) {
-        const uint16_t level = band_colour_value(ctx, w);
-        if (level == level_unpainted)
-            return false;
-        if constexpr (wide)
-            colour =
-                uint64_t{static_cast<uint16_t>(static_cast<float>(level) / 65534.0F * 65535.0F)} * 0x0001000100010001;
-        else
-            colour = uint64_t{static_cast<uint8_t>(level >> 8)} * 0x0101010101010101;
-        colour ^= w->invert[0];
-        return true;
-    }
 
     // Deep planes replace where a CMYK colour with black overprints in mode 1: its zeros are left out already.
     static void settle_merging(gstate* gs) {
@@ -40,117 +27,57 @@ template<class Pixel> struct separation {
         }
     }
 
-    // Clip and colour of a mark; null in `inside`: nothing to paint.
-    static rip_status begin(rip_context* ctx, band_writer* w, region* clip, region* shape, region*& inside,
-                            solid_paint& paint) {
+    template<class Draw> static rip_status with_paint(rip_context* ctx, const band_writer* w, Draw&& draw) {
         settle_merging(ctx->gs);
-        inside = nullptr;
-        paint = {0, ~uint64_t{0}, wide};
-        if (!colour_word(ctx, w, paint.colour))
+        const uint16_t level = band_colour_value(ctx, w);
+        if (level == level_unpainted)
             return rip_status::ok;
-        region* cut = bw_clipped(ctx, w, clip, shape);
-        if (!cut)
-            return rip_status::VMerror;
-        if (!cut->empty())
-            inside = cut;
-        return rip_status::ok;
-    }
-
-    static rip_status fill_region(rip_context* ctx, band_writer* w, region* clip, region* shape) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, shape, inside, paint);
-        if (inside)
-            paint_region(ctx, *w, *inside, paint);
-        return status;
-    }
-
-    static rip_status draw_hairlines(rip_context* ctx, band_writer* w, region* clip, std::span<const hairline> lines,
-                                     region* bounds) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
-        if (inside)
-            paint_hairlines(ctx, *w, *inside, lines, paint);
-        return status;
-    }
-
-    static rip_status fill_glyphs(rip_context* ctx, band_writer* w, region* clip, glyph_run run, region* bounds) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
-        return inside ? paint_glyphs(ctx, *w, *inside, run, paint) : status;
-    }
-
-    static rip_status imagemask_row(rip_context* ctx, band_writer* w, region* clip, const mask_row& mask) {
-        region* inside;
-        solid_paint paint;
-        const rip_status status = begin(ctx, w, clip, clip, inside, paint);
-        return inside ? paint_mask_row(ctx, *w, inside, mask, paint) : status;
+        const uint64_t pixels = wide ? uint64_t{deep_channel(level)} * 0x0001000100010001
+                                     : uint64_t{static_cast<uint8_t>(level >> 8)} * 0x0101010101010101;
+        return draw(solid_paint{pixels ^ w->invert[0], ~uint64_t{0}, wide});
     }
 
     template<class Value>
-    static rip_status image(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                            image_orientation orientation, int32_t count, Value&& value) {
+    static rip_status image(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place, int32_t count,
+                            Value&& value) {
         settle_merging(ctx->gs);
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;
         if (merging(ctx->gs)) {
             const merge_rule rule = merge_mode_of(ctx->gs).rule;
-            paint_image_row<Pixel>(*w, *inside, row, m, orientation, count, value,
+            paint_image_row<Pixel>(*w, *inside, place, count, value,
                                    [rule](auto* at, Pixel v) { *at = merge_channel<Pixel>(rule, v, *at); });
         } else {
-            paint_image_row<Pixel>(*w, *inside, row, m, orientation, count, value, plain_put{});
+            paint_image_row<Pixel>(*w, *inside, place, count, value, plain_put{});
         }
         return rip_status::ok;
     }
 
-    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                const uint8_t* samples, int32_t count) {
         const auto invert = static_cast<uint8_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count,
+        return image(ctx, w, clip, place, count,
                      [=](int32_t i) { return static_cast<Pixel>((samples[i] ^ invert) * (wide ? 257 : 1)); });
     }
 
-    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                                  image_orientation orientation, const uint16_t* samples, int32_t count) {
+    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place,
+                                  const uint16_t* samples, int32_t count) {
         const auto invert = static_cast<uint16_t>(w->invert[0]);
-        return image(ctx, w, clip, row, m, orientation, count,
-                     [=](int32_t i) { return static_cast<Pixel>(samples[i] ^ invert); });
+        return image(ctx, w, clip, place, count, [=](int32_t i) { return static_cast<Pixel>(samples[i] ^ invert); });
     }
 
-    static bw_paint set_colour(rip_context* ctx, band_writer* w, bw_colour_phase phase, const region*, int32_t,
-                               uint64_t* word, uint64_t* second) {
-        if (phase != bw_colour_phase::classify)
-            return bw_paint::solid;
-        *second = ~uint64_t{0};
-        return colour_word(ctx, w, *word) ? bw_paint::solid : bw_paint::nothing;
+    static constexpr bw_ops make_ops() {
+        bw_ops ops = solid_ops<separation>();
+        ops.image_row = image_row;
+        if (wide)
+            ops.image_row16 = image_row16;
+        return ops;
     }
-
-    static constexpr bw_ops ops = {
-        .fill_region = fill_region,
-        .draw_hairlines = draw_hairlines,
-        .fill_glyphs = fill_glyphs,
-        .begin_image = nullptr,
-        .image_row = image_row,
-        .image_row16 = wide ? image_row16 : nullptr, // the caller keeps the high bytes
-        .imagemask_row = imagemask_row,
-        .pre_mark = nullptr,
-        .set_colour = set_colour,
-        .release = nullptr,
-        .close = nullptr,
-    };
 
     static rip_status open(band_writer* w) {
-        if (w->bpp != 8 * sizeof(Pixel) || !(w->format & bw_separation))
-            return rip_status::configurationerror;
-        w->ops = &ops;
-        w->model = 2;
-        w->log2_bpp = wide ? 4 : 3;
-        w->colorant = "Gray"_n;
-        w->comp_index[0] = colorant_gray;
-        return rip_status::ok;
+        static constexpr bw_ops ops = make_ops();
+        return bw_open_separation(w, ops, 8 * sizeof(Pixel));
     }
 };
 

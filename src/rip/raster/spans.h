@@ -71,19 +71,8 @@ template<class Channel> struct merging_store {
     }
 };
 
-// Words of a pattern that lies like the plane's rows: `offset` is the distance from the plane's row to the pattern's.
-struct copy_store {
-    const uint8_t* row;
-    const uint8_t* pattern;
-
-    const word* source(const word* at) const {
-        return reinterpret_cast<const word*>(pattern + (reinterpret_cast<const uint8_t*>(at) - row));
-    }
-    void some(word* at, uint64_t mask) const { *at = (*at & ~mask) | (*source(at) & mask); }
-    void all(word* at, int64_t count) const { std::copy_n(source(at), count, at); }
-};
-
-// Calls row(y, line) for each row, from the top down (forward in memory), and stores its spans in what that answers.
+// Calls store_of_row(y, line) for each row, from the top down (forward in memory), and gives the row's spans to the
+// store that it returns.
 // The region must lie inside the band.
 template<class Row> inline void store_region(const band_writer& w, const region& r, Row&& store_of_row) {
     for (int32_t i = r.band_count(); i-- > 0;) {
@@ -97,20 +86,6 @@ template<class Row> inline void store_region(const band_writer& w, const region&
                 store_span(line, (int64_t{xs[k]} + w.x_bias) << w.log2_bpp, (int64_t{xs[k + 1]} - xs[k]) << w.log2_bpp,
                            store);
         }
-    }
-}
-
-// Every pixel of the region in one colour word; `planes` are the bits that it may change. Channel is the size of what
-// overprint combines.
-template<class Channel>
-void fill_solid(const gstate* gs, const band_writer& w, const region& r, uint64_t colour, uint64_t planes) {
-    if (merging(gs)) {
-        const merging_store<Channel> store{colour, planes, merge_mode_of(gs)};
-        store_region(w, r, [&](int32_t, uint8_t*) { return store; });
-    } else if (~planes == 0) {
-        store_region(w, r, [&](int32_t, uint8_t*) { return solid_store{colour}; });
-    } else {
-        store_region(w, r, [&](int32_t, uint8_t*) { return masked_store{colour, planes}; });
     }
 }
 

@@ -1,5 +1,6 @@
 // Planes as baseline TIFF files: one directory, the whole image in one strip.
 #include "rip/kernel/context.h"
+#include "rip/kernel/vm.h"
 #include "rip/raster/backendfiles.h"
 
 #include <bit>
@@ -28,8 +29,8 @@ public:
             return too_large();
         if (rip_status status = create_file(info); status != rip_status::ok)
             return status;
-        const int channels = bits < 24 ? 1 : bits == 24 || bits == 48 ? 3 : 4;
-        const uint16_t channel_bits = channels == 1 ? static_cast<uint16_t>(bits) : bits < 48 ? 8 : 16;
+        const int channels = channels_of(bits).channels;
+        const auto channel_bits = static_cast<uint32_t>(channels_of(bits).bits);
         const uint32_t resolutions_at = 146 + (channels == 1 ? 0 : 2 * static_cast<uint32_t>(channels));
 
         std::string head("II\x2A\0\x08\0\0\0", 8);
@@ -48,14 +49,13 @@ public:
             put32(count);
             put32(value);
         };
-        const uint32_t photometric = bits == 1 ? 0 : channels == 1 ? 1 : channels == 3 ? 2 : 5;
         put16(11);
         entry(254, type_long, 1, 0);
         entry(256, type_long, 1, static_cast<uint32_t>(width));
         entry(257, type_long, 1, static_cast<uint32_t>(height));
         entry(258, type_short, static_cast<uint32_t>(channels), channels == 1 ? channel_bits : 146);
         entry(259, type_short, 1, static_cast<uint32_t>(compression));
-        entry(262, type_short, 1, photometric);
+        entry(262, type_short, 1, tiff_photometric(bits));
         entry(273, type_long, 1, resolutions_at + 16);
         entry(277, type_short, 1, static_cast<uint32_t>(channels));
         entry(279, type_long, 1, static_cast<uint32_t>(bytes)); // of compressed images: see finish
@@ -95,7 +95,10 @@ public:
 
 private:
     rip_status too_large() {
-        ps_set_errorinfo(ctx, ps_name_intern(ctx, "TIFF"), "4GB Limit exceeded");
+        if (ps_string* key = ps_string_from(ctx, "TIFF", attr_global)) {
+            const ps_holder release(ctx, key);
+            ps_set_errorinfo(ctx, key, "4GB Limit exceeded");
+        }
         return rip_status::limitcheck;
     }
 
@@ -145,6 +148,18 @@ private:
 };
 
 } // namespace
+
+uint16_t tiff_photometric(int32_t bits_per_pixel) {
+    enum : uint16_t { white_is_zero = 0, black_is_zero = 1, rgb = 2, separated = 5 };
+    switch (channels_of(bits_per_pixel).channels) {
+    case 3:
+        return rgb;
+    case 4:
+        return separated;
+    default:
+        return bits_per_pixel == 1 ? white_is_zero : black_is_zero;
+    }
+}
 
 rip_status tiff_output_open(rip_context*, const char* format, const char*, std::unique_ptr<raster_output>& output) {
     static constexpr struct {

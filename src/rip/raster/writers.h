@@ -14,7 +14,18 @@ rip_status bw16_index_open(rip_context* ctx, band_writer* writer);
 rip_status bw32_open(rip_context* ctx, band_writer* writer);
 rip_status bw64_open(rip_context* ctx, band_writer* writer);
 
-// The part of `shape` that may be painted: inside the clip and the band. Borrowed; null: out of memory.
+// Sets up a writer whose pixels of `bpp` bits each hold the level of one colorant.
+rip_status bw_open_separation(band_writer* writer, const bw_ops& ops, int bpp);
+
+// Returns the bits that a pixel takes in memory, where three channels have the room of four.
+constexpr int bw_stored_bits(int bpp) { return bpp % 24 == 0 ? bpp / 3 * 4 : bpp; }
+
+// Colour levels end at 65534, channels of 16 bits at 65535.
+inline uint16_t deep_channel(uint16_t level) {
+    return static_cast<uint16_t>(static_cast<float>(level) / 65534.0F * 65535.0F);
+}
+
+// Returns the part of `shape` that lies inside the clip and the band. It is borrowed, or null when memory is short.
 region* bw_clipped(rip_context* ctx, const band_writer* writer, region* clip, region* shape);
 
 } // namespace rip

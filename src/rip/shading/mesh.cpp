@@ -366,7 +366,7 @@ private:
         const int32_t y1 = std::min(strip_end, static_cast<int32_t>(std::floor(top)) + 1);
         const double area = static_cast<double>(b.x - a.x) * (c.y - a.y) - static_cast<double>(c.x - a.x) * (b.y - a.y);
         const auto n = static_cast<size_t>(values);
-        std::array<float, max_values> by_x, by_y, low_v, high_v, now;
+        std::array<float, max_values> by_x, by_y, low_v, high_v, in_row;
         for (size_t i = 0; i < n; ++i) {
             const double db = b.v[i] - a.v[i], dc = c.v[i] - a.v[i];
             by_x[i] = area == 0 ? 0 : static_cast<float>((db * (c.y - a.y) - dc * (b.y - a.y)) / area);
@@ -407,15 +407,14 @@ private:
             const auto row = static_cast<size_t>(y - strip_start);
             paint_run(masks.data() + row * mask_bytes(), from - visible.x0, to - visible.x0);
             uint8_t* out = samples.data() + (row * width + static_cast<size_t>(from - visible.x0)) * size;
-            const float px = static_cast<float>(from) + 0.5F - a.x, py = low_y + 0.5F - a.y;
             for (size_t i = 0; i < n; ++i)
-                now[i] = a.v[i] + px * by_x[i] + py * by_y[i];
+                in_row[i] = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
             std::array<float, max_values> shown;
             for (int32_t x = from; x < to; ++x, out += size) {
-                for (size_t i = 0; i < n; ++i) {
-                    shown[i] = std::clamp(now[i], low_v[i], high_v[i]);
-                    now[i] += by_x[i];
-                }
+                // Summing up steps would make a pixel's colour depend on where the clip begins.
+                const float px = static_cast<float>(x) + 0.5F - a.x;
+                for (size_t i = 0; i < n; ++i)
+                    shown[i] = std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
                 if (by_function)
                     std::memcpy(out, ramp.at(shown[0]), size);
                 else
@@ -436,8 +435,7 @@ private:
 
 } // namespace
 
-rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& visible,
-                      dev_node* node, int bits) {
+rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
     return shading_start(ctx, std::make_unique<mesh_rows>(ctx, *pattern->shading, visible, node, bits, false));
 }
 

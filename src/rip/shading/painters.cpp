@@ -1,4 +1,5 @@
 // Shadings made of functions: by position, along an axis, between two circles.
+#include "rip/colour/blend.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
@@ -96,7 +97,7 @@ rip_status shading_rows::begin_image() {
     RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
     image.kind = covers_all ? image_kind::image : image_kind::masked;
     image.orientation = image_orientation::rows;
-    image.no_prerotate = true;
+
     image.bits = maker.bytes * 8;
     image.ncomps = maker.comps;
     image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
@@ -258,9 +259,9 @@ private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const bool* extend = shading.data->extend;
         const size_t size = maker.size();
-        const double first = start + (visible.x0 + 0.5) * by_x + (y + 0.5) * by_y;
-        const int32_t width = visible.x1 - visible.x0;
-        int32_t from = 0, end = width;
+        // Positions count from column 0, so that they round in the same way under every clip.
+        const double first = start + 0.5 * by_x + (y + 0.5) * by_y;
+        int32_t from = visible.x0, end = visible.x1;
         // Without extension only the pixels between the two points are painted.
         const auto cut = [&](bool extended, double limit, bool above) {
             if (extended)
@@ -270,7 +271,7 @@ private:
                     end = from;
                 return;
             }
-            const double at = std::clamp((limit - first) / by_x, -1.0, static_cast<double>(width));
+            const double at = std::clamp<double>((limit - first) / by_x, visible.x0 - 1, visible.x1);
             if (above == (by_x > 0))
                 end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
             else
@@ -281,13 +282,14 @@ private:
         if (from >= end)
             return rip_status::ok;
         if (!covers_all)
-            paint_run(mask, from, end);
+            paint_run(mask, from - visible.x0, end - visible.x0);
+        to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            repeat(to + static_cast<size_t>(from) * size, ramp.at(static_cast<float>(first)), end - from);
+            repeat(to, ramp.at(static_cast<float>(first)), end - from);
             return rip_status::ok;
         }
-        for (int32_t x = from; x < end; ++x)
-            std::memcpy(to + static_cast<size_t>(x) * size, ramp.at(static_cast<float>(first + x * by_x)), size);
+        for (int32_t x = from; x < end; ++x, to += size)
+            std::memcpy(to, ramp.at(static_cast<float>(first + x * by_x)), size);
         return rip_status::ok;
     }
 
@@ -316,6 +318,8 @@ public:
         return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length));
     }
 
+    int32_t noise = 0; // This is the most that dithering changes a sample by.
+
 private:
     // The largest part of the way whose circle goes through the point, and is painted; NaN: none.
     double part_at(double px, double py) const {
@@ -341,13 +345,14 @@ private:
 
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const size_t size = maker.size();
-        row_line p = line_of(inverse, visible.x0, y);
+        row_line p = line_of(inverse, 0, y);
         p.x -= shading.data->coords[0];
         p.y -= shading.data->coords[1];
         int32_t run = -1;
         const int32_t width = visible.x1 - visible.x0;
         for (int32_t x = 0; x < width; ++x, to += size) {
-            const double s = part_at(p.x + x * p.dx, p.y + x * p.dy);
+            const int32_t column = visible.x0 + x;
+            const double s = part_at(p.x + column * p.dx, p.y + column * p.dy);
             if (!std::isnan(s)) {
                 std::memcpy(to, ramp.at(static_cast<float>(std::clamp(s, 0.0, 1.0))), size);
                 if (run < 0)
@@ -358,6 +363,9 @@ private:
         }
         if (run >= 0)
             paint_run(mask, run, width);
+        if (noise)
+            blend_add_noise({to - static_cast<size_t>(width) * size, to}, maker.comps, maker.bytes * 8, visible.x0, y,
+                            noise);
         return rip_status::ok;
     }
 
@@ -398,6 +406,10 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
     const bool inside =
         std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
     auto rows = std::make_unique<radial_rows>(ctx, s, visible, node, bits, d.extend[0] && d.extend[1] && inside);
+    // Concentric circles in the device's own colours are a blend, and are dithered as one.
+    const bool concentric = d.coords[0] == d.coords[3] && d.coords[1] == d.coords[4];
+    if (concentric && !(s.colour.flags & (cspace_cie | cspace_indexed | cspace_devicen)))
+        rows->noise = blend_shaped_noise(ctx, node);
     RETURN_IF_FAILED(rows->make_ramp(
         inverse, std::sqrt(std::fabs(static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c))));
     return shading_start(ctx, std::move(rows));

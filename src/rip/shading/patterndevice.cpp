@@ -21,8 +21,6 @@
 
 namespace rip {
 
-rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t count, int32_t row, const rip_matrix& m);
-
 namespace {
 
 struct pattern_state {
@@ -387,8 +385,7 @@ rip_status pattern_image_data(rip_context* ctx, image_record* image, dev_node* n
     const device_point point = gs->current_point, start = gs->subpath_start;
     const uint32_t flags = gs->state_flags;
     std::swap(gs->path, s.path);
-    const rip_status status =
-        path_add_mask_row(ctx, image->mask_row_data, image->mask_width, image->mask_row, image->matrix);
+    const rip_status status = path_add_mask_row(ctx, {image->row_place(), image->mask_width, image->mask_row_data});
     std::swap(gs->path, s.path);
     gs->current_point = point;
     gs->subpath_start = start;

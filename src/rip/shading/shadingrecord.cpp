@@ -255,7 +255,10 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
 }
 
 rip_status read_base_space(rip_context* ctx, shading_record& s) {
-    const ps_value space = colour_special_space(s.colour, cspace_indexed)->items[1];
+    const ps_array* indexed = colour_special_space(s.colour, cspace_indexed);
+    if (!indexed)
+        return rip_status::typecheck;
+    const ps_value space = indexed->items[1];
     const int code = cspace_classify(ctx, space);
     if (code < 0)
         return rip_status::typecheck;

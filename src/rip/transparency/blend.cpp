@@ -19,6 +19,13 @@ uint16_t rounded(float v) { return static_cast<uint16_t>(std::min(std::max(v, 0.
 
 float hard_light(float b, float s) { return s <= 0.5F ? 2 * b * s : b + (2 * s - 1) - b * (2 * s - 1); }
 
+// ColorBurn is the same function of the complements.
+float color_dodge(float b, float s) {
+    if (b <= 0)
+        return 0;
+    return b >= 1 - s ? 1 : b / (1 - s);
+}
+
 float soft_light(float b, float s) {
     if (s <= 0.5F)
         return b - (1 - 2 * s) * b * (1 - b);
@@ -44,9 +51,9 @@ void separable(blend_mode mode, const float* b, const float* s, float* out, int 
     case blend_mode::lighten:
         return each(b, s, out, n, [](float x, float y) { return std::max(x, y); });
     case blend_mode::color_dodge:
-        return each(b, s, out, n, [](float x, float y) { return x <= 0 ? 0 : x >= 1 - y ? 1 : x / (1 - y); });
+        return each(b, s, out, n, [](float x, float y) { return color_dodge(x, y); });
     case blend_mode::color_burn:
-        return each(b, s, out, n, [](float x, float y) { return x >= 1 ? 1 : 1 - x >= y ? 0 : 1 - (1 - x) / y; });
+        return each(b, s, out, n, [](float x, float y) { return 1 - color_dodge(1 - x, 1 - y); });
     case blend_mode::exclusion:
         return each(b, s, out, n, [](float x, float y) { return x + y - 2 * x * y; });
     case blend_mode::hard_light:
@@ -186,7 +193,9 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
         }
 
     const auto backdrop_of = [&](int c) -> const uint16_t* {
-        return t.knockout ? t.first_alpha ? t.first_colour[c] : nullptr : t.colour[c];
+        if (!t.knockout)
+            return t.colour[c];
+        return t.first_alpha ? t.first_colour[c] : nullptr;
     };
     const int process = layout.process;
     row blended[4];

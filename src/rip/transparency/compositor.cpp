@@ -10,6 +10,7 @@
 #include "rip/raster/levels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -83,6 +84,20 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
+struct process_space {
+    int first_colorant;
+    uint8_t model;
+    control usual_profile; // The request that asks for the profile of groups that name none.
+};
+
+process_space process_space_of(int32_t components) {
+    if (components == 1)
+        return {colorant_gray, model_gray, control::blend_profile_grey};
+    if (components == 3)
+        return {colorant_red, model_rgb, control::blend_profile_rgb};
+    return {colorant_cyan, model_cmyk, control::blend_profile_cmyk};
+}
+
 // Is the page composited in the output's colours, whatever its group asks for?
 bool output_space_rules(rip_context* ctx) {
     if (ctx->params.tsc_ignore_page_group_space)
@@ -95,20 +110,18 @@ bool output_space_rules(rip_context* ctx) {
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
-rip_status store_row(band_writer* w, region* clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                     int32_t count, Value&& value) {
+rip_status store_row(band_writer* w, region* clip, const image_row_place& place, int32_t count, Value&& value) {
     *static_cast<bool*>(w->priv) = true;
-    paint_image_row<uint16_t>(*w, *clip, row, m, orientation, count, value, plain_put{});
+    paint_image_row<uint16_t>(*w, *clip, place, count, value, plain_put{});
     return rip_status::ok;
 }
-rip_status store_row8(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                      image_orientation orientation, const uint8_t* samples, int32_t count) {
-    return store_row(w, clip, row, m, orientation, count,
-                     [samples](int32_t i) { return static_cast<uint16_t>(samples[i] * 257); });
+rip_status store_row8(rip_context*, band_writer* w, region* clip, const image_row_place& place, const uint8_t* samples,
+                      int32_t count) {
+    return store_row(w, clip, place, count, [samples](int32_t i) { return static_cast<uint16_t>(samples[i] * 257); });
 }
-rip_status store_row16(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
-                       image_orientation orientation, const uint16_t* samples, int32_t count) {
-    return store_row(w, clip, row, m, orientation, count, [samples](int32_t i) { return samples[i]; });
+rip_status store_row16(rip_context*, band_writer* w, region* clip, const image_row_place& place,
+                       const uint16_t* samples, int32_t count) {
+    return store_row(w, clip, place, count, [samples](int32_t i) { return samples[i]; });
 }
 constexpr bw_ops image_ops = {
     .fill_region = nullptr,
@@ -198,7 +211,8 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     std::stable_sort(own->all.begin(), own->all.end(), [](const auto& a, const auto& b) {
         return static_cast<uint8_t>(a.index) < static_cast<uint8_t>(b.index); // negative ones last
     });
-    if (own->all.size() > blend_channels)
+    has_too_many_plates = own->all.size() > blend_channels;
+    if (has_too_many_plates)
         own->all.resize(blend_channels);
     own->layout.count = static_cast<int>(own->all.size());
     own->layout.process =
@@ -249,7 +263,7 @@ namespace {
 // What a plane holds at a pixel, in 16 bits. `place` tells the component of a composite plane.
 uint16_t stored_level(const band_writer& w, size_t place, int32_t x, int32_t y) {
     const bool composite = w.bpp >= 24;
-    const int bits = !composite ? w.bpp : w.bpp <= 32 ? 8 : 16;
+    const int composite_bits = w.bpp <= 32 ? 8 : 16, bits = composite ? composite_bits : w.bpp;
     const auto column = static_cast<size_t>(x - w.x0);
     const size_t at = (composite ? 4 * column + place : column) * static_cast<size_t>(bits);
     const uint8_t* bytes = w.row(y) + at / 8;
@@ -303,12 +317,10 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     const channels& own = *spaces.front();
     if ((family != 1 && family != 3 && family != 4) || (family == own.family && !exact))
         return own;
+    const process_space process = process_space_of(family);
     if (profile <= 0) {
         profile_query query{0, 0, -1};
-        const auto usual = family == 1   ? control::blend_profile_grey
-                           : family == 3 ? control::blend_profile_rgb
-                                         : control::blend_profile_cmyk;
-        if (!failed(dev_control(ctx, usual, &query, sizeof query)))
+        if (!failed(dev_control(ctx, process.usual_profile, &query, sizeof query)))
             profile = query.index;
     }
     for (const auto& s : spaces)
@@ -316,11 +328,10 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
             return *s;
     static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
                                          "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-    const int first = family == 1 ? colorant_gray : family == 3 ? colorant_red : colorant_cyan;
-    const uint8_t model = family == 1 ? model_gray : family == 3 ? model_rgb : model_cmyk;
     auto made = std::make_unique<channels>();
-    for (int i = first; i < first + family; ++i)
-        made->all.push_back({names[i], static_cast<int8_t>(i), model, bw_separation | bw_band | uint32_t{model}});
+    for (int i = process.first_colorant; i < process.first_colorant + family; ++i)
+        made->all.push_back(
+            {names[i], static_cast<int8_t>(i), process.model, bw_separation | bw_band | uint32_t{process.model}});
     made->all.insert(made->all.end(), own.all.begin() + own.layout.process, own.all.end()); // spots
     if (made->all.size() > blend_channels)
         made->all.resize(blend_channels);
@@ -560,7 +571,7 @@ rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     if (step == tr_image_step::mask) {
         params_of_image = next;
         set_params({});
-        return begin_group(ctx, {1, -1, 8});
+        return begin_group(ctx, {1, -1, tr_group_softmask});
     }
     if (step == tr_image_step::image)
         next.soft_mask = id;
@@ -610,7 +621,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
         const uint16_t level = colorant_value(ctx, space.all[c].index, space.all[c].name);
         if (level == level_unpainted)
             continue;
-        painted |= 1U << c;
+        painted |= uint64_t{1} << c;
         // An opaque mark looks the same on pages with and without transparency.
         colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
@@ -653,7 +664,8 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
         std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
         l.see_backdrop();
     const layer_pixels at = l.make(x, y);
-    blend_target target{};
+    blend_target target; // Clearing all its channels would take longer than blending a short run.
+    target.first_alpha = nullptr;
     for (int c = 0; c < l.space->layout.count; ++c)
         target.colour[static_cast<size_t>(c)] = at.colour(c);
     target.alpha = at.alpha();
@@ -672,8 +684,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
 void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     layer& l = *top();
     const int count = l.space->layout.count;
-    if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
-        painted == (count == 32 ? ~0U : (1U << count) - 1)) {
+    if (opacity == blend_one && !mask && params.mode == blend_mode::normal && std::popcount(painted) == count) {
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
             const layer_pixels at = l.make_opaque(x, y, n);
             for (int c = 0; c < count; ++c)
@@ -758,10 +769,9 @@ std::vector<band_writer>& compositor::begin_image() {
     return image_writers;
 }
 
-void compositor::cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                                 int32_t count) {
+void compositor::cover_image_row(const region& clip, const image_row_place& place, int32_t count) {
     paint_image_row<uint8_t>(
-        cover, clip, row, m, orientation, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
+        cover, clip, place, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
 }
 
 // The samples were blended with the matte colour by their mask's values, which is undone.
@@ -905,13 +915,15 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
         std::fill_n(samples, count, uint8_t{255});
         put_row<uint8_t>(samples, 1, 0, levels, at.alpha(), count);
         const rip_matrix m{1, 0, 0, 1, static_cast<float>(x), static_cast<float>(y)};
-        return w.ops->image_row(ctx, &w, page.band_region, 0, m, image_orientation::rows, samples, count);
+        return w.ops->image_row(ctx, &w, page.band_region, {image_orientation::rows, m}, samples, count);
     }
     return rip_status::ok;
 }
 
 rip_status compositor::finish(rip_context* ctx) {
     active = false;
+    if (has_too_many_plates) // Those beyond the limit would come out blank.
+        return rip_status::limitcheck;
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
     for (const tiled_layer::tile& tile : layers.front()->tiles())

@@ -1,8 +1,8 @@
-// Pages with transparency: their marks are composited in planes of 16 bits, a band at a time, and "@page" puts the
-// result into its own planes when the band's marks are complete. Pages without transparency have no compositor.
+// The marks of a page with transparency are composited in planes of 16 bits, a band at a time. "@page" puts the result
+// into its own planes when the band's marks are complete. Pages without transparency have no compositor.
 //
-// Each open group has planes of its own, no larger than its clip; when it ends, it is painted into the group around it.
-// Soft masks are groups whose result is kept until the band is done.
+// Each open group has planes of its own, no larger than its clip. When the group ends, it is painted into the group
+// around it. Soft masks are groups whose result is kept until the band is done.
 #pragma once
 
 #include "rip/graphics/control.h"
@@ -19,13 +19,13 @@
 
 namespace rip {
 
-// Does it change how marks are painted?
+// True if marks that are painted with these parameters simply cover what lies beneath them.
 bool tr_is_plain(const tr_params& params);
-// The same for a recorded control request.
+// True if the control request means that the page needs a compositor.
 bool tr_makes_transparent(control request, const void* data, int64_t size);
 
-// Does a group begin whose marks must be kept apart from what lies behind them, should one of them be transparent? A
-// page without bands can't look ahead, so it needs its compositor from here on.
+// True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
+// transparent. A page without bands can't look ahead, so it needs its compositor from there on.
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
 class compositor {
@@ -35,25 +35,26 @@ public:
     compositor(const compositor&) = delete;
     compositor& operator=(const compositor&) = delete;
 
-    // A band, or a page without bands. `over_marks`: marks were painted before; they are the backdrop.
+    // Begins a band, or a page without bands. With `over_marks`, the marks that were painted before become the
+    // backdrop.
     void start(rip_context* ctx, bool over_marks);
-    bool active = false; // until `finish`
+    bool active = false; // It is true from `start` to `finish`.
     rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
-    rip_status finish(rip_context* ctx); // into the page's planes
+    // Puts the result into the page's planes. It answers limitcheck for a page with more than blend_channels plates.
+    rip_status finish(rip_context* ctx);
 
-    // ----- marks. Regions lie inside the band.
+    // ----- marks, whose regions lie inside the band
 
-    void set_colour(rip_context* ctx, bool stroke); // of the next marks: the graphics state's
+    void set_colour(rip_context* ctx, bool stroke); // The next marks take the graphics state's colour.
     void fill(const region& shape);
 
-    // Other marks are collected as pixels first: a mark that covers itself is painted once.
-    band_writer cover; // 8 bits: 255 where the mark is
+    // Other marks are collected as pixels first, so that a mark that covers itself is painted only once.
+    band_writer cover; // It has 8 bits for each pixel, and 255 where the mark is.
     void fill_cover(const region& within);
 
-    // Images: a writer for each channel takes the samples.
+    // The samples of an image go to one writer for each channel.
     std::vector<band_writer>& begin_image();
-    void cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
-                         int32_t count);
+    void cover_image_row(const region& clip, const image_row_place& place, int32_t count);
     void fill_image(const region& within);
 
 private:
@@ -62,7 +63,7 @@ private:
     struct soft_mask;
     static std::vector<level_buffer>& kept_buffers();
     struct open_group {
-        tr_params params; // the group is painted with them
+        tr_params params; // The finished group is painted with these.
         bool has_layer;
     };
 
@@ -92,27 +93,28 @@ private:
     pixel_box band;
     const region* clip_now() const { return page.page_clip; }
 
-    std::vector<std::unique_ptr<channels>> spaces; // the first one: the page's own colorants
+    std::vector<std::unique_ptr<channels>> spaces; // The first one has the page's own colorants.
     const channels* colours_come_in = nullptr;
-    std::vector<std::unique_ptr<layer>> layers; // the first one: the page
-    std::vector<level_buffer> spare;            // planes of groups that have ended
+    std::vector<std::unique_ptr<layer>> layers; // The first one is the page.
+    std::vector<level_buffer> spare;            // These planes are left over from groups that have ended.
     std::vector<open_group> groups;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
     bool page_group_seen = false;
+    bool has_too_many_plates = false;
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;
 
-    // An image with a soft mask of its own
+    // These serve an image that has a soft mask of its own.
     tr_image_step image_step = tr_image_step::end;
     enum class matte_state : uint8_t { none, awaited, known } matte_is = matte_state::none;
     std::array<uint16_t, blend_channels> matte{};
     tr_params params_of_image;
 
-    // The next mark
+    // These describe the next mark.
     std::array<uint16_t, blend_channels> colour{};
-    uint32_t painted = 0; // channels
+    uint64_t painted = 0; // It has a bit for each channel that the mark paints.
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
     level_buffer image_pixels;

@@ -1,8 +1,8 @@
-// The pixels of an open group, in tiles of one row and blend_run columns.
+// A layer holds the pixels of an open group, in tiles of one row and blend_run columns.
 //
-// A tile is made when the first mark reaches it; before, there is nothing in it. Tiles take their memory in the order
-// in which they are made, so time and memory follow what a page has in a band, not the band's size. All layers cut
-// their rows at the same columns, and so a run of pixels that lies in one tile of a layer does so in every other.
+// A tile is made when the first mark reaches it; before that it is transparent. Tiles take their memory in the order in
+// which they are made, so time and memory follow what a page has in a band, not the band's size. All layers cut their
+// rows at the same columns, and so a run of pixels that lies in one tile of a layer does so in every other.
 #pragma once
 
 #include "rip/graphics/page.h"
@@ -17,7 +17,7 @@
 
 namespace rip {
 
-// Memory that is used again and again. What it holds at first is anything.
+// This memory is used again and again, and is never initialised.
 struct level_buffer {
     std::unique_ptr<uint16_t[]> values;
     size_t size = 0;
@@ -25,8 +25,8 @@ struct level_buffer {
     void need(size_t count);
 };
 
-// A pixel of a layer and those behind it in its tile. The tile's planes follow each other: the colours, alpha, and then
-// those that only some layers have.
+// This points to a pixel of a layer, and so to those to its right in the same tile. The tile's planes follow each
+// other: the colours, alpha, and then those that only some layers have.
 class layer_pixels {
 public:
     layer_pixels() = default;
@@ -53,13 +53,13 @@ template<class Run> void each_tile_run(int32_t x0, int32_t x1, Run&& run) {
 
 class tiled_layer {
 public:
-    // The part of a tile that lies in the layer's box.
+    // This is the part of a tile that lies in the layer's box.
     struct tile {
         int32_t x, y, count;
     };
 
-    // `beneath`: the layer that the group begins on top of; null: it begins on nothing. The memory is the one of
-    // `spare` that fits best.
+    // `beneath` is the group's backdrop, or null for an isolated group. The layer takes the buffer of `spare` that fits
+    // best.
     tiled_layer(const pixel_box& area, int colour_count, tiled_layer* beneath, bool with_shape,
                 std::vector<level_buffer>& spare);
 
@@ -69,7 +69,7 @@ public:
     level_buffer memory;
 
     std::span<const tile> tiles() const { return made; }
-    // The pixel lies in the box. `find` answers none where no tile was made.
+    // The pixel must lie in the box. `find` answers none where no tile was made.
     layer_pixels find(int32_t x, int32_t y) const { return pixels_at(numbers[place_of(x, y)], x); }
     layer_pixels make(int32_t x, int32_t y) {
         const layer_pixels found = find(x, y);
@@ -78,14 +78,14 @@ public:
     // Makes a run opaque, for a caller who then sets all its colours.
     layer_pixels make_opaque(int32_t x, int32_t y, int32_t count);
 
-    // Null where the layer has no such plane.
+    // These return null when the layer has no such plane.
     uint16_t* shape(layer_pixels at) const { return has_shape ? at.extra(0) : nullptr; }
     uint16_t* group_alpha(layer_pixels at) const { return sees_backdrop ? at.extra(has_shape) : nullptr; }
 
-    // Marks that just cover each other need not know what lies behind the group: its planes are as those of an isolated
-    // one until this is called. From then on the backdrop is part of colours and alpha.
+    // Marks that just cover each other need not know the group's backdrop, so its planes are like those of an isolated
+    // group until this is called. From then on the backdrop is part of its colours and alpha.
     void see_backdrop();
-    // What the group sees beneath a pixel, if there is anything.
+    // Returns the group's backdrop at a pixel, if there is any.
     layer_pixels backdrop(int32_t x, int32_t y);
 
 private:
@@ -103,7 +103,8 @@ private:
     const int colours;
     const size_t columns, tile_size;
     bool sees_backdrop = false;
-    std::vector<uint32_t> numbers; // for each place: its tile's in `made`, from 1; 0: none
+    // Each place has the number of its tile in `made`, counted from 1, or 0 for none.
+    std::vector<uint32_t> numbers;
     std::vector<tile> made;
 };
 

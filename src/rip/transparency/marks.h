@@ -1,4 +1,4 @@
-// Transparency as the engine's parts tell each other of it: the records of the control requests.
+// These are the records of the control requests by which the engine's parts tell each other of transparency.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ enum class blend_mode : int32_t {
     color,
 };
 
-// control::transparency_params.
+// This record comes with control::transparency_params.
 struct tr_params {
     uint8_t alpha_is_shape = 0;
     uint8_t text_knockout = 1;
@@ -32,32 +32,34 @@ struct tr_params {
     uint8_t reserved = 0;
     rip::blend_mode mode = rip::blend_mode::normal;
     float fill_alpha = 1, stroke_alpha = 1;
-    int32_t soft_mask = 0; // 0: none
+    int32_t soft_mask = 0; // This is the id of the soft mask in force, or 0 for none.
 };
 static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 
-// control::group_begin.
+// This record comes with control::group_begin.
 struct tr_group_params {
-    int32_t space;   // component count of the blending space, -1: the parent's
-    int32_t profile; // -1: none
-    int32_t flags;   // tr_group_...
+    int32_t space;   // The blending space has so many components. -1 keeps the parent's space.
+    int32_t profile; // This is the index of its profile, or -1 for none.
+    int32_t flags;   // These are the tr_group_ bits below.
 };
 static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_knockout = 1, tr_group_isolated = 2, tr_group_of_page = 4, tr_group_softmask = 8;
-inline constexpr int32_t tr_group_undeclared = 0x80; // the document has no dictionary for it
-inline constexpr int32_t tr_group_opaque = 0x100;    // nothing in it is transparent
-inline constexpr int32_t tr_group_converts = 0x200;  // even opaque marks must be composited, to pass through its space
-// Groups whose space has as many components as the output are usually composited in the output's. Not this one.
+inline constexpr int32_t tr_group_undeclared = 0x80; // The document has no dictionary for the group.
+inline constexpr int32_t tr_group_opaque = 0x100;    // Nothing in the group is transparent.
+// Even opaque marks must be composited, so that they pass through the group's space.
+inline constexpr int32_t tr_group_converts = 0x200;
+// A group whose space has as many components as the output is usually composited in the output's space, but not with
+// this flag.
 inline constexpr int32_t tr_group_exact_space = 0x400;
 
-// control::softmasked_image. The soft mask comes as a gray image; then, after control::image_matte, an image of the
-// matte colour if there is one; then the image itself.
+// This value comes with control::softmasked_image. The soft mask is sent first, as a gray image. If there is a matte
+// colour, control::image_matte and an image of that colour follow. The image itself comes last.
 enum class tr_image_step : int32_t { end, mask, image };
 
-// control::front_converter_on: colours arrive in this space until front_converter_off.
+// This record comes with control::front_converter_on. Colours arrive in this space until front_converter_off.
 struct tr_blend_space {
-    int32_t family;  // components: 1, 3 or 4
-    int32_t profile; // -1: the output's own
+    int32_t family;  // The space has 1, 3 or 4 components.
+    int32_t profile; // -1 stands for the output's own profile.
 };
 
 } // namespace rip

@@ -234,6 +234,18 @@ TEST_F(Annotations, theyTurnWithTheirPage) {
     const auto text = make("/Subtype /FreeText");
     text->rotate(90, 600, 800);
     EXPECT_EQ(entryOf(*text, "Rotate"), "270");
+
+    // Every kind's points follow the page: half a turn takes (x, y) to (100 - x, 100 - y).
+    const std::pair<const char*, const char*> kinds[] = {
+        {"/Subtype /Line /L [10 20 30 40]", "/L [90 80 70 60]"},
+        {"/Subtype /Ink /InkList [[10 20 30 40]]", "/InkList [[90 80 70 60]]"},
+        {"/Subtype /Highlight /QuadPoints [10 40 30 40 10 20 30 20]", "/QuadPoints [90 60 70 60 90 80 70 80]"},
+    };
+    for (const auto& [entries, turned] : kinds) {
+        const auto annotation = make(entries + CEDLString(" /Rect [5 15 35 50]"));
+        annotation->rotate(180, 100, 100);
+        EXPECT_NE(written(*annotation).find(turned), CEDLString::npos) << written(*annotation);
+    }
 }
 
 TEST_F(Annotations, appearancesAndTheirDictionaryChangeTogether) {
@@ -364,7 +376,7 @@ TEST_F(Annotations, widgetsAndFormsKeepTheirOwnEntries) {
         EXPECT_EQ(packets[0].name + text, name + CEDLString("<a/>"));
     }
     form->setXFAPackets({});
-    EXPECT_EQ(textOf(form->getObjectStore()->getRoot()), "<<>>");
+    EXPECT_EQ(textOf(form->getObjectStore()->getRoot()), "<</Fields []>>");
 }
 
 TEST_F(Annotations, aSoundIsAWavFile) {

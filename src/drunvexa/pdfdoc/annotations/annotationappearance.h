@@ -1,34 +1,35 @@
-// The appearances of one annotation, and the dictionary (/AP) that mirrors them.
+// This keeps the appearances of one annotation in step with its appearance dictionary (/AP).
 #pragma once
 
 #include "drunvexa/annotation.h"
 
 namespace DrunVexa {
 
-// The store is the annotation's; its owner serialises access.
+// The store that is passed is the annotation's. The list has no lock; the annotation serialises access.
 class CAppearanceList {
 public:
     using eType = IAnnotationAppearance::eAppearanceType;
 
-    // Streams of which the catalogue has no form are passed over.
+    // Reads /AP. A stream for which the catalogue has no form is skipped.
     void read(DIZ::IEDLClassFactory* factory, DIZ::IDOMCatalog& catalog, IPDFObjectStore& store);
     CAppearanceList clone() const;
 
     const IAnnotation::Appearances& getAll() const { return m_appearances; }
-    shared_ptr<IAnnotationAppearance> find(eType type, const CEDLString& state) const; // or null
-    // The same, but one without a state is shown in every state.
+    // Returns the appearance of exactly this type and state, or null.
+    shared_ptr<IAnnotationAppearance> find(eType type, const CEDLString& state) const;
+    // Does the same, but an appearance without a state matches every state.
     shared_ptr<IAnnotationAppearance> findShown(eType type, const CEDLString& state) const;
     void add(DIZ::IEDLClassFactory* factory, IPDFObjectStore& store,
              const shared_ptr<IAnnotationAppearance>& appearance);
     void clear() { m_appearances.clear(); }
-    // Replaces each by one whose form is turned.
+    // Replaces each appearance by one whose form is rotated by the matrix.
     void turn(DIZ::IEDLClassFactory* factory, IPDFObjectStore& store, const DIZ::Matrix& turn);
 
 private:
     IAnnotation::Appearances m_appearances;
 };
 
-// The references to all appearance streams that an annotation's dictionary names.
+// Returns the references of all appearance streams that the annotation in the store names.
 std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store);
 
 } // namespace DrunVexa

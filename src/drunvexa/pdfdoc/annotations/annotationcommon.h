@@ -1,4 +1,5 @@
-// What all kinds of annotations do. A kind derives from CAnnotationCommon and is made by loadAnnotation.
+// This is the behaviour that all kinds of annotations share. A kind derives from CAnnotationCommon and is made by
+// loadAnnotation.
 #pragma once
 
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
@@ -11,7 +12,7 @@
 
 namespace DrunVexa {
 
-// The arguments of IAnnotation::create.
+// These are the arguments of IAnnotation::create.
 struct CAnnotationOrigin {
     DIZ::IEDLClassFactory* factory;
     DIZ::IDOMCatalog& catalog;
@@ -19,15 +20,16 @@ struct CAnnotationOrigin {
     CPDFPageSpace space;
 };
 
-// The layers that an /OC entry in the store names. Null when it names none.
+// Returns the layers that an /OC entry in the store names, or null if it names none.
 shared_ptr<IOptionalContentDetails>
 readOptionalContentDetails(IPDFObjectStore& store, const shared_ptr<IPDFObject>& entry, IOptionalContent* content);
 shared_ptr<IAnnotation> loadWidget(const CAnnotationOrigin& origin);
 
 template<class Interface> class COverDictionary : public Interface, public CObjectStoreDictImplementation {};
 
-// Base: the kind's interface over the dictionary. Once the annotation is loaded, rectangle, border, geometry and
-// appearances are the truth; all else is read from the dictionary each time.
+// Base joins the kind's interface with the dictionary accessors. The rectangle, border, geometry and appearances are
+// read once, and the members hold over the dictionary from then on. Everything else is read from the dictionary at each
+// call.
 template<class Base, class Geometry = CNoGeometry> class CAnnotationCommon : public Base {
 public:
     using eAppearanceType = IAnnotation::eAppearanceType;
@@ -140,7 +142,7 @@ public:
     }
 
 protected:
-    // Into an annotation that isn't loaded.
+    // Fills a new annotation that has not been loaded.
     void copyInto(CAnnotationCommon& copy) const {
         DIZ::CEDLLock lock(this->m_lock);
         copy.setFactoryAndStore(this->getFactory(), this->copyStore());

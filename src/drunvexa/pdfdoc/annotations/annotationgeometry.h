@@ -1,5 +1,5 @@
-// The points and lengths that the kinds of annotations keep in the page model's units. Each record is read from the
-// annotation's dictionary once, and written into the copies that are made for output. Malformed entries throw
+// These records hold the points and lengths of the kinds of annotations, in the page model's units. Each is read from
+// the annotation's dictionary once, and written into the copies that are made for output. Malformed entries throw
 // errUndefined.
 #pragma once
 
@@ -7,12 +7,12 @@
 
 namespace DrunVexa {
 
-// An annotation's dictionary on a page.
+// This is an annotation's dictionary together with what is needed to convert its coordinates.
 struct CPlacedDictionary {
     IPDFDictionary& dictionary;
     PDFResolver resolve;
     CPDFPageSpace space;
-    DIZ::Point origin; // the top left corner of its rectangle
+    DIZ::Point origin; // The annotation's points count from here, the top left corner of its rectangle.
 };
 
 struct CNoGeometry {
@@ -72,14 +72,15 @@ struct CFreeTextGeometry : CInsetGeometry {
 
 // ----- what all kinds have
 
-// Throws errInvalidAnnotation when there is none.
+// It throws errInvalidAnnotation if the dictionary has no /Rect.
 DIZ::Rect readAnnotationRect(const CPlacedDictionary& from);
 CBorderStyle readBorderStyle(const CPlacedDictionary& from);
-void checkBorderStyle(const CBorderStyle& border); // throws errBadArguments
+// It throws errBadArguments for an unknown style, a negative length, or dashes that add up to nothing.
+void checkBorderStyle(const CBorderStyle& border);
 void writeBorderStyle(DIZ::IEDLClassFactory* factory, const CPlacedDictionary& to, const CBorderStyle& border,
                       IAnnotation::eAnnotationType type);
-// Turns a box of this size clockwise, and moves it back to the origin. Throws errBadArguments for other angles than 90,
-// 180 and 270.
+// Returns the matrix that turns a box of this size clockwise and moves it back to the origin. Angles other than 90, 180
+// and 270 throw errBadArguments.
 DIZ::Matrix rotationMatrix(uint16_t degrees, double width, double height);
 
 } // namespace DrunVexa

@@ -1,4 +1,4 @@
-// The appearances that text markup, shapes and notes make of their properties.
+// These functions draw the appearances of text markup, shapes and notes from their properties.
 #pragma once
 
 #include "drunvexa/annotation.h"
@@ -16,19 +16,19 @@ shared_ptr<IAnnotationAppearance> generateTextMarkupAppearance(DIZ::IEDLClassFac
 shared_ptr<IAnnotationAppearance> generateShapeAppearance(DIZ::IEDLClassFactory* factory, IShapeAnnotation& shape);
 shared_ptr<IAnnotationAppearance> generateNoteAppearance(DIZ::IEDLClassFactory* factory, ITextAnnotation& note);
 
-// One of the seven icons of notes in the unit square, with its accents in the colour; without one they aren't painted.
-// Null for other names.
+// Draws one of the seven note icons in the unit square, or returns null for an unknown name. The icon's accents take
+// the colour, and are not painted without one.
 shared_ptr<DIZ::IDOMGroup> createAnnotationIcon(DIZ::IEDLClassFactory* factory, const CEDLString& name,
                                                 const shared_ptr<DIZ::IDOMColor>& color);
 
-// The paths of all generated appearances. A brush may be null.
+// These make the paths of all generated appearances. The brush may be null.
 shared_ptr<DIZ::IDOMPathNode> createAppearanceFill(DIZ::IEDLClassFactory* factory,
                                                    const shared_ptr<DIZ::IDOMPathGeometry>& geometry,
                                                    const shared_ptr<DIZ::IDOMBrush>& brush);
 shared_ptr<DIZ::IDOMPathNode> createAppearanceStroke(DIZ::IEDLClassFactory* factory,
                                                      const shared_ptr<DIZ::IDOMPathGeometry>& geometry,
                                                      const shared_ptr<DIZ::IDOMBrush>& brush, double thickness);
-// Null without a colour.
+// Returns null if the colour is null.
 shared_ptr<DIZ::IDOMBrush> createAppearanceBrush(DIZ::IEDLClassFactory* factory,
                                                  const shared_ptr<DIZ::IDOMColor>& color, float opacity = 1);
 

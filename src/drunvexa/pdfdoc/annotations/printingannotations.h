@@ -1,4 +1,4 @@
-// Takes out of an open PDF file just what is needed to draw the annotations of a page.
+// This takes out of an open PDF file just what is needed to draw the annotations of a page.
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
@@ -7,29 +7,30 @@
 
 namespace DrunVexa {
 
-// It reads neither the document's form nor appearance streams, actions or the annotations that don't print, so that a
-// page costs no more than what is seen of it.
+// The unpacker reads neither the document's form, nor appearance streams, actions or annotations that don't print, so
+// that a page costs no more than what is seen of it.
 class CPrintingAnnotationUnpacker : public CObjectStoreUnpackerCommon {
 public:
     CPrintingAnnotationUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                 const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
 
-    // A store for each of the list's annotations that prints and may show something. Of its appearances it names the
-    // normal one in its state; a widget without any has the entries that it inherits.
+    // Returns a store for each annotation of the list that prints and may show something. The copy names only the
+    // normal appearance of the current state. A widget without appearances gets the entries that it inherits.
     CObjectStoreList unpack(const IPDFArray& annotations);
 
 private:
     bool staysOutside(const IPDFObject& object) override;
     shared_ptr<IPDFObjectStore> unpackAnnotation(const shared_ptr<IPDFObject>& value);
-    // Without a value: the annotation has no normal appearance. Null: it has none for its state.
+    // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
     void copyEntry(IPDFDictionary& copy, const CEDLString& key, const shared_ptr<IPDFObject>& value,
                    const shared_ptr<IPDFObjectStore>& store);
 
-    int m_objectsLeft = 0; // that the current annotation may still copy
+    int m_objectsLeft = 0; // This is how many more objects may be copied for the current annotation.
 };
 
-// The entry of a widget or of the nearest field above it that has one, as it stands there; or null.
+// Returns the unresolved entry of the widget, or of the nearest field above it that has one. The result is null if none
+// has.
 shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
                                                const CEDLString& key);
 

@@ -1,4 +1,4 @@
-// The appearances that widgets make of what their fields say.
+// This draws a widget's appearances from the values of its field.
 #pragma once
 
 #include "drunvexa/form.h"
@@ -7,7 +7,7 @@
 
 namespace DrunVexa {
 
-// The arguments of IWidgetAnnotation::createBasicAppearances.
+// These are the arguments of IWidgetAnnotation::createBasicAppearances.
 struct CFieldAppearanceRequest {
     DIZ::IEDLClassFactory* factory;
     shared_ptr<IWidgetAnnotation> widget;

@@ -1,4 +1,4 @@
-// The entries that fields and widgets have in common, over a dictionary in a store.
+// This implements the entries that form fields and widgets have in common, over a dictionary in a store.
 #pragma once
 
 #include "drunvexa/annotation.h"
@@ -6,12 +6,13 @@
 
 namespace DrunVexa {
 
-// Without the type of the interface; the class below joins the two.
+// This holds the code that doesn't depend on the interface. CFieldEntries below joins the two.
 class CFieldDictionary : public CObjectStoreDictImplementation {
 public:
     using Entries = IFieldEntries;
 
-    // The type that the fields above give it. It decides how a value is written where the dictionary has none.
+    // The inherited type comes from the fields above. If the dictionary has no type of its own, it decides whether a
+    // value is written as a name or as text.
     void setInheritedFieldType(std::optional<Entries::eFieldType> type);
     std::optional<Entries::eFieldType> getInheritedFieldType() const;
 

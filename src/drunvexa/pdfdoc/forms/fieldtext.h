@@ -1,4 +1,4 @@
-// The text of form fields: what their default appearance says, and how a value is broken into lines.
+// These functions read the default appearance (/DA) of a form field, and break its value into lines.
 #pragma once
 
 #include "drunvexa/form.h"
@@ -7,19 +7,22 @@
 
 namespace DrunVexa {
 
-// The components that the first g, rg or k sets; none when there is no such operator or it lacks operands.
+// Returns the colour components that the first g, rg or k operator sets. The result is empty if there is no such
+// operator or it lacks operands.
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance);
 
 struct CFieldLine {
     DIZ::CEDLU32String text;
-    float width = 0;         // in ems
-    float trailingSpace = 0; // the part of the width that white space at its end takes
+    float width = 0;         // The width is in ems.
+    float trailingSpace = 0; // This is the part of the width that white space at the line's end takes.
 };
-using GlyphAdvances = std::function<float(char32_t)>; // in ems
+// It gives a character's advance in ems.
+using GlyphAdvances = std::function<float(char32_t)>;
 
-// All in one line, without the line ends.
+// Puts all the text on one line, and drops its line ends.
 CFieldLine layOutSingleLine(const DIZ::CEDLU32String& text, const GlyphAdvances& getAdvance);
-// Breaks at line ends and between words; within a word that no line holds. A line takes one character at least.
+// Breaks the text at line ends and between words, and within a word that is longer than a line. Every line takes at
+// least one character.
 std::vector<CFieldLine> layOutLines(const DIZ::CEDLU32String& text, const GlyphAdvances& getAdvance, float lineWidth);
 
 } // namespace DrunVexa

@@ -405,6 +405,8 @@ public:
     void read(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
               const CObjectStoreList& fieldStores) {
         setFactoryAndOptionalStore(factory, store);
+        if (!store)
+            setArray("Fields", {});
         FieldStores stores;
         for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
             stores[fieldStore->getRootReference()->getValue()] = fieldStore;
@@ -543,13 +545,12 @@ private:
     std::optional<T> inherit(const shared_ptr<Object>& object, std::optional<T> (Entries::*get)()) {
         if (!object)
             throwError(errBadArguments);
-        std::optional<T> value = (object.get()->*get)();
-        if (value)
-            return value;
+        if (std::optional<T> own = (object.get()->*get)())
+            return own;
         for (const shared_ptr<IFormField>& field : getParentFields(keyOf(object)))
-            if ((value = (field.get()->*get)()))
-                break;
-        return value;
+            if (std::optional<T> inherited = (field.get()->*get)())
+                return inherited;
+        return std::nullopt;
     }
 
     std::shared_ptr<CFormIndex> m_index; // made when it is needed

@@ -1,5 +1,5 @@
-// Tells where each field and widget of a form stands. Forms have thousands of them, and every inherited entry is looked
-// for along the way up from one.
+// The index tells where each field and widget stands in a form's tree. Forms may have thousands of them, and every
+// inherited entry is looked up along the path from one of them to the top.
 #pragma once
 
 #include "drunvexa/form.h"
@@ -10,22 +10,22 @@
 namespace DrunVexa {
 
 // Fields don't know their forms, so each is given the indexes that list it, and reports its changes to them. A holder
-// is a field, or null for the form itself. Its lock is taken last.
+// is the field above, or null for the form itself. The index's lock is taken after those of form and fields.
 class CFormIndex {
 public:
     using Field = shared_ptr<IFormField>;
 
-    // Of two places the first one counts.
+    // If something is added in two places, the first one counts.
     void addField(const Field& field, const Field& holder);
     void addWidget(const CPDFFarReference& widget, const Field& holder);
     void removeWidget(const CPDFFarReference& widget, const Field& holder);
 
-    // After any other change the form makes a new index.
+    // Any other change marks the index stale, and the form then makes a new one.
     void markStale();
     bool isStale() const;
 
-    // The path, when there is one, gets the fields above, the nearest first.
-    Field findField(uint64_t id, IFieldHolder::Fields* path) const; // or null
+    // If a path is given, it receives the fields above, the nearest first. An unknown field gives null.
+    Field findField(uint64_t id, IFieldHolder::Fields* path) const;
     bool findWidget(const CPDFFarReference& widget, IFieldHolder::Fields* path) const;
 
 private:

@@ -1,4 +1,4 @@
-// A form's description in XML (/XFA): one stream, or an array of names and streams. The XML isn't looked at.
+// A form's XML description (/XFA) is one stream, or an array of names and streams. The XML itself is not parsed.
 #pragma once
 
 #include "drunvexa/form.h"
@@ -7,7 +7,8 @@ namespace DrunVexa {
 
 // The store's root is the form's dictionary.
 std::vector<CXFAPacket> readXFAPackets(IPDFObjectStore& store);
-// Adds copies of the packets' data to the store, and gives the value of the entry: null for no packets.
+// Adds copies of the packets' data to the store, and returns the value for the /XFA entry, or null if there are no
+// packets.
 shared_ptr<IPDFObject> addXFAPackets(DIZ::IEDLClassFactory* factory, IPDFObjectStore& store,
                                      const std::vector<CXFAPacket>& packets);
 

@@ -12,7 +12,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Lists within lists: what nobody would show is cut off. Arrays may hold each other.
+// The arrays of /Order may contain each other, so reading stops at a depth and a size that no viewer would show.
 constexpr int mostOrderLevels = 100;
 constexpr uint32_t mostOrderEntries = 1 << 18;
 
@@ -75,7 +75,9 @@ public:
     }
     eBaseState getBaseState() override {
         const CEDLString name = getNameEntry("BaseState", "ON");
-        return name == "OFF" ? eBaseOff : name == "Unchanged" ? eBaseUnchanged : eBaseOn;
+        if (name == "Unchanged")
+            return eBaseUnchanged;
+        return name == "OFF" ? eBaseOff : eBaseOn;
     }
 
     void setOnGroups(const Groups& groups) override { write(m_on, groups); }
@@ -200,7 +202,7 @@ private:
     }
     const std::vector<CEDLString>& intentsLocked() {
         if (!m_intentsRead) {
-            m_intents = readIntents(*this);
+            m_intents = readIntents(*getStore());
             m_intentsRead = true;
         }
         return m_intents;
@@ -216,7 +218,8 @@ private:
                 ++i;
             }
         }
-        for (; i < length && room; ++i, --room) {
+        for (; i < length && room; ++i) {
+            --room;
             COrderEntry& entry = list.children.emplace_back();
             const shared_ptr<IPDFObject> element = array->get(i);
             const auto reference = dynamicCast<IPDFFarReference>(element);

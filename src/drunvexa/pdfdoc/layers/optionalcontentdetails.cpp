@@ -53,7 +53,9 @@ public:
         }
         if (m_type == eNot) {
             const eUsageState state = m_operands.front()->evaluate(content, event);
-            return state == eUsageUndecided ? state : state == eUsageOn ? eUsageOff : eUsageOn;
+            if (state == eUsageUndecided)
+                return state;
+            return state == eUsageOn ? eUsageOff : eUsageOn;
         }
         const eUsageState deciding = m_type == eAnd ? eUsageOff : eUsageOn;
         bool undecided = !m_operands.empty();
@@ -169,12 +171,12 @@ private:
             return m_expression->evaluate(content, event);
         bool anyOn = false, anyOff = false;
         for (const auto& group : m_groups) {
-            if (!content.isIgnoredByIntent(group)) {
-                if (content.isVisible(group, eOptionalContentEvent(event)))
-                    anyOn = true;
-                else
-                    anyOff = true;
-            }
+            if (content.isIgnoredByIntent(group))
+                continue;
+            if (content.isVisible(group, eOptionalContentEvent(event)))
+                anyOn = true;
+            else
+                anyOff = true;
         }
         if (!anyOn && !anyOff)
             return eUsageOn;

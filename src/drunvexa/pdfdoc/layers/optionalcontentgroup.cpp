@@ -37,14 +37,17 @@ bool remove(COptionalContentGroupList& groups, const shared_ptr<IOptionalContent
     return std::erase_if(groups, [&](const auto& other) { return other->equals(group); }) > 0;
 }
 
-std::vector<CEDLString> readIntents(const CObjectStoreDictImplementation& object) {
+std::vector<CEDLString> readIntents(IPDFObjectStore& store) {
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store.getRoot());
+    if (!dictionary)
+        throwError(errUndefined);
     std::vector<CEDLString> intents;
-    const shared_ptr<IPDFObject> entry = object.getObject("Intent");
+    const shared_ptr<IPDFObject> entry = resolveIn(store, dictionary->get("Intent"));
     if (const auto name = dynamicCast<IPDFName>(entry))
         intents.push_back(name->getValue());
     if (const auto array = dynamicCast<IPDFArray>(entry)) {
         for (uint32_t i = 0; i < array->getLength(); ++i)
-            if (const auto name = dynamicCast<IPDFName>(array->get(i)))
+            if (const auto name = dynamicCast<IPDFName>(resolveIn(store, array->get(i))))
                 intents.push_back(name->getValue());
     }
     if (intents.empty())
@@ -134,10 +137,10 @@ public:
     }
     std::vector<CEDLString> getUser(CEDLString& type) override {
         CEDLLock lock(m_lock);
-        type.clear();
         std::vector<CEDLString> names;
         const shared_ptr<IPDFDictionary> entry = getDictionaryEntry("User");
-        if (!entry || (type = getNameEntry("Type", "", entry)).empty())
+        type = entry ? getNameEntry("Type", "", entry) : CEDLString();
+        if (type.empty())
             return names;
         const shared_ptr<IPDFObject> value = getObject("Name", entry);
         if (const auto text = dynamicCast<IPDFString>(value))
@@ -193,7 +196,9 @@ public:
 
 private:
     static CEDLString nameOf(eUsageState state) {
-        return state == eUsageUndecided ? "" : state == eUsageOn ? "ON" : "OFF";
+        if (state == eUsageUndecided)
+            return {};
+        return state == eUsageOn ? "ON" : "OFF";
     }
 
     shared_ptr<IPDFDictionary> getOrCreate(const CEDLString& key) {
@@ -209,7 +214,9 @@ private:
         CEDLLock lock(m_lock);
         const shared_ptr<IPDFDictionary> entry = getDictionaryEntry(key);
         const CEDLString name = entry ? getNameEntry(stateKey, "", entry) : CEDLString();
-        return name == "ON" ? eUsageOn : name == "OFF" ? eUsageOff : eUsageUndecided;
+        if (name == "ON")
+            return eUsageOn;
+        return name == "OFF" ? eUsageOff : eUsageUndecided;
     }
     void setState(const CEDLString& key, const CEDLString& stateKey, eUsageState state) {
         CEDLLock lock(m_lock);
@@ -227,7 +234,7 @@ private:
 constexpr const char* eventNames[] = {"", "View", "Print", "Export"};
 constexpr const char* categoryNames[] = {"", "View", "Print", "Export", "Zoom", "User", "Language"};
 
-// 0 for an unknown one.
+// Returns the index of a name in one of these tables, or 0 if it is unknown.
 template<size_t count> int32_t find(const char* const (&names)[count], const CEDLString& name) {
     const auto found = std::find(names + 1, names + count, name);
     return found == names + count ? 0 : int32_t(found - names);
@@ -370,7 +377,7 @@ public:
     }
     std::vector<CEDLString> getIntents() override {
         CEDLLock lock(m_lock);
-        return readIntents(*this);
+        return readIntents(*getStore());
     }
     void setUsage(const shared_ptr<IOptionalContentGroupUsage>& usage) override {
         CEDLLock lock(m_lock);

@@ -1,4 +1,4 @@
-// For the sources of optional content: lists of groups and names in dictionaries.
+// The sources of optional content share these helpers for lists of groups and of intents.
 #pragma once
 
 #include "drunvexa/optionalcontent.h"
@@ -8,14 +8,14 @@ namespace DrunVexa {
 
 using COptionalContentGroupList = IOptionalContentGroupUsageApplication::Groups;
 
-// The far references among the elements; they lead to groups, which have stores of their own.
+// Returns the groups that the array names. Only far references count, because every group has a store of its own.
 COptionalContentGroupList readGroups(const shared_ptr<IPDFArray>& array);
 std::vector<shared_ptr<IPDFObject>> toFarReferences(const COptionalContentGroupList& groups);
 bool contains(const COptionalContentGroupList& groups, const shared_ptr<IOptionalContentGroupReference>& group);
-// False when it wasn't there.
+// Returns false if the group was not in the list.
 bool remove(COptionalContentGroupList& groups, const shared_ptr<IOptionalContentGroupReference>& group);
 
-// Of a group or configuration: a name, the names of an array, or "View".
-std::vector<CEDLString> readIntents(const CObjectStoreDictImplementation& object);
+// Returns the names under /Intent of the group or configuration in the store, or "View" if there are none.
+std::vector<CEDLString> readIntents(IPDFObjectStore& store);
 
 } // namespace DrunVexa

@@ -1,4 +1,5 @@
-// Rules for copying objects out of a document: which of them go along with their holder though another copy exists.
+// These rules say which objects are copied along with their holder even though another store already has a copy. Such
+// an independent copy can be edited without affecting others.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
@@ -9,22 +10,22 @@
 
 namespace DrunVexa {
 
-// What it answers with belongs to it. Never changes.
+// A descriptor never changes, and it owns the descriptors that it returns.
 class IIndependentCopyDescriptor {
 public:
     virtual ~IIndependentCopyDescriptor() = default;
     virtual bool copiesIndependently(const CEDLString& key) const = 0;
-    // For what lies under the key; null: no rules.
+    // Returns the rules for the value under the key, or null if there are none.
     virtual const IIndependentCopyDescriptor* getKeyDescriptor(const CEDLString& key) const = 0;
 
-    // An array's elements are under "@".
+    // The rules for an array's elements stand under the key "@".
     bool copiesElementsIndependently() const { return copiesIndependently("@"); }
     const IIndependentCopyDescriptor* getElementDescriptor() const { return getKeyDescriptor("@"); }
 };
 
-// From a text such as "Type;Name;+Intent; @;-Intent;": each key ends with a semicolon; + opens the rules for what is
-// under it, - closes them. Blanks in front of a key don't count. "*" is every key here, "**" every key at any depth.
-// Throws errUndefined for other texts.
+// This descriptor is parsed from a text such as "Type;Name;+Intent; @;-Intent;". Each key ends with a semicolon. A plus
+// sign opens the rules for the value under a key, and a minus sign closes them. Blanks in front of a key are ignored.
+// "*" stands for every key at this level, and "**" for every key at any depth. A malformed text throws errUndefined.
 class CIndependentCopyDescriptor : public IIndependentCopyDescriptor {
 public:
     explicit CIndependentCopyDescriptor(std::string_view text) { parse(text); }
@@ -36,11 +37,12 @@ private:
     CIndependentCopyDescriptor() = default;
     void parse(std::string_view& text);
 
-    std::map<CEDLString, std::unique_ptr<CIndependentCopyDescriptor>> m_keys; // null: no rules for what is below
+    // A null descriptor means that no rules apply below the key.
+    std::map<CEDLString, std::unique_ptr<CIndependentCopyDescriptor>> m_keys;
     bool m_allKeys = false, m_allKeysDeep = false;
 };
 
-// The nodes of a name or number tree go along, their values' contents by no rule.
+// This descriptor copies the nodes of a name or number tree independently, but applies no rules to the tree's values.
 class CNameNumberTreeCopyDescriptor : public IIndependentCopyDescriptor {
 public:
     bool copiesIndependently(const CEDLString&) const override { return true; }

@@ -140,9 +140,14 @@ void CDocumentObjectUnpacker::unpackFileInformation(CDocumentLevelMetadata& meta
 // ----- the form
 
 shared_ptr<IForm> CDocumentObjectUnpacker::unpackForm(const shared_ptr<IPDFObject>& value) {
-    const shared_ptr<IPDFDictionary> form = m_source->resolveDictionary(value);
-    if (!form)
+    if (!value)
         return nullptr;
+    const shared_ptr<IPDFDictionary> form = m_source->resolveDictionary(value);
+    if (!form) {
+        dizDebugMessage("DrunVexa::CDocumentObjectUnpacker::unpackAcroForm",
+                        "AcroForm entry not a reachable dictionary. Attempting to continue.");
+        return nullptr;
+    }
     const shared_ptr<IPDFObjectStore> store = createStore();
     const shared_ptr<IPDFDictionary> copy = createRoot(store, value);
     CFormParts parts;
@@ -289,14 +294,22 @@ void CDocumentObjectUnpacker::copyByRules(IPDFDictionary& target, const IPDFDict
     }
 }
 
+// Returns the root reference of the listed store that was made for this indirect object, or null.
+shared_ptr<IPDFFarReference> CDocumentObjectUnpacker::findRootAmong(const shared_ptr<IPDFObject>& value,
+                                                                    const CObjectStoreList& stores) const {
+    const auto reference = dynamicCast<IPDFReference>(value);
+    const auto found = reference ? m_storeOfCopy.find(keyOf(reference->getValue())) : m_storeOfCopy.end();
+    if (found == m_storeOfCopy.end() || std::find(stores.begin(), stores.end(), found->second) == stores.end())
+        return nullptr;
+    const shared_ptr<IPDFFarReference> root = found->second->getRootReference();
+    return root->getValue().reference == reference->getValue() ? root : nullptr;
+}
+
 // Places that name the same object share its store.
 shared_ptr<IPDFFarReference> CDocumentObjectUnpacker::unpackOnce(const shared_ptr<IPDFObject>& value,
                                                                  CObjectStoreList& stores, const Descriptor& rules) {
-    if (const auto reference = dynamicCast<IPDFReference>(value)) {
-        for (const shared_ptr<IPDFObjectStore>& store : stores)
-            if (store->getRootReference()->getValue().reference == reference->getValue())
-                return store->getRootReference();
-    }
+    if (const shared_ptr<IPDFFarReference> known = findRootAmong(value, stores))
+        return known;
     const shared_ptr<IPDFObjectStore> store = createStore();
     unpackAsRoot(value, store, &rules);
     stores.push_back(store);
@@ -327,11 +340,8 @@ shared_ptr<IPDFFarReference> CDocumentObjectUnpacker::unpackConfiguration(const 
     static const CIndependentCopyDescriptor rules(
         "Name;Creator;BaseState;ON;OFF;+Intent;@;-Intent;Order;ListMode;RBGroups;Locked;");
     static const CIndependentCopyDescriptor applicationRules("Event;OCGs;Category;");
-    if (const auto reference = dynamicCast<IPDFReference>(value)) {
-        for (const shared_ptr<IPDFObjectStore>& store : stores.configurations)
-            if (store->getRootReference()->getValue().reference == reference->getValue())
-                return store->getRootReference();
-    }
+    if (const shared_ptr<IPDFFarReference> known = findRootAmong(value, stores.configurations))
+        return known;
     const shared_ptr<IPDFDictionary> configuration = m_source->resolveDictionary(value);
     if (!configuration)
         return nullptr;
@@ -350,9 +360,14 @@ shared_ptr<IPDFFarReference> CDocumentObjectUnpacker::unpackConfiguration(const 
 }
 
 shared_ptr<IOptionalContent> CDocumentObjectUnpacker::unpackOptionalContent(const shared_ptr<IPDFObject>& value) {
-    const shared_ptr<IPDFDictionary> properties = m_source->resolveDictionary(value);
-    if (!properties)
+    if (!value)
         return nullptr;
+    const shared_ptr<IPDFDictionary> properties = m_source->resolveDictionary(value);
+    if (!properties) {
+        dizDebugMessage("DrunVexa::CDocumentObjectUnpacker::unpackOptionalContent",
+                        "OCProperties entry not a reachable dictionary. Attempting to continue.");
+        return nullptr;
+    }
     IOptionalContent::CStores stores;
     stores.properties = createStore();
     const shared_ptr<IPDFDictionary> copy = createRoot(stores.properties, value);

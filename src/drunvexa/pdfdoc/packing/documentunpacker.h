@@ -1,4 +1,4 @@
-// Takes out of an open PDF file what the document has besides its pages.
+// This copies out of an open PDF file everything that the document has besides its pages.
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
@@ -15,24 +15,26 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class IForm;
 
-// In three steps, since pages are drawn after the first and read after the second. A part that is damaged is left out;
-// the others go on.
+// The work has three steps, so that a caller pays only for what it uses: pages can be drawn after the first, and their
+// annotations read after the second. A damaged part is left out, and the others are still read.
 class CDocumentObjectUnpacker : public CObjectStoreUnpackerCommon {
 public:
     CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                             const shared_ptr<DIZ::IDOMCatalog>& domCatalog, int64_t documentIdentity);
     ~CDocumentObjectUnpacker() override;
 
-    // The sources are let go at the end of each step. First come the layers and the output intents.
+    // Each step releases its source when it ends. The first step reads the layers and the output intents.
     void unpackForDrawing(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
-    // Then all that a page's objects may lead to, and the labels. A second call does nothing.
+    // The second step reads the page labels and everything that a page's objects may refer to. Calling it again does
+    // nothing.
     void unpackForPages(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
-    // The second step unless it has been made, and then the named destinations and the bookmarks.
+    // The third step reads the named destinations and the bookmarks. It runs the second step first if necessary.
     void unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
-    const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; } // null: none
+    // Returns null if the document has no page labels.
+    const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; }
 
 private:
-    // Annotations get stores of their own.
+    // Every annotation gets a store of its own.
     shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& object,
                                                   const shared_ptr<IPDFObjectStore>& target) override;
 
@@ -40,6 +42,8 @@ private:
     shared_ptr<IPDFObjectStore> unpackGroup(const shared_ptr<IPDFReference>& reference, CObjectStoreList& usages);
     shared_ptr<IPDFFarReference> unpackConfiguration(const shared_ptr<IPDFObject>& value,
                                                      IOptionalContent::CStores& stores);
+    shared_ptr<IPDFFarReference> findRootAmong(const shared_ptr<IPDFObject>& value,
+                                               const CObjectStoreList& stores) const;
     shared_ptr<IPDFFarReference> unpackOnce(const shared_ptr<IPDFObject>& value, CObjectStoreList& stores,
                                             const Descriptor& rules);
     void copyByRules(IPDFDictionary& target, const IPDFDictionary& source, const shared_ptr<IPDFObjectStore>& store,
@@ -47,8 +51,9 @@ private:
 
     shared_ptr<IForm> unpackForm(const shared_ptr<IPDFObject>& value);
     struct CFormParts {
-        CObjectStoreList fields; // a parent before what lies below it
-        // What is copied when all fields have their stores: it may name any of them.
+        CObjectStoreList fields; // A parent comes before the fields below it.
+        // These copy the other entries. They run once all fields have their stores, because an entry may name any
+        // field.
         std::vector<std::function<void()>> entries;
     };
     void unpackFields(const shared_ptr<IPDFDictionary>& copy, const shared_ptr<IPDFDictionary>& source, const char* key,
@@ -62,9 +67,9 @@ private:
     void unpackFileInformation(CDocumentLevelMetadata& metadata);
 
     const shared_ptr<DIZ::IDOMCatalog> m_domCatalog;
-    shared_ptr<IPDFDictionary> m_catalog; // of the file; null: it has none
+    shared_ptr<IPDFDictionary> m_catalog; // This is the file's catalogue, or null if it has none.
     shared_ptr<IPDFObjectStore> m_catalogStore;
-    shared_ptr<IPDFDictionary> m_catalogCopy; // the store's root
+    shared_ptr<IPDFDictionary> m_catalogCopy; // This is the root of m_catalogStore.
     CObjectStoreList m_annotationStores;
     shared_ptr<IPageLabels> m_pageLabels;
     bool m_isReadyForPages = false;

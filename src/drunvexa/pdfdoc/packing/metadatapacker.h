@@ -1,4 +1,5 @@
-// Puts what a document and its pages have besides their drawing into one table of objects, for an output to write.
+// The packer gathers everything that a document and its pages have besides their drawing into one table of objects,
+// which an output then writes.
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
@@ -19,15 +20,18 @@ class CPageLevelMetadata;
 class IAnnotation;
 class IPageLabels;
 
-// Serves one document, on one thread: beginDocument, addPage for each page in the output's order, endDocument. Objects
-// of the document's own file keep their numbers, all others get new ones. Errors are thrown, and what was packed before
-// stays; a damaged annotation or destination is left out. The metadata that it is given isn't changed.
+// A packer serves one document on one thread: call beginDocument, then addPage for each page in the output's order,
+// then endDocument. Objects of the document's own file keep their numbers, and all others get new ones. After an error,
+// what was packed before stays; a damaged annotation or destination is just left out. The metadata that is passed in is
+// not changed.
 class CMetadataPacker {
 public:
     struct COptions {
         bool writeOutlines = true;
-        bool utf8TextStrings = false; // the output is PDF 2.0 or later
-        bool listsInInfo = true;      // PDF/A-1 wants entries that say exactly what the XMP packet does
+        bool utf8TextStrings = false; // UTF-8 text strings are allowed from PDF 2.0 on.
+        // Several authors or titles may be joined into one /Info entry. PDF/A-1 forbids that: /Info must match the XMP
+        // packet.
+        bool listsInInfo = true;
     };
 
     CMetadataPacker();
@@ -40,28 +44,29 @@ public:
     // With packOptionalContent, layers that the document has gained since the page before are packed, too.
     void addPage(const CPageLevelMetadata& page, bool packOptionalContent);
 
-    // For tagged output, after a page's content was written. A negative value takes the page's key away.
+    // Tagged output calls these after it has written a page's content. A negative value removes the page's
+    // /StructParents.
     void setStructParents(uint32_t pageIndex, int32_t value);
     void registerStructureReferences(const std::vector<CPDFFarReference>& references);
-    // What neither the page's store nor the document's holds is passed over.
+    // An object that neither the page's store nor the document's holds is skipped.
     void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
                                   const std::vector<CPDFFarReference>& objects);
 
-    // These two before endDocument.
+    // These two must be called before endDocument.
     void setLinkInfo(ILinkScannerTransform::Links links, ILinkScannerTransform::Targets targets);
     // Embedded files that this store doesn't hold become associated files of the document.
     void setAssociatedFilesStore(const shared_ptr<IPDFObjectStore>& store);
 
     void endDocument();
 
-    // Null before beginDocument.
+    // The storage is null before beginDocument.
     const shared_ptr<DIZ::CPDFDocumentStorage>& getStorage() const { return m_storage; }
-    // The output's reference for an object of any store, such as the stream of an appearance.
+    // Returns the output's reference for an object of any store, such as an appearance stream.
     CPDFReference mapReference(const CPDFFarReference& reference);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
-    // A page without content that stands for the output page; its annotation manager has the page's annotations. They
-    // are read at the first request, so ask after endDocument, when links can reach every page.
+    // Returns a page without content that stands for the output page; its annotation manager has the page's
+    // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
 
 private:
@@ -110,10 +115,11 @@ private:
     std::unique_ptr<CObjectPacker> m_objects;
 
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
-    shared_ptr<IPageLabels> m_pageLabels;                                     // null until a page has a label
-    std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents; // their fields
-    std::set<CPDFFarReference> m_placed; // pages and annotations that are in the output
-    std::set<uint32_t> m_writtenPages;   // whose content is written anew
+    shared_ptr<IPageLabels> m_pageLabels; // This is null until a page has a label.
+    // This maps each widget to its field.
+    std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
+    std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
+    std::set<uint32_t> m_writtenPages;   // These are the pages whose content is written anew.
 
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;

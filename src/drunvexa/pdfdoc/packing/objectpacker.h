@@ -1,4 +1,4 @@
-// Copies objects out of their stores into an output's storage, and gives them the output's numbers.
+// The packer copies objects out of their stores into an output's storage, and gives them the output's numbers.
 #pragma once
 
 #include "drunvexa/pdfmetadatastorage.h"
@@ -7,7 +7,8 @@ namespace DrunVexa {
 
 class IPDFObjectStore;
 
-// Of several copies of an object the one that is packed first counts. Single values and the data of streams are shared.
+// If several stores hold a copy of an object, the one that is packed first counts. Simple values and stream data are
+// shared, not copied.
 class CObjectPacker {
 public:
     // Objects of the source with this id keep their numbers.
@@ -17,23 +18,26 @@ public:
     bool keepsNumber(const CPDFFarReference& reference) const {
         return reference.sourceId == m_sourceId && reference.allocatorId == m_sourceId;
     }
-    // The same answer each time. Throws errUndefined when no number is left.
+    // A reference is always mapped to the same number. It throws errUndefined when no number is left.
     CPDFReference mapReference(const CPDFFarReference& reference);
 
-    // The copy names the output's objects; those that the store holds are packed, too. The key is the one that the
-    // object stands under, which tells whether a string is text.
+    // Returns a copy whose references name the output's objects, and packs those objects too if the store holds them.
+    // The key is the one that the object stands under; it tells whether a string is text.
     shared_ptr<IPDFObject> packObject(const shared_ptr<IPDFObject>& object, const shared_ptr<IPDFObjectStore>& store,
                                       const CEDLString& key = {});
-    // A reference to the root, or the root itself when it has no number and needs none. Null without a root.
+    // Returns a reference to the packed root, or the root itself if it has no number and needs none. A store without a
+    // root gives null.
     shared_ptr<IPDFObject> packStore(const shared_ptr<IPDFObjectStore>& store, bool forceIndirect);
     // The root replaces whatever stands under its number.
     shared_ptr<IPDFReference> packRootAnew(const shared_ptr<IPDFObjectStore>& store);
 
-    // A store's objects that aren't packed yet may be named by other stores: those that are get packed at the end.
+    // Other stores may name objects of this store that are not packed yet. writeDeferredObjects packs those that were
+    // named.
     void noteImportedObjects(const shared_ptr<IPDFObjectStore>& store);
     void writeDeferredObjects();
 
-    // While it lives, the objects given to it have new numbers: for a second copy of a page or an annotation.
+    // While this lives, the objects added to it have new numbers. It serves for a second copy of a page or an
+    // annotation.
     class CRenumbering {
     public:
         explicit CRenumbering(CObjectPacker& packer) : m_packer(packer) {}
@@ -47,10 +51,10 @@ public:
     };
 
 private:
-    // A copy of an array or a dictionary whose values are still the store's.
+    // This is the copy of an array or a dictionary whose values still have to be translated.
     struct CWaiting {
         shared_ptr<IPDFObject> container;
-        bool holdsText; // of an array: it stands under a key whose strings are text
+        bool holdsText; // This is set for an array that stands under a key whose strings are text.
     };
     using Waiting = std::vector<CWaiting>;
 
@@ -64,10 +68,12 @@ private:
     const bool m_utf8TextStrings;
     std::map<CPDFFarReference, CPDFReference> m_referenceMap;
     std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>> m_deferredObjects;
-    std::vector<CPDFFarReference> m_missing; // named by what was packed, but not held by its store
+    // These objects are named by something that was packed, but its store doesn't hold them.
+    std::vector<CPDFFarReference> m_missing;
 };
 
-// The far reference of what a reference or far reference of the store names, whether the store holds it or not.
+// Returns the identity of the object that a reference or far reference in the store names, whether or not the store
+// holds it.
 CPDFFarReference identityIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& reference);
 
 } // namespace DrunVexa

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
 
+#include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/outputintent.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
@@ -15,16 +16,10 @@ namespace DrunVexa {
 
 namespace {
 
-// Shared, not copied.
+// Simple objects never change, so the copy shares them.
 bool isSimple(ePDFObjectType type) {
     return type != ePDFArray && type != ePDFDictionary && type != ePDFStream && type != ePDFReference;
 }
-
-constexpr std::string_view annotationTypes[] = {
-    "3D",     "Caret",    "Circle",   "FileAttachment", "FreeText",    "Highlight",  "Ink",       "Line",      "Link",
-    "Movie",  "Polygon",  "PolyLine", "Popup",          "PrinterMark", "Projection", "RichMedia", "Screen",    "Sound",
-    "Square", "Squiggly", "Stamp",    "StrikeOut",      "Text",        "TrapNet",    "Underline", "Watermark", "Widget",
-};
 
 CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast<CObjectStore&>(*store); }
 
@@ -34,22 +29,21 @@ bool isAnnotation(IPdfObjectSource& source, const IPDFDictionary& dictionary) {
     if (const auto type = source.get<IPDFName>(dictionary, "Type"))
         return type->getValue() == "Annot";
     const auto subtype = source.get<IPDFName>(dictionary, "Subtype");
-    return subtype && std::find(std::begin(annotationTypes), std::end(annotationTypes), subtype->getValue()) !=
-                          std::end(annotationTypes);
+    return subtype && annotationTypeFromSubtype(subtype->getValue()) != IAnnotation::eOther;
 }
 
-// One object that is still to be copied.
+// An object that is waiting to be copied.
 struct CObjectStoreUnpackerCommon::CItem {
     shared_ptr<IPDFObject> object;
-    // Where the copy goes: into an array or dictionary, or under a reference; nowhere: it is the result.
-    shared_ptr<IPDFArray> array;
-    uint32_t index = 0;
-    shared_ptr<IPDFDictionary> dictionary;
-    shared_ptr<IPDFName> key;
-    shared_ptr<IPDFReference> reference;
-    // How it is copied.
     bool independent = false;
     const Descriptor* descriptor = nullptr;
+    // The copy goes into an array, into a dictionary, or under a reference in the store. The first item has no such
+    // place: its copy is the result.
+    shared_ptr<IPDFArray> array = {};
+    uint32_t index = 0;
+    shared_ptr<IPDFDictionary> dictionary = {};
+    shared_ptr<IPDFName> key = {};
+    shared_ptr<IPDFReference> reference = {};
 };
 
 CObjectStoreUnpackerCommon::CObjectStoreUnpackerCommon(const shared_ptr<IDrunVexa>& root,
@@ -143,26 +137,72 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
         own(store).addReference(number);
         store->setObject(m_nullPlaceholder, reference, false);
     }
-    if (object) {
-        CItem item;
-        item.object = object;
-        item.reference = reference;
-        item.independent = independent;
-        item.descriptor = descriptor;
-        queue.push_back(std::move(item));
-    }
+    if (object)
+        queue.push_back(
+            {.object = object, .independent = independent, .descriptor = descriptor, .reference = reference});
     return reference;
 }
 
+// Copies one level of an array. The containers in it are queued, and take their places when their turn comes.
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyArray(const CItem& item,
+                                                             const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                                             Queue& queue) {
+    const auto source = dynamicCast<IPDFArray>(item.object);
+    const shared_ptr<IPDFArray> copy = IPDFArray::create(source->getLength(), source->isExecutable());
+    const bool independent = item.descriptor && item.descriptor->copiesElementsIndependently();
+    const Descriptor* rules = item.descriptor ? item.descriptor->getElementDescriptor() : nullptr;
+    for (uint32_t i = 0; i < source->getLength(); ++i) {
+        if (isSimple(source->getType(i))) {
+            copy->copyElement(i, source, i);
+            continue;
+        }
+        const shared_ptr<IPDFObject> element = source->get(i);
+        if (const auto reference = dynamicCast<IPDFReference>(element))
+            copy->set(i, unpackReference(reference, follow, store, queue, independent, rules));
+        else
+            queue.push_back(
+                {.object = element, .independent = independent, .descriptor = rules, .array = copy, .index = i});
+    }
+    return copy;
+}
+
+// Does the same for a dictionary or a stream. A stream's data is shared as it is encoded.
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyDictionary(const CItem& item,
+                                                                  const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                                                  Queue& queue) {
+    const auto source = dynamicCast<IPDFDictionary>(item.object);
+    shared_ptr<IPDFDictionary> copy;
+    if (const auto stream = dynamicCast<IPDFStream>(item.object))
+        copy = IPDFStream::create(m_root.get(), stream->getInputStream(), source->getLength());
+    else
+        copy = IPDFDictionary::create(m_root.get(), source->getLength());
+    for (uint32_t i = 0; i < source->getLength(); ++i) {
+        const shared_ptr<IPDFName> key = source->getKeyAt(i);
+        if (!key)
+            continue;
+        if (isSimple(source->getTypeAt(i))) {
+            copy->copyEntry(source, i);
+            continue;
+        }
+        const bool independent = item.descriptor && item.descriptor->copiesIndependently(key->getValue());
+        const Descriptor* rules = item.descriptor ? item.descriptor->getKeyDescriptor(key->getValue()) : nullptr;
+        const shared_ptr<IPDFObject> value = source->getValueAt(i);
+        if (const auto reference = dynamicCast<IPDFReference>(value))
+            copy->put(key, unpackReference(reference, follow, store, queue, independent, rules));
+        else
+            queue.push_back(
+                {.object = value, .independent = independent, .descriptor = rules, .dictionary = copy, .key = key});
+    }
+    return copy;
+}
+
+// The copy proceeds breadth first over a queue, so a deep structure costs no stack. A reference gets a null object in
+// the store as soon as it is met, which ends cycles; the finished copy replaces that placeholder later.
 shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyTree(const shared_ptr<IPDFObject>& object,
                                                             const shared_ptr<IPDFObjectStore>& store, bool follow,
                                                             bool independent, const Descriptor* descriptor) {
     Queue queue;
-    CItem start;
-    start.object = object;
-    start.independent = independent;
-    start.descriptor = descriptor;
-    queue.push_back(std::move(start));
+    queue.push_back({.object = object, .independent = independent, .descriptor = descriptor});
     shared_ptr<IPDFObject> result;
     while (!queue.empty()) {
         const CItem item = std::move(queue.front());
@@ -171,69 +211,15 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyTree(const shared_ptr<IPD
 
         shared_ptr<IPDFObject> copy;
         const ePDFObjectType type = item.object->getType();
-        if (isSimple(type)) {
+        if (isSimple(type))
             copy = item.object;
-        } else if (type == ePDFReference) {
+        else if (type == ePDFReference)
             copy = unpackReference(dynamicCast<IPDFReference>(item.object), follow, store, queue, item.independent,
                                    item.descriptor);
-        } else if (type == ePDFArray) {
-            const auto source = dynamicCast<IPDFArray>(item.object);
-            const shared_ptr<IPDFArray> array = IPDFArray::create(source->getLength(), source->isExecutable());
-            copy = array;
-            const bool elementsIndependent = item.descriptor && item.descriptor->copiesElementsIndependently();
-            const Descriptor* rules = item.descriptor ? item.descriptor->getElementDescriptor() : nullptr;
-            for (uint32_t i = 0; i < source->getLength(); ++i) {
-                const ePDFObjectType elementType = source->getType(i);
-                if (isSimple(elementType)) {
-                    array->copyElement(i, source, i);
-                } else if (elementType == ePDFReference) {
-                    array->set(i, unpackReference(dynamicCast<IPDFReference>(source->get(i)), follow, store, queue,
-                                                  elementsIndependent, rules));
-                } else {
-                    CItem element;
-                    element.object = source->get(i);
-                    element.array = array;
-                    element.index = i;
-                    element.independent = elementsIndependent;
-                    element.descriptor = rules;
-                    queue.push_back(std::move(element));
-                }
-            }
-        } else {
-            const auto source = dynamicCast<IPDFDictionary>(item.object);
-            shared_ptr<IPDFDictionary> dictionary;
-            if (type == ePDFStream)
-                dictionary = IPDFStream::create(m_root.get(), dynamicCast<IPDFStream>(item.object)->getInputStream(),
-                                                source->getLength());
-            else
-                dictionary = IPDFDictionary::create(m_root.get(), source->getLength());
-            copy = dictionary;
-            for (uint32_t i = 0; i < source->getLength(); ++i) {
-                const shared_ptr<IPDFName> key = source->getKeyAt(i);
-                if (!key)
-                    continue;
-                const ePDFObjectType entryType = source->getTypeAt(i);
-                if (isSimple(entryType)) {
-                    dictionary->copyEntry(source, i);
-                    continue;
-                }
-                const bool entryIndependent = item.descriptor && item.descriptor->copiesIndependently(key->getValue());
-                const Descriptor* rules =
-                    item.descriptor ? item.descriptor->getKeyDescriptor(key->getValue()) : nullptr;
-                if (entryType == ePDFReference) {
-                    dictionary->put(key, unpackReference(dynamicCast<IPDFReference>(source->getValueAt(i)), follow,
-                                                         store, queue, entryIndependent, rules));
-                } else {
-                    CItem entry;
-                    entry.object = source->getValueAt(i);
-                    entry.dictionary = dictionary;
-                    entry.key = key;
-                    entry.independent = entryIndependent;
-                    entry.descriptor = rules;
-                    queue.push_back(std::move(entry));
-                }
-            }
-        }
+        else if (type == ePDFArray)
+            copy = copyArray(item, store, follow, queue);
+        else
+            copy = copyDictionary(item, store, follow, queue);
 
         if (!result)
             result = copy;
@@ -314,10 +300,15 @@ CObjectStoreUnpackerCommon::unpackOutputIntents(const shared_ptr<IPDFObject>& va
     std::vector<shared_ptr<IOutputIntent>> intents;
     const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); };
     const auto array = dynamicCast<IPDFArray>(resolve(value));
+    constexpr const char* function = "DrunVexa::CObjectStoreUnpackerCommon::unpackOutputIntents";
+    if (value && !array)
+        dizDebugMessage(function, "Output intents not an array! Ignoring.");
     for (uint32_t i = 0; array && i < array->getLength(); ++i) {
         const shared_ptr<IPDFDictionary> dictionary = m_source->resolveDictionary(array->get(i));
-        if (!dictionary)
+        if (!dictionary) {
+            dizDebugMessage(function, "Output intent not a dictionary; skipping\n");
             continue;
+        }
         IOutputIntent::Data data;
         if (const auto subtype = m_source->get<IPDFName>(*dictionary, "S"))
             data.subtype = subtype->getValue();

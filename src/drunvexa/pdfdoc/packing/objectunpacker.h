@@ -1,4 +1,4 @@
-// Copies objects of an open PDF document into stores of their own, which live on without the file.
+// An unpacker copies objects of an open PDF document into object stores, which live on without the file.
 #pragma once
 
 #include "drunvexa/optionalcontent.h"
@@ -23,29 +23,29 @@ class CObjectStoreUnpackerCommon {
 public:
     virtual ~CObjectStoreUnpackerCommon();
 
-    // Of the document's catalogue or of a page. What is no dictionary is left out.
+    // Reads the /OutputIntents of the catalogue or of a page. Elements that are not dictionaries are left out.
     std::vector<shared_ptr<IOutputIntent>> unpackOutputIntents(const shared_ptr<IPDFObject>& value);
 
 protected:
     using Descriptor = IIndependentCopyDescriptor;
 
-    // Identity: the id of the document's object stores. It names the document in far references.
+    // The identity is the id of the document's object stores. It names the document in far references.
     CObjectStoreUnpackerCommon(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
 
-    // The reference that a copy holds instead of another copy of the object; null: it has to be copied.
+    // Returns a reference to an existing copy of the object, or null if the object still has to be copied.
     virtual shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                                     const shared_ptr<IPDFObjectStore>& target);
-    // True: the object isn't copied, nor what it leads to. A far reference names it.
+    // If this returns true, neither the object nor what it leads to is copied, and a far reference names it.
     virtual bool staysOutside(const IPDFObject& /*object*/) { return false; }
-    // The store that gets the object. Another one than the target will have it as its root.
+    // Chooses the store that receives the object. If that is not the target, the object becomes its root.
     virtual shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& /*object*/,
                                                           const shared_ptr<IPDFObjectStore>& target) {
         return target;
     }
 
-    // Follow: what references name is copied, too; else they are kept, and the store has a null for each.
-    // Independent: a copy that another store has doesn't do.
+    // With follow, the objects that references name are copied too; without it the references are kept, and the store
+    // gets a null object for each. With independent, an object is copied even if another store already has it.
     shared_ptr<IPDFObject> unpackObject(const shared_ptr<IPDFObject>& object, const shared_ptr<IPDFObjectStore>& store,
                                         bool follow = true, bool independent = false,
                                         const Descriptor* descriptor = nullptr);
@@ -54,17 +54,18 @@ protected:
     // Nothing happens when the source has no such entry.
     void unpackEntry(IPDFDictionary& target, const IPDFDictionary& source, const CEDLString& key,
                      const shared_ptr<IPDFObjectStore>& store, bool follow = true);
-    // All entries but those of the list.
+    // Copies all entries except those in the list. An entry that is damaged is left out.
     void unpackOtherEntries(IPDFDictionary& target, const IPDFDictionary& source,
                             const shared_ptr<IPDFObjectStore>& store,
                             std::initializer_list<std::string_view> exceptions);
 
-    // Numbers the object in the store as the document does, and remembers where it is.
+    // Stores the object under the document's own reference, and remembers which store has it.
     void enter(const shared_ptr<IPDFReference>& reference, const shared_ptr<IPDFObject>& object,
                const shared_ptr<IPDFObjectStore>& store);
     shared_ptr<IPDFObjectStore> createStore() const;
     shared_ptr<IPDFDictionary> createDictionary() const;
-    // With an empty dictionary as its root, under the document's reference when the value is one.
+    // Makes an empty dictionary the store's root, and returns it. If the value is a reference, the root takes its
+    // number.
     shared_ptr<IPDFDictionary> createRoot(const shared_ptr<IPDFObjectStore>& store,
                                           const shared_ptr<IPDFObject>& value);
     void checkAbort() const;
@@ -73,7 +74,7 @@ protected:
         return uint64_t(reference.objectNumber) << 32 | reference.generation;
     }
 
-    // Lends the source to an unpacker that outlives it.
+    // This lends a source to an unpacker that outlives it.
     class CSourceInUse {
     public:
         CSourceInUse(shared_ptr<IPdfObjectSource>& place, const shared_ptr<IPdfObjectSource>& source) : m_place(place) {
@@ -86,10 +87,11 @@ protected:
     };
 
     const shared_ptr<IDrunVexa> m_root;
-    const shared_ptr<IAbort> m_abort; // or null
+    const shared_ptr<IAbort> m_abort; // This may be null.
     shared_ptr<IPdfObjectSource> m_source;
     const int64_t m_documentIdentity;
-    std::map<uint64_t, shared_ptr<IPDFObjectStore>> m_storeOfCopy; // by the document's reference
+    // This tells which store holds each copy, by keyOf the document's reference.
+    std::map<uint64_t, shared_ptr<IPDFObjectStore>> m_storeOfCopy;
 
 private:
     struct CItem;
@@ -98,11 +100,16 @@ private:
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,
                                            const shared_ptr<IPDFObjectStore>& store, Queue& queue, bool independent,
                                            const Descriptor* descriptor);
+    shared_ptr<IPDFObject> copyArray(const CItem& item, const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                     Queue& queue);
+    shared_ptr<IPDFObject> copyDictionary(const CItem& item, const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                          Queue& queue);
     shared_ptr<IPDFObject> copyTree(const shared_ptr<IPDFObject>& object, const shared_ptr<IPDFObjectStore>& store,
                                     bool follow, bool independent, const Descriptor* descriptor);
 
     const shared_ptr<IPDFObject> m_nullPlaceholder = IPDFNull::create();
-    // Roots of stores that references led to: copied after what holds the references.
+    // These are the roots of new stores that references led to. They are copied after the objects that hold the
+    // references.
     struct CPendingRoot {
         shared_ptr<IPDFObject> object;
         shared_ptr<IPDFReference> reference;

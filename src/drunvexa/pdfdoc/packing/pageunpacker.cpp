@@ -8,39 +8,18 @@
 #include "drunvexa/pdfdoc/forms/fieldentries.h"
 #include "drunvexa/pdfdoc/annotations/printingannotations.h"
 
+#include "common/pdfobjects/xobjectkeys.h"
 #include "controller/edlerror.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/domoutline.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
-
-namespace {
-
-const std::set<std::string_view> formDrawingKeys{
-    "Type", "Subtype", "FormType", "BBox",   "Matrix",      "Resources", "Group",   "StructParent", "StructParents",
-    "OC",   "Name",    "Length",   "Filter", "DecodeParms", "F",         "FFilter", "FDecodeParms", "DL",
-};
-const std::set<std::string_view> imageDrawingKeys{
-    "Type",        "Subtype",
-    "Width",       "Height",
-    "ColorSpace",  "BitsPerComponent",
-    "Intent",      "ImageMask",
-    "Mask",        "Decode",
-    "Interpolate", "Alternates",
-    "SMask",       "SMaskInData",
-    "Name",        "StructParent",
-    "Matte",       "OC",
-    "Length",      "Filter",
-    "DecodeParms", "F",
-    "FFilter",     "FDecodeParms",
-    "DL",
-};
-
-} // namespace
 
 CPageObjectUnpacker::CPageObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                          const shared_ptr<IPdfObjectSource>& source,
@@ -166,14 +145,33 @@ bool CPageObjectUnpacker::isNew(const shared_ptr<IPDFObject>& object) {
 }
 
 void CPageObjectUnpacker::unpackFurtherObjects(const IPDFDictionary& dictionary,
-                                               const std::set<std::string_view>& exceptions) {
+                                               std::span<const std::string_view> exceptions) {
     for (uint32_t i = 0; i < dictionary.getLength(); ++i) {
         const shared_ptr<IPDFName> key = dictionary.getKeyAt(i);
-        if (!key || exceptions.contains(key->getValue()))
+        if (!key || std::ranges::find(exceptions, key->getValue()) != exceptions.end())
             continue;
         const shared_ptr<IPDFObject> value = dictionary.getValueAt(i);
         if (value->hasReferences())
             attempt([&] { unpackObject(value, m_store); });
+    }
+}
+
+void CPageObjectUnpacker::unpackXObject(const shared_ptr<IPDFDictionary>& object) {
+    const auto subtype = m_source->get<IPDFName>(*object, "Subtype");
+    if (subtype && subtype->getValue() == "Form")
+        unpackFurtherObjects(*object, formDrawingKeys);
+    if (!subtype || subtype->getValue() != "Image")
+        return;
+    std::vector<shared_ptr<IPDFDictionary>> images{object}; // the image, and then its masks
+    while (!images.empty()) {
+        const shared_ptr<IPDFDictionary> image = std::move(images.back());
+        images.pop_back();
+        unpackFurtherObjects(*image, imageDrawingKeys);
+        for (const char* key : {"Mask", "SMask"}) {
+            const shared_ptr<IPDFObject> mask = image->get(key);
+            if (const shared_ptr<IPDFDictionary> masking = isNew(mask) ? m_source->resolveDictionary(mask) : nullptr)
+                images.push_back(masking);
+        }
     }
 }
 
@@ -201,25 +199,8 @@ void CPageObjectUnpacker::unpackResources(const shared_ptr<IPDFDictionary>& firs
                     continue;
                 if (isNew(drawing->get("Resources")))
                     waiting.push_back(m_source->get<IPDFDictionary>(*drawing, "Resources"));
-                if (std::string_view(kind) != "XObject")
-                    continue;
-                const auto subtype = m_source->get<IPDFName>(*drawing, "Subtype");
-                if (subtype && subtype->getValue() == "Form")
-                    unpackFurtherObjects(*drawing, formDrawingKeys);
-                if (!subtype || subtype->getValue() != "Image")
-                    continue;
-                std::vector<shared_ptr<IPDFDictionary>> images{drawing}; // and their masks
-                while (!images.empty()) {
-                    const shared_ptr<IPDFDictionary> image = std::move(images.back());
-                    images.pop_back();
-                    unpackFurtherObjects(*image, imageDrawingKeys);
-                    for (const char* key : {"Mask", "SMask"}) {
-                        const shared_ptr<IPDFObject> mask = image->get(key);
-                        if (const shared_ptr<IPDFDictionary> masking =
-                                isNew(mask) ? m_source->resolveDictionary(mask) : nullptr)
-                            images.push_back(masking);
-                    }
-                }
+                if (std::string_view(kind) == "XObject")
+                    unpackXObject(drawing);
             }
         }
     }

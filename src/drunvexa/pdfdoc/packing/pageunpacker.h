@@ -1,10 +1,11 @@
-// Takes out of an open PDF file what a page has besides its drawing.
+// This copies out of an open PDF file everything that a page has besides its drawing.
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
 
 #include <functional>
 #include <set>
+#include <span>
 
 namespace DIZ {
 class IDOMCatalog;
@@ -17,26 +18,27 @@ class CPageLevelMetadata;
 class IAnnotation;
 struct CPageBoxes;
 
-// Enters the forms of a page's appearance streams into the catalogue, under their object numbers.
+// A loader enters the forms of a page's appearance streams into the catalogue, under their object numbers.
 using AppearanceLoader = std::function<void(const std::set<CPDFReference>& streams, DIZ::IDOMCatalog& catalog)>;
 
-// One for each store, but for those that are damaged. Without a loader they have no appearances.
+// Makes an annotation of each store, and leaves out those that are damaged. Without a loader the annotations have no
+// appearances.
 std::vector<shared_ptr<IAnnotation>> createAnnotations(DIZ::IEDLClassFactory* factory, const CObjectStoreList& stores,
                                                        const CPageBoxes& boxes, const AppearanceLoader& loadForms);
 
 // The page's dictionary is copied without its drawing: contents and resources stay with the file.
 class CPageObjectUnpacker : public CObjectStoreUnpackerCommon {
 public:
-    // The document's metadata is complete and only read: its stores have objects that pages name, too.
+    // The document's metadata must be complete, because its stores hold objects that pages name too. It is only read.
     CPageObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                         const shared_ptr<IPdfObjectSource>& source, const shared_ptr<CDocumentLevelMetadata>& document,
                         int64_t documentIdentity);
     ~CPageObjectUnpacker() override;
 
-    // Fills in the object store, the output intents and the annotations. The boxes are there already. Once
-    // only: the source is let go before the loader is called.
+    // Fills in the object store, the output intents and the annotations; the boxes must be there already. It can be
+    // called only once, because the source is released before the loader runs.
     void unpack(uint32_t page, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms = nullptr);
-    // One for each annotation, in order; its root is the annotation.
+    // There is one store for each annotation, in order, with the annotation as its root.
     const CObjectStoreList& getAnnotationStores() const { return m_annotationStores; }
 
 private:
@@ -46,16 +48,20 @@ private:
 
     void unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page);
     void unpackResources(const shared_ptr<IPDFDictionary>& resources);
-    // What entries of drawings lead to, but for the drawing itself.
-    void unpackFurtherObjects(const IPDFDictionary& dictionary, const std::set<std::string_view>& exceptions);
-    bool isNew(const shared_ptr<IPDFObject>& object); // true for what is no reference
+    void unpackXObject(const shared_ptr<IPDFDictionary>& object);
+    // Copies what the entries of an XObject refer to, such as its metadata. The exceptions are the keys that describe
+    // the drawing itself.
+    void unpackFurtherObjects(const IPDFDictionary& dictionary, std::span<const std::string_view> exceptions);
+    // Returns false for a reference that has been seen before, and true for anything else.
+    bool isNew(const shared_ptr<IPDFObject>& object);
 
     const shared_ptr<CDocumentLevelMetadata> m_document;
     shared_ptr<IPDFObjectStore> m_store;
     CObjectStoreList m_annotationStores;
-    std::map<const IPDFObjectStore*, CEDLString> m_fieldTypes; // of the widgets, own or inherited
-    std::set<CPDFReference> m_annotations;                     // that the page lists
-    std::set<CPDFReference> m_seen;                            // resources that were looked through
+    // These are the widgets' field types, their own or inherited.
+    std::map<const IPDFObjectStore*, CEDLString> m_fieldTypes;
+    std::set<CPDFReference> m_annotations; // These are the annotations that the page lists.
+    std::set<CPDFReference> m_seen;        // These are the resources that have been searched.
 };
 
 } // namespace DrunVexa

@@ -198,3 +198,11 @@ TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     // The appearance belongs to the annotation, whoever else draws it.
     EXPECT_EQ(text->resolve(asDictionary(annotation->get("AP"))->get("N"))->getType(), ePDFStream);
 }
+
+TEST_F(Unpacker, anOrderOfLayersThatContainsItselfIsCutOff) {
+    open("trailer << /Root 1 0 R >> 1 0 obj << /OCProperties << /OCGs [2 0 R] /D << /Order 3 0 R >> >> >> endobj "
+         "2 0 obj << /Type /OCG /Name (A) >> endobj 3 0 obj [2 0 R 3 0 R 3 0 R] endobj");
+    const auto order = document->optionalContent->getDefaultConfiguration()->getOrder();
+    ASSERT_FALSE(order.empty());
+    EXPECT_EQ(order[0].group->getIdentity().reference, ref(2));
+}

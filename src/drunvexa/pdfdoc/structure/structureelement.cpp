@@ -27,6 +27,8 @@ shared_ptr<IPDFFarReference> identify(IDOMNode& node) {
     return reference;
 }
 
+// A structure calls its elements under its own lock, so an element holds none while it calls the structure or another
+// element.
 class CStructureElement : public IStructureElement, public CObjectStoreDictImplementation {
 public:
     CStructureElement(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store)
@@ -35,9 +37,8 @@ public:
     }
 
     shared_ptr<IStructureElement> clone() override {
-        CEDLLock lock(m_lock);
         const shared_ptr<IStructureElement> copy = new CRCObjectSingle<CStructureElement>(getFactory(), copyStore());
-        for (const shared_ptr<IStructureElementChild>& child : m_children)
+        for (const shared_ptr<IStructureElementChild>& child : copyChildren())
             copy->appendChild(child->clone());
         return copy;
     }
@@ -64,14 +65,12 @@ public:
 
     void appendChildElement(const shared_ptr<IStructure>& structure,
                             const shared_ptr<IStructureElement>& element) override {
-        CEDLLock lock(m_lock);
         insertChildElement(structure, element, countChildren());
     }
     void insertChildElement(const shared_ptr<IStructure>& structure, const shared_ptr<IStructureElement>& element,
                             uint32_t index) override {
         if (!structure || !element)
             throwError(errBadArguments);
-        CEDLLock lock(m_lock);
         checkInsertion(index);
         checkMembership(*structure);
         structure->registerElement(element);
@@ -103,12 +102,16 @@ public:
         insertChild(IStructureObjectReferenceChild::create(getFactory(), dictionary), index);
     }
     void removeChild(const shared_ptr<IStructure>& structure, uint32_t index) override {
-        CEDLLock lock(m_lock);
-        if (!structure || index >= countChildren())
+        const shared_ptr<IStructureElementChild> child = findChild(index);
+        if (!structure || !child)
             throwError(errUndefined);
-        if (const shared_ptr<IStructureElement> element = elementOf(m_children[index]))
+        if (const shared_ptr<IStructureElement> element = elementOf(child))
             structure->unregisterElement(element);
-        m_children.erase(index);
+        CEDLLock lock(m_lock);
+        // Another thread may have moved the child meanwhile.
+        const auto place = std::find(m_children.begin(), m_children.end(), child);
+        if (place != m_children.end())
+            m_children.erase(findChild(index) == child ? index : uint32_t(place - m_children.begin()));
     }
 
     void createMarkedContent(const shared_ptr<IStructure>& structure, const shared_ptr<IPage>& page,
@@ -139,8 +142,7 @@ public:
     const Children& getChildren() const override { return m_children; }
     shared_ptr<IStructureElementReference> getReference() const override { return m_reference; }
     shared_ptr<IStructureElement> findDescendant(const shared_ptr<IStructureElementReference>& reference) override {
-        CEDLLock lock(m_lock);
-        for (const shared_ptr<IStructureElementChild>& child : m_children) {
+        for (const shared_ptr<IStructureElementChild>& child : copyChildren()) {
             const shared_ptr<IStructureElement> element = elementOf(child);
             if (!element)
                 continue;
@@ -154,7 +156,18 @@ public:
     shared_ptr<IPDFObjectStore> getObjectStore() const override { return getStore(); }
 
 private:
-    uint32_t countChildren() const { return uint32_t(m_children.size()); }
+    uint32_t countChildren() const {
+        CEDLLock lock(m_lock);
+        return uint32_t(m_children.size());
+    }
+    Children copyChildren() const {
+        CEDLLock lock(m_lock);
+        return m_children;
+    }
+    shared_ptr<IStructureElementChild> findChild(uint32_t index) const {
+        CEDLLock lock(m_lock);
+        return index < m_children.size() ? m_children[index] : nullptr;
+    }
     void checkInsertion(uint32_t index) const {
         if (index > countChildren())
             throwError(errIndex);

@@ -1,4 +1,4 @@
-// What the sources of the logical structure share.
+// The sources of the logical structure share these declarations.
 #pragma once
 
 #include "drunvexa/structure.h"
@@ -7,23 +7,23 @@
 
 namespace DrunVexa {
 
-// Whatever works on the tree recurses by level, so what is read from files ends here.
+// The operations on the tree recurse by level, so trees that are read from files are cut off at this depth.
 constexpr int mostStructureLevels = 500;
 
-// A child that stands in its element's /K as it is.
+// This is a child that is no element. Its PDF object is written into its element's /K as it is.
 class IStructureContentChild {
 public:
     virtual ~IStructureContentChild() = default;
     virtual const shared_ptr<IPDFObject>& getKidObject() const = 0;
 };
 
-// Reads elements out of their stores, each once: a tree has no loops and no shared branches.
+// The reader takes each element out of its store only once, because a tree has no loops and no shared branches.
 class CStructureReader {
 public:
     CStructureReader(DIZ::IEDLClassFactory* factory, const IStructureElement::StoreMap& stores)
         : m_factory(factory), m_stores(stores) {}
 
-    // Null when it was read before or lies too deep, and for a link that leads nowhere.
+    // These return null if the element was read before or lies too deep, or if the link leads nowhere.
     shared_ptr<IStructureElement> readElement(const shared_ptr<IPDFObjectStore>& store, int depth);
     shared_ptr<IStructureElement> readLinkedElement(const shared_ptr<IPDFObject>& link, int depth);
 
@@ -36,10 +36,10 @@ private:
     std::set<CPDFFarReference> m_seen;
 };
 
-// The entries of /K in the store's root, which is an array or a single one.
+// Returns the children under /K in the store's root, where PDF allows an array or a single child.
 std::vector<shared_ptr<IPDFObject>> getStructureKids(IPDFObjectStore& store);
 
-// Null for the other kinds of children.
+// Returns the child's element, or null if the child is marked content or an object.
 shared_ptr<IStructureElement> elementOf(const shared_ptr<IStructureElementChild>& child);
 
 } // namespace DrunVexa

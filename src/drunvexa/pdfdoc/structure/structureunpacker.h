@@ -1,4 +1,4 @@
-// Takes the logical structure out of an open PDF file.
+// This copies the logical structure out of an open PDF file.
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
@@ -8,18 +8,19 @@
 
 namespace DrunVexa {
 
-// For one use. The root and each element get a store of their own. A damaged child is left out; the others go on.
+// An unpacker is used once. The root and each element get a store of their own. A damaged child is left out, and the
+// others are still read.
 class CStructureUnpacker : public CObjectStoreUnpackerCommon {
 public:
     CStructureUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                        const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity)
         : CObjectStoreUnpackerCommon(root, abort, source, documentIdentity) {}
 
-    // Null for a document without one.
+    // Returns null if the document has no structure tree.
     shared_ptr<IStructure> unpackLogicalStructure();
 
 private:
-    // The root or an element.
+    // A node is the tree's root or one of its elements.
     struct CNode {
         shared_ptr<IPDFDictionary> source, copy;
         shared_ptr<IPDFObjectStore> store;
@@ -32,12 +33,14 @@ private:
     shared_ptr<IPDFFarReference> addNode(const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFDictionary>& source,
                                          int depth);
     void unpackKids(const CNode& node);
-    shared_ptr<IPDFObject> unpackStructureKid(const shared_ptr<IPDFObject>& kid, const CNode& parent); // or null
+    // Returns null for a child that is left out.
+    shared_ptr<IPDFObject> unpackStructureKid(const shared_ptr<IPDFObject>& kid, const CNode& parent);
     shared_ptr<IPDFObject> unpackContentReference(const IPDFDictionary& source, const CEDLString& type);
     void unpackEntries(const CNode& node);
     shared_ptr<IPDFFarReference> toFarReference(const IPDFReference& reference) const;
 
-    std::deque<CNode> m_nodes; // the root first; adding moves none
+    // The root comes first. A deque keeps references to its nodes valid while more are added.
+    std::deque<CNode> m_nodes;
     std::set<CPDFReference> m_kidArrays;
 };
 

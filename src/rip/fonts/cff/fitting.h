@@ -11,12 +11,12 @@ namespace rip {
 
 struct t1_width_fitting {
     static bool knows(int number) { return number >= 14 && number <= 20; }
-    // The results in the order in which `pop` takes them; nothing: the arguments don't fit.
+    // Returns the results in the order in which `pop` takes them, or nothing if the arguments don't fit.
     std::optional<std::vector<double>> call(int number, std::span<const double> arguments);
 
-    std::array<double, 3> weights{}; // of masters 1 to 3; each fitting of a width changes them
-    std::vector<float> widths;       // by character code
-    double boldness = 0;             // the coordinate on the axis of weight
+    std::array<double, 3> weights{}; // These weigh masters 1 to 3. Each fitting of a width changes them.
+    std::vector<float> widths;       // The imitated font has these widths, by character code.
+    double boldness = 0;             // This is the coordinate on the axis of weight.
     int letter_case = 0, figures = 0;
 
 private:

@@ -17,19 +17,21 @@ struct t2_point {
     bool operator==(const t2_point&) const = default;
 };
 
-// Is told of a glyph in the charstring's order: first all stems, the horizontal ones before the vertical ones.
+// A listener is told of a glyph in the charstring's order. All stems come first, the horizontal ones before the
+// vertical ones.
 class t2_listener {
 public:
     // `edge` is absolute. The widths -20 and -21 (as 16.16) mark ghost stems.
     virtual void stem(bool vertical, int32_t edge, int32_t width) = 0;
-    // One bit for each stem in the order told, the highest bit first.
+    // A mask has one bit for each stem, in the order in which they were told. The highest bit comes first.
     virtual void mask(bool counter, font_bytes bits) = 0;
-    virtual void move(t2_point to) = 0; // comes only when a segment follows
+    virtual void move(t2_point to) = 0; // A move is told only when a segment follows it.
     virtual void line(t2_point to) = 0;
     virtual void curve(t2_point first, t2_point second, t2_point to) = 0;
-    // Two curves that may be drawn as a line when they are flatter than `depth` hundredths of a pixel (16.16).
+    // A flex is two curves that may be drawn as a line when they are flatter than `depth` hundredths of a pixel
+    // (16.16).
     virtual void flex(std::span<const t2_point, 6> points, int32_t depth) = 0;
-    virtual void close() = 0; // ends each subpath; the current point stays
+    virtual void close() = 0; // This ends each subpath. The current point stays.
 
 protected:
     ~t2_listener() = default;
@@ -39,7 +41,7 @@ protected:
 std::optional<float> t2_walk(const cff_font& font, uint32_t glyph, t2_listener& listener);
 std::optional<float> t2_walk(font_bytes charstring, const cff_private& values, t2_listener& listener);
 
-// Writes what it is told as a self-contained Type 2 charstring.
+// This listener writes what it is told as a self-contained Type 2 charstring.
 class t2_writer final : public t2_listener {
 public:
     void stem(bool vertical, int32_t edge, int32_t width) override;
@@ -50,10 +52,10 @@ public:
     void flex(std::span<const t2_point, 6> points, int32_t depth) override;
     void close() override {}
 
-    // The charstring, with its width written against the default and nominal widths of `values`.
+    // Returns the charstring, with its width written against the default and nominal widths of `values`.
     byte_buffer finish(float width, const cff_private& values);
 
-    // Whether a counter mask that repeats the one before it is left out.
+    // With this, a counter mask that repeats the one before it is left out.
     bool drops_repeated_counter_masks = false;
 
 private:
@@ -66,13 +68,13 @@ private:
     void end_operator();
     void write_stems(byte_buffer& out, bool vertical) const;
 
-    std::vector<hint> stems[2]; // horizontal ones, vertical ones
+    std::vector<hint> stems[2]; // The horizontal stems come first, then the vertical ones.
     byte_buffer body, last_counter_mask;
     t2_point at;
-    charstring_op open_op{}; // whose operands are being written
-    charstring_op next_op{}; // the kind of segment that can be added to it
-    int operands = 0;        // that it has so far
-    bool masked = false;     // there is a hintmask
+    charstring_op open_op{}; // This operator's operands are being written.
+    charstring_op next_op{}; // A segment of this kind can be added to the open operator.
+    int operands = 0;        // The open operator has this many operands so far.
+    bool masked = false;     // True once a hintmask has been written.
 };
 
 } // namespace rip

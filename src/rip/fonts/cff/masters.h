@@ -11,9 +11,9 @@ struct cff_index;
 struct cff_record;
 
 struct design_vectors {
-    std::vector<float> weights;    // one for each master; their sum is 1
-    std::vector<float> normalised; // one for each axis, from 0 to 1
-    std::vector<float> user;       // one for each axis
+    std::vector<float> weights;    // Each master has a weight, and their sum is 1.
+    std::vector<float> normalised; // Each axis has a coordinate from 0 to 1.
+    std::vector<float> user;       // Each axis has a coordinate in the user's terms.
 };
 
 // `map` holds pairs of a user coordinate and a normalised one; those of each axis end with the normalised 1. An axis
@@ -23,10 +23,11 @@ std::vector<float> design_normalised(std::span<const float> user, std::span<cons
 std::span<const float> design_next_axis(std::span<const float>& map);
 // Each master lies in a corner of the design space; its weight falls along every axis.
 std::vector<float> design_weights(std::span<const float> normalised, size_t masters);
-// The user coordinates that give these weights.
+// Returns the user coordinates that give these weights.
 std::vector<float> design_of_weights(std::span<const float> weights, size_t axes, std::span<const float> map);
 
-// The same steps for a CFF font, by its own subroutines where it has them. False: such a subroutine is damaged.
+// These take the same steps for a CFF font, by its own subroutines where it has them. They return false if such a
+// subroutine is damaged.
 bool design_normalise(const cff_record& font, const cff_index& global_subrs, design_vectors& vectors);
 bool design_convert(const cff_record& font, const cff_index& global_subrs, design_vectors& vectors);
 

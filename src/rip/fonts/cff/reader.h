@@ -12,20 +12,20 @@
 
 namespace rip {
 
-// A list of objects of different lengths.
+// An INDEX is a list of objects of different lengths.
 struct cff_index {
-    font_bytes offsets; // (count + 1) x off_size
+    font_bytes offsets; // There are count + 1 offsets, of off_size bytes each.
     int32_t off_size = 0;
     uint32_t count = 0;
-    font_bytes data; // from the first object on; offsets count from 1
+    font_bytes data; // The data begins with the first object, whose offset is 1.
 
     font_bytes operator[](uint32_t i) const;
 };
-// The position after the INDEX, or -1 when it is damaged. Objects may still end beyond the data: they read as cut off.
+// Returns the position after the INDEX, or -1 if it is damaged. Objects that end beyond the data read as cut off.
 ptrdiff_t cff_index_read(font_bytes font, size_t position, cff_index& index);
-uint32_t cff_index_offset(const cff_index& index, uint32_t i); // 0: there is none
+uint32_t cff_index_offset(const cff_index& index, uint32_t i); // Returns 0 if there is no such offset.
 
-// Up to N values.
+// A short list keeps the first N values that it is given.
 template<class T, int N> struct short_list {
     std::array<T, N> values{};
     int count = 0;
@@ -48,11 +48,11 @@ struct cff_private {
     int32_t std_hw = 0, std_vw = 0;
     short_list<int32_t, 12> stem_snap_h, stem_snap_v;
     bool force_bold = false;
-    uint8_t language_group = 255; // absent
+    uint8_t language_group = 255; // The value 255 means that the DICT has none.
     float force_bold_threshold = 0, expansion_factor = 0.06F;
     uint32_t random_seed = 0;
     float default_width = 0, nominal_width = 0;
-    int32_t ndv = 0xffff, cdv = 0xffff; // subroutines of multiple masters
+    int32_t ndv = 0xffff, cdv = 0xffff; // These subroutines normalise and convert a design vector.
     int32_t build_char_array = 32;
     int8_t len_iv = -1;
     cff_index subrs;
@@ -68,10 +68,10 @@ struct cff_record {
     std::vector<int32_t> xuid;
     float underline_position = -100, underline_thickness = 50, italic_angle = 0, stroke_width = 0;
     int32_t paint_type = 0, charstring_type = 2;
-    rip_matrix font_matrix{0, 0, 0, 0, 0, 0}; // all 0: none was given
+    rip_matrix font_matrix{0, 0, 0, 0, 0, 0}; // The matrix is all 0 if the DICT has none.
     std::array<float, 4> bbox{};
-    int32_t encoding = 0; // 0 Standard, 1 Expert
-    int32_t charset = 0;  // 0 ISOAdobe, 1 Expert, 2 ExpertSubset
+    int32_t encoding = 0; // This is a position, or 0 for Standard and 1 for Expert.
+    int32_t charset = 0;  // This is a position, or 0 for ISOAdobe, 1 for Expert and 2 for ExpertSubset.
     int32_t private_size = 0, private_position = 0;
     int32_t registry = 0, ordering = 0, supplement = 0;
     float cid_version = 0;
@@ -79,24 +79,26 @@ struct cff_record {
     int32_t fd_array = 0, fd_select = 0;
     int32_t char_strings = 0;
 
-    // Multiple masters: one weight for each; empty for ordinary fonts.
+    // These describe a multiple-master font, which has one weight for each master. They are empty for ordinary fonts.
     std::vector<float> design, weights, design_map;
     std::vector<int32_t> axis_types;
-    bool weights_given = false; // by the caller, in place of those of the font's own design
+    bool weights_given = false; // True when the caller's weights replace those of the font's own design.
 
     cff_private priv;
 };
 
-// Adds a DICT of a font to a record. False: damaged. `tops` are the font set's Top DICTs, for synthetic fonts.
+// Adds a DICT of a font to a record, and returns false if it is damaged. `tops` are the font set's Top DICTs, which
+// synthetic fonts refer to.
 bool cff_dict_parse(font_bytes font, size_t position, size_t length, const cff_index& tops, cff_record& record);
 
-// A standard string, or one of the font set's own.
+// Returns the text of a string identifier: a standard string, or one of the font set's own.
 std::string_view cff_sid_text(const cff_index& strings, int32_t sid);
 
 // One font of a font set, ready to be drawn.
 class cff_font {
 public:
-    // Null: it is none. A multiple-master font is blended with `weights`, or else at its own design.
+    // Returns null if the data is no CFF font. A multiple-master font is blended with `weights`, or else at its own
+    // design.
     static std::unique_ptr<cff_font> open(font_bytes data, int font = 0, std::span<const float> weights = {});
 
     const cff_record& top() const { return record; }
@@ -104,15 +106,15 @@ public:
     uint32_t glyph_count() const { return char_strings.count; }
     font_bytes charstring(uint32_t glyph) const { return char_strings[glyph]; }
     const cff_index& subroutines() const { return global_subrs; }
-    // The Font DICT that a glyph is drawn with: the top one in fonts without CIDs.
+    // Returns the Font DICT that a glyph is drawn with. In fonts without CIDs that is the Top DICT.
     const cff_record& dict_of(uint32_t glyph) const;
-    const std::vector<cff_record>& font_dicts() const { return dicts; } // empty in fonts without CIDs
+    const std::vector<cff_record>& font_dicts() const { return dicts; } // Fonts without CIDs have none.
     std::string_view text(int32_t sid) const { return sid < 0 ? std::string_view() : cff_sid_text(strings, sid); }
 
     uint32_t last_cid() const { return static_cast<uint32_t>(glyphs_of_cids.size()) - 1; }
     uint32_t glyph_of_cid(uint32_t cid) const { return cid < glyphs_of_cids.size() ? glyphs_of_cids[cid] : 0; }
     std::string_view glyph_name(uint32_t glyph) const;
-    uint32_t glyph_named(std::string_view name) const; // 0: none
+    uint32_t glyph_named(std::string_view name) const; // Returns 0 if no glyph has the name.
     uint32_t glyph_of_code(uint32_t code) const { return code < 256 ? codes[code] : 0; }
     uint32_t glyph_of_standard_code(uint32_t code) const;
 
@@ -122,16 +124,16 @@ private:
     uint32_t glyph_of_sid(uint32_t sid) const;
 
     cff_record record;
-    std::vector<cff_record> dicts; // CID-keyed fonts
+    std::vector<cff_record> dicts; // Only CID-keyed fonts have Font DICTs.
     cff_index char_strings, global_subrs, strings;
     font_bytes fd_select;
-    std::vector<uint16_t> charset;        // string identifiers or CIDs by glyph
-    std::vector<uint16_t> glyphs_of_cids; // CID-keyed fonts
+    std::vector<uint16_t> charset;        // This holds the string identifier or the CID of each glyph.
+    std::vector<uint16_t> glyphs_of_cids; // This is the charset's inverse, in CID-keyed fonts.
     std::array<uint16_t, 256> codes{};
     std::string_view own_name;
 };
 
-// The standard strings' numbers of StandardEncoding; 0: no character.
+// Returns the string identifier of a code of StandardEncoding, or 0 if the code has no character.
 uint32_t cff_standard_code(uint32_t code);
 
 } // namespace rip

@@ -9,41 +9,44 @@
 
 namespace rip {
 
-// Takes Type 1 encryption from charstrings and subroutines (key 4330) or the private part of a file (55665), and the
-// random bytes that it begins with. A negative `skip` means plain text.
+// Decrypts a charstring or subroutine (key 4330) or the private part of a file (55665), and drops the `skip` random
+// bytes that it begins with. A negative `skip` means that the text is not encrypted.
 byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key = 4330);
-// The reverse. Random bytes at the start are the caller's business.
+// Encrypts a text. The caller puts the random bytes in front of it.
 byte_buffer t1_encrypt(font_bytes plain, uint16_t key = 4330);
 
-// What a charstring refers to, decrypted. Empty: there is none.
+// A font gives the converter what a charstring refers to, decrypted. The result is empty if the font lacks it.
 class t1_font {
 public:
     virtual byte_buffer subroutine(int number) = 0;
-    virtual byte_buffer standard_glyph(int code) = 0; // by StandardEncoding, for accented letters
-    // An OtherSubr that the font has written for itself. The results come in the order in which `pop` takes them.
+    virtual byte_buffer standard_glyph(int code) = 0; // Accented letters name their parts by StandardEncoding.
+    // Calls an OtherSubr that the font has written for itself. The results come in the order in which `pop` takes them.
     enum class own_call : uint8_t { unknown, answered, failed };
     virtual own_call call_own(int /* number */, std::span<const double> /* arguments */,
                               std::vector<double>& /* results */) {
         return own_call::unknown;
     }
 
-    std::span<const float> weights; // of multiple masters
-    bool ideographic = false;       // LanguageGroup 1: counters are found in the outline
+    std::span<const float> weights; // These weigh the masters of a multiple-master font.
+    bool ideographic = false;       // With LanguageGroup 1, counter groups are found in the outline.
 
 protected:
     ~t1_font() = default;
 };
 
+// The converter runs a charstring and writes its path to `body`, joining like segments into runs. Type 1 declares stems
+// anywhere, but Type 2 wants them all at the start. So stems are collected, and each change of the set in force leaves
+// a snapshot with its place in `body`. At the end the stems are written first, and a hintmask goes in at each snapshot.
 class t1_converter {
 public:
-    static constexpr float nominal_width = 650; // of the private values that the results are drawn with
+    static constexpr float nominal_width = 650; // The results are to be drawn with this nominalWidthX.
 
-    // The glyph as a Type 2 charstring. False: it is damaged; what it drew so far is there.
+    // Converts a glyph. Returns false if it is damaged; the result then has what was drawn so far.
     bool convert(t1_font& font, font_bytes charstring);
     const byte_buffer& result() const { return out; }
 
     float default_width = 0;
-    float width_x = 0, width_y = 0; // of the last glyph
+    float width_x = 0, width_y = 0; // This is the advance of the last glyph.
 
 private:
     static constexpr int most_operands = 48, most_stems = 32;
@@ -53,10 +56,10 @@ private:
     struct stem {
         double low, high;
         bool active = false;
-        int order = 0; // among those that are written
+        int order = 0; // The stem has this place among those that are written.
     };
     struct snapshot {
-        size_t at; // in `body`
+        size_t at; // The hints change at this offset in `body`.
         uint32_t masks[2];
     };
 
@@ -90,13 +93,13 @@ private:
     t1_font* font = nullptr;
     byte_buffer body, out;
     std::vector<double> stack, results, transient;
-    point at, written, origin, side, subpath, flex_start; // `written`: where Type 2 stands
+    point at, written, origin, side, subpath, flex_start; // The Type 2 output stands at `written`.
     std::vector<point> flexed;
-    std::vector<stem> stems[2]; // horizontal ones, vertical ones
+    std::vector<stem> stems[2]; // The horizontal stems come first, then the vertical ones.
     std::vector<snapshot> snapshots;
     std::vector<double> counter_data;
     std::vector<std::array<uint32_t, 2>> counter_groups;
-    // The subpath's edges, where counters are found in the outline.
+    // In ideographs, this matches the edges of the current subpath with the stems of each axis.
     struct edge_search {
         uint32_t used = 0;
         int matched = -1;

@@ -10,21 +10,21 @@ namespace rip {
 
 class t1_file final : public t1_font {
 public:
-    // Null: it is none, or it has no glyphs.
+    // Returns null if the data is no Type 1 font, or has no glyphs.
     static std::unique_ptr<t1_file> open(font_bytes data);
 
     const std::string& name() const { return font_name; }
     const rip_matrix& matrix() const { return font_matrix; }
     const std::array<float, 4>& bbox() const { return box; }
-    uint32_t glyph_count() const { return static_cast<uint32_t>(glyphs.size()); } // .notdef is the first
+    uint32_t glyph_count() const { return static_cast<uint32_t>(glyphs.size()); } // Glyph 0 is .notdef.
     const std::string& glyph_name(uint32_t glyph) const { return glyphs[glyph].name; }
-    uint32_t glyph_named(std::string_view name) const; // 0: none
+    uint32_t glyph_named(std::string_view name) const; // Returns 0 if no glyph has the name.
     uint32_t glyph_of_code(uint32_t code) const;
     const cff_private& values() const { return priv; }
 
-    // The glyph as a Type 2 charstring, drawn with values(). False: it is damaged.
+    // Converts a glyph to a Type 2 charstring, to be drawn with values(). Returns false if it is damaged.
     bool convert(uint32_t glyph, t1_converter& converter);
-    byte_buffer to_cff(); // empty: it can't be written
+    byte_buffer to_cff(); // The result is empty if the font can't be written.
 
 private:
     struct named_charstring {

@@ -17,11 +17,12 @@ public:
     void flex(std::span<const t2_point, 6> points, int32_t depth) override;
     void close() override;
 
-    // The charstring, not yet encrypted.
+    // Returns the charstring, not yet encrypted.
     byte_buffer finish(float width);
 
 private:
-    // In hundredths of a unit. Points are rounded before their offsets are taken, so outlines don't drift.
+    // Coordinates are in hundredths of a unit. Points are rounded before their offsets are taken, so outlines don't
+    // drift.
     struct point {
         int64_t x = 0, y = 0;
     };
@@ -36,10 +37,10 @@ private:
     std::vector<hint> stems;
     byte_buffer body;
     point at;
-    bool has_hints = false; // Some set of them has been written.
+    bool has_hints = false; // True once a set of hints has been written.
 };
 
-// The five subroutines that every Type 1 font begins with, not yet encrypted.
+// Returns the five subroutines that every Type 1 font begins with, not yet encrypted.
 std::span<const byte_buffer> t1_standard_subroutines();
 
 } // namespace rip

@@ -18,29 +18,30 @@ struct design_vectors;
 // What a charstring may refer to beside its Private DICT.
 struct t2_surroundings {
     const cff_index* global_subrs = nullptr;
-    std::function<font_bytes(uint32_t code)> standard_glyph; // by StandardEncoding, for accented letters; may be null
-    std::span<const float> weights;                          // of multiple masters
+    // This finds the parts of accented letters by their codes in StandardEncoding. It may be empty.
+    std::function<font_bytes(uint32_t code)> standard_glyph;
+    std::span<const float> weights; // These weigh the masters of a multiple-master font.
 };
 
 class t2_machine {
 public:
-    // Draws a glyph in the font's units or, with hints, in device pixels. False: it is damaged; what was drawn so far
-    // stays.
+    // Draws a glyph in the font's units or, with hints, in device pixels. Returns false if it is damaged; what was
+    // drawn so far stays.
     bool draw(const cff_font& font, uint32_t glyph, glyph_shape& out, t2_hints* hints = nullptr);
-    // A charstring on its own.
+    // Draws a charstring that is no part of a CFF font.
     bool draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* hints = nullptr,
               const t2_surroundings& around = {});
-    // The program of a DICT's values; tells how many bytes it took.
+    // Runs a charstring that stands in a DICT on the DICT's operands, and returns how many bytes it took.
     size_t blend(font_bytes program, const cff_record& record, double* operands, int& count, int most);
-    // A subroutine that works out design vectors. False: it is damaged.
+    // Runs a subroutine that works out design vectors. Returns false if it is damaged.
     bool run_design_program(font_bytes code, const cff_private& values, const cff_index& global_subrs,
                             design_vectors& vectors);
 
-    float advance = 0;               // in the font's units
-    t2_listener* listener = nullptr; // is told of the glyph in place of the shape (flatten.h)
+    float advance = 0;               // This is the last glyph's advance, in the font's units.
+    t2_listener* listener = nullptr; // A listener is told of the glyph in place of the shape (flatten.h).
 
 private:
-    static constexpr int stack_size = 192; // the format's limit is 48, which some fonts overdraw
+    static constexpr int stack_size = 192; // The format's limit is 48, which some fonts exceed.
 
     bool execute(font_bytes code, int depth);
     bool read_number(int first, font_bytes& code);
@@ -72,15 +73,15 @@ private:
     }
     int32_t pop() { return count ? stack[--count] : 0; }
 
-    // one glyph
+    // These hold while one glyph is drawn.
     const t2_surroundings* font = nullptr;
     const cff_private* priv = nullptr;
     const cff_index* global = nullptr;
     std::span<const float> weights;
-    design_vectors* design = nullptr; // while a program works them out
+    design_vectors* design = nullptr; // This is set while a program works the vectors out.
     glyph_shape* shape = nullptr;
     t2_hints* hints = nullptr;
-    int32_t x = 0, y = 0; // 16.16, as all numbers here
+    int32_t x = 0, y = 0; // The current point is in 16.16, as all numbers here are.
     device_point at;
     int steps = 0, stem_count = 0;
     uint32_t seed = 0;
@@ -89,7 +90,7 @@ private:
 
     int count = 0;
     int32_t stack[stack_size];
-    std::vector<int32_t> transient, returned; // `returned`: arguments of procedures that are not run, for pop
+    std::vector<int32_t> transient, returned; // `pop` takes the arguments of OtherSubrs from `returned`.
 };
 
 // Runs the program of a DICT that blends its operands; tells how many bytes it took.

@@ -8,15 +8,17 @@
 namespace rip {
 
 struct cid_map_font {
-    font_bytes glyphs; // by character code, `width` bytes each, up to the map's largest code
+    font_bytes glyphs; // This holds the glyph of each code up to the map's largest, in `width` bytes.
     int width = 2;
-    std::map<uint32_t, font_bytes> variations;             // as sfnt_variations gives them
-    std::function<uint32_t(uint32_t glyph)> vertical = {}; // the form for vertical lines; may be null
+    // These are the font's variation sequences, as sfnt_variations gives them.
+    std::map<uint32_t, font_bytes> variations;
+    std::function<uint32_t(uint32_t glyph)> vertical = {}; // This finds a glyph's vertical form. It may be empty.
 };
 
-// The largest code of a compressed map; -1: it is none.
+// Returns the largest code of a compressed map, or -1 if the data is no such map.
 int64_t cid_map_last_code(font_bytes map);
-// Glyphs by CID, two bytes each, or four where codes need more. Empty: the map is damaged.
+// Returns the glyph of each CID, in two bytes, or in four where codes need more. The result is empty if the map is
+// damaged.
 std::vector<uint8_t> cid_map_expand(font_bytes map, const cid_map_font& font);
 
 } // namespace rip

@@ -15,7 +15,7 @@ inline constexpr int tt_most_parts = 1024, tt_most_levels = 8;
 
 struct tt_point {
     int32_t x, y;
-    bool on_curve, last; // last of its contour
+    bool on_curve, last; // `last` marks the end of a contour.
 };
 
 struct tt_spacing {
@@ -23,7 +23,8 @@ struct tt_spacing {
     int32_t left_bearing;
 };
 
-// Stands in for `glyf`, `loca` and `hmtx` in fonts that get their glyphs one by one. No answer: the tables hold.
+// A glyph source stands in for `glyf`, `loca` and `hmtx` in fonts that get their glyphs one by one. Where it gives no
+// answer, the tables hold.
 class tt_glyph_source {
 public:
     virtual std::optional<font_bytes> data_of(uint32_t glyph) = 0;
@@ -36,21 +37,21 @@ protected:
 // A font's tables that glyphs are made from, and its instructions' limits.
 class tt_font {
 public:
-    // Null: tables that glyphs need are missing.
+    // Returns null if tables that glyphs need are missing.
     static std::unique_ptr<tt_font> open(font_bytes file, int font = 0, tt_glyph_source* source = nullptr);
 
     const sfnt_file& file() const { return sfnt; }
     uint32_t glyph_count() const { return glyphs; }
     int32_t units_per_em() const { return metrics.units; }
-    uint32_t advance(uint32_t glyph) const { return spacing(glyph).advance; } // in units
+    uint32_t advance(uint32_t glyph) const { return spacing(glyph).advance; }
     int32_t left_bearing(uint32_t glyph) const { return spacing(glyph).left_bearing; }
-    int32_t origin(uint32_t glyph) const;        // where its bearing says that x = 0 lies
-    font_bytes glyph_data(uint32_t glyph) const; // empty: nothing to draw
+    int32_t origin(uint32_t glyph) const;        // Returns the x at which the glyph's side bearing puts its origin.
+    font_bytes glyph_data(uint32_t glyph) const; // The data is empty for a blank glyph.
 
-    // The outline in font units. False: it is damaged.
+    // Draws the unhinted outline in font units. Returns false if the glyph is damaged.
     bool draw(uint32_t glyph, glyph_shape& out);
 
-    // For instructions.
+    // The hinter needs these limits from `maxp`, and the three tables below.
     struct limits {
         uint32_t points, contours, twilight, storage, functions, definitions, stack;
     } max{};
@@ -65,16 +66,17 @@ private:
     font_bytes glyf, loca;
     uint32_t glyphs = 0;
     bool long_loca = false;
-    std::vector<uint32_t> lengths; // only where offsets are out of order
-    std::vector<tt_point> points;  // of the glyph being drawn
+    std::vector<uint32_t> lengths; // The glyphs' lengths are kept only where `loca` is out of order.
+    std::vector<tt_point> points;  // These belong to the glyph that is being drawn.
 };
 
-// The points of a simple glyph: appended to `points`. Tells where its instructions lie. False: it is damaged.
+// Appends the points of a simple glyph to `points`, and tells where its instructions lie. Returns false if it is
+// damaged.
 bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes* instructions = nullptr);
 
 struct tt_component {
     uint32_t flags, glyph;
-    int32_t first, second; // an offset, or two points that are to meet
+    int32_t first, second; // These are an offset, or the numbers of two points that are to meet.
     float xx = 1, yx = 0, xy = 0, yy = 1;
     bool is_offset() const { return flags & 2; }
     bool round_offset() const { return flags & 4; }
@@ -82,10 +84,10 @@ struct tt_component {
     bool gives_metrics() const { return flags & 0x200; }
     bool scales_offset() const { return (flags & 0x1800) == 0x0800; }
 };
-// The parts of a composite glyph; false: it is damaged.
+// Reads the components of a composite glyph. Returns false if it is damaged.
 bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font_bytes* instructions = nullptr);
 
-// Contours as lines and quadratic curves, with coordinates multiplied by `scale`.
+// Turns contours into lines and quadratic curves, with coordinates multiplied by `scale`.
 void tt_points_to_shape(std::span<const tt_point> points, float scale, glyph_shape& out);
 
 } // namespace rip

@@ -2,6 +2,11 @@
 //
 // Everything is done upright, in 1/64 pixels, with a scale for each axis; turned and mirrored text gets its matrix
 // afterwards.
+//
+// Three kinds of program run on one stack machine. The font program defines functions, once. The CVT program runs for
+// each size and adjusts the control values. Each glyph's program then starts from a copy of what that has left (the
+// members named size_...), and moves points along the freedom vector until their distances, measured along the
+// projection vector, fit the grid.
 #pragma once
 
 #include "rip/fonts/truetype/font.h"
@@ -17,18 +22,19 @@ struct tt_vector {
 
 class tt_hinter {
 public:
-    // The font outlives it. Its own program runs at once.
+    // The font must outlive the hinter. Its font program runs at once.
     explicit tt_hinter(const tt_font& font);
 
-    // Pixels for each font unit and axis; the font's program for new sizes runs when they change.
+    // Sets the pixels for each font unit, by axis. The CVT program runs when they change.
     void set_size(double x, double y);
-    // The outline in pixels, with the glyph's origin at 0. False: it is damaged.
+    // Draws the outline in pixels, with the glyph's origin at 0. Returns false if the glyph or its program is damaged.
     bool draw(uint32_t glyph, glyph_shape& out);
-    bool usable() const { return works; } // the font's programs are sound
+    bool usable() const { return works; } // True while the font program and the CVT program are sound.
 
 private:
     struct point {
-        tt_vector design, before, now; // font units; unhinted and current position
+        // `design` is in font units; `before` is the unhinted position and `now` the current one.
+        tt_vector design, before, now;
         bool on_curve = false, last = false, touched_x = false, touched_y = false;
     };
     using zone = std::vector<point>;
@@ -38,17 +44,18 @@ private:
     };
     struct frame {
         place back, start;
-        int32_t left; // repetitions
+        int32_t left; // The function is to run this many more times.
     };
     enum class round_state : uint8_t { half_grid, grid, double_grid, down, up, off, super };
     struct graphics_state {
         tt_vector projection{0x4000, 0}, freedom{0x4000, 0}, dual{0x4000, 0};
+        // These are the reference points and the zone pointers. Zone 0 is the twilight zone, and zone 1 is the glyph.
         uint32_t rp[3] = {}, zp[3] = {1, 1, 1};
         int32_t loop = 1, minimum = 64, cut_in = 68, single_cut_in = 0, single_value = 0;
         int32_t delta_base = 9, delta_shift = 3;
         int32_t period = 64, phase = 0, threshold = 0;
         round_state rounding = round_state::grid;
-        bool auto_flip = true, still = false; // `still`: points don't move
+        bool auto_flip = true, still = false; // While `still` is set, points don't move.
     };
 
     bool run(font_bytes program);
@@ -58,7 +65,7 @@ private:
     bool instruct(font_bytes program, bool composite);
     tt_vector scaled(tt_vector v) const;
 
-    // instructions
+    // These carry out instructions, and return false when the program is broken.
     bool vector_instruction(uint8_t op);
     bool state_instruction(uint8_t op);
     bool stack_instruction(uint8_t op);
@@ -101,7 +108,7 @@ private:
     static int32_t dot(tt_vector a, tt_vector b);
 
     const tt_font& font;
-    double scale_x = 0, scale_y = 0; // 1/64 pixels for each unit
+    double scale_x = 0, scale_y = 0; // One font unit is this many 1/64 pixels.
     graphics_state gs, size_gs;
     zone twilight, size_twilight, glyph, *zones[2];
     std::vector<int32_t> stack, storage, size_storage, cvt, size_cvt;
@@ -109,7 +116,7 @@ private:
     std::array<place, 256> definitions;
     std::vector<frame> calls;
     place here;
-    size_t instruction = 0; // where the running one began
+    size_t instruction = 0; // The running instruction began here.
     int steps = 0, parts_left = 0;
     bool works = true, failed = false, sized = false, assembled = false;
 

@@ -18,7 +18,7 @@ bool sfnt_file::open(font_bytes file, int font) {
     }
     const uint32_t version = be32_at(file, at), count = be16_at(file, at + 4);
     if (version != 0x10000 && version != 0x20000 && version != sfnt_tag("true") && version != sfnt_tag("OTTO") &&
-        version != 0x100)
+        version != 0x100 && version != sfnt_tag("eurt")) // Some makers write it little-endian.
         return false;
     for (size_t i = 0; i < count && at + 28 + i * 16 <= file.size(); ++i) {
         const size_t place = at + 12 + i * 16;

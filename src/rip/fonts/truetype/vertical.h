@@ -20,7 +20,7 @@ private:
     void read_gsub_lookup(font_bytes lookup);
     void read_chains(font_bytes table, bool extended, uint32_t feature_type);
 
-    std::vector<std::vector<font_bytes>> gsub_lookups; // the single substitutions of each
+    std::vector<std::vector<font_bytes>> gsub_lookups; // Each lookup is a list of single-substitution subtables.
     std::vector<font_bytes> aat_lookups;
 };
 

@@ -210,12 +210,16 @@ bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fa
         int32_t b1, b2;
         above.find(a0, black, b1, b2);
         const uint32_t code = in.peek(7);
-        int change = 4; // none
-        if (code >= 0x40)
-            change = 0, in.at += 1;
-        else if (code >= 0x20)
-            change = code >= 0x30 ? 1 : -1, in.at += 3;
-        else if (code >= 0x10) { // horizontal
+        const auto vertical = [&](size_t code_length, int offset) {
+            in.at += code_length;
+            valid = builder.run_to(black, b1 + offset);
+            black = !black;
+        };
+        if (code >= 0x40) {
+            vertical(1, 0);
+        } else if (code >= 0x20) {
+            vertical(3, code >= 0x30 ? 1 : -1);
+        } else if (code >= 0x10) { // horizontal
             in.at += 3;
             for (int i = 0; i < 2 && valid; ++i, black = !black) {
                 const int32_t run = read_run(in, black);
@@ -224,19 +228,15 @@ bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fa
         } else if (code >= 0x08) { // pass
             in.at += 4;
             valid = builder.run_to(black, b2);
-        } else if (code >= 0x04)
-            change = code >= 0x06 ? 2 : -2, in.at += 6;
-        else if (code >= 0x02)
-            change = code == 0x03 ? 3 : -3, in.at += 7;
-        else if (in.peek(10) == 0x00f) {
+        } else if (code >= 0x04) {
+            vertical(6, code >= 0x06 ? 2 : -2);
+        } else if (code >= 0x02) {
+            vertical(7, code == 0x03 ? 3 : -3);
+        } else if (in.peek(10) == 0x00f) {
             in.at += 10;
             valid = read_uncompressed(in, builder, black);
         } else {
             valid = false;
-        }
-        if (change < 4) {
-            valid = builder.run_to(black, b1 + change);
-            black = !black;
         }
         a0 = builder.at;
     }

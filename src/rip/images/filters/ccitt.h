@@ -12,26 +12,27 @@ namespace rip {
 // A row as the positions where its colour changes, beginning with white: {0, 3} are three black pixels.
 using fax_row = std::vector<int32_t>;
 
-// Bits from the top of each byte on. Zeros follow the last one.
+// Reads bits, the most significant one of each byte first. Beyond the end it reads zeros.
 struct fax_reader {
     std::span<const uint8_t> bytes;
-    size_t at = 0; // bit
+    size_t at = 0; // the position in bits
 
     bool beyond_end() const { return at > bytes.size() * 8; }
-    uint32_t peek(int count) const; // up to 25
-    // An end-of-line code, with any number of zeros in front, is skipped. False, and beyond the end, when only zeros
-    // are left.
+    uint32_t peek(int count) const; // It shows up to 25 bits.
+    // Skips an end-of-line code with any number of zeros in front of it, and tells whether there was one. When only
+    // zeros are left, the reader ends up beyond the end.
     bool skip_end_of_line();
     void align() { at = (at + 7) / 8 * 8; }
 };
 
-// False for codes that make no sense; the row then has what came before. A row may end early at an end-of-line code.
+// Both answer false at a code that makes no sense, and the row then has what came before it. A row may end early at an
+// end-of-line code.
 bool fax_decode_1d(fax_reader& in, int32_t columns, fax_row& row);
 bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row);
 
 struct fax_writer {
     std::vector<uint8_t>* out;
-    uint32_t pending = 0; // its lowest bits
+    uint32_t pending = 0; // Its lowest `count` bits have yet to be written.
     int count = 0;
 
     void put(uint32_t code, int length);
@@ -41,7 +42,7 @@ struct fax_writer {
 void fax_encode_1d(fax_writer& out, int32_t columns, const fax_row& row);
 void fax_encode_2d(fax_writer& out, int32_t columns, const fax_row& reference, const fax_row& row);
 
-// To and from one bit for each pixel, from the top of each byte on; black is `ones`.
+// These convert a row to and from one bit for each pixel, the most significant first. With `ones`, black is 1.
 void fax_paint(const fax_row& row, int32_t columns, bool ones, std::span<uint8_t> to);
 void fax_scan(std::span<const uint8_t> from, int32_t columns, bool ones, fax_row& row);
 

@@ -1,15 +1,13 @@
 // Facsimile data: our encoder and libtiff's read by our decoder, and the other way round.
 #include "rip/images/filters/ccitt.h"
 #include "rip/images/filters/filter.h"
-#include "rip/kernel/context.h"
+#include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
-#include "rip/kernel/engine.h"
 #include "rip/kernel/vm.h"
 
 #include "platform/paths.h"
 
 #include <gtest/gtest.h>
-#include <mutex>
 #include <random>
 #include <tiffio.h>
 
@@ -23,22 +21,8 @@ struct fax_mode {
     bool end_of_line, byte_align, end_of_block, black_is_1;
 };
 
-class FaxFilters : public testing::Test {
+class FaxFilters : public TestWithInstance {
 protected:
-    void SetUp() override {
-        static std::once_flag once;
-        std::call_once(once, [] { (void)rip_init(); });
-        ctx = rip_instance_new(
-            [](rip_config& config, void*) {
-                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
-            },
-            nullptr);
-        ASSERT_TRUE(ctx);
-        const fs_device* none = nullptr;
-        ASSERT_EQ(rip_start(ctx, none), 0);
-    }
-    void TearDown() override { rip_instance_destroy(&ctx); }
-
     // Runs of all lengths.
     static bytes picture(int columns, int rows, uint32_t seed, bool black_is_1 = false) {
         std::mt19937 random(seed);
@@ -107,8 +91,6 @@ protected:
         ps_unref(ctx, source);
         return out;
     }
-
-    rip_context* ctx = nullptr;
 };
 
 TEST_F(FaxFilters, imagesComeBack) {

@@ -1,28 +1,17 @@
 // CCITTFaxDecode: facsimile data as rows of one bit for each pixel.
 #include "rip/images/filters/ccitt.h"
+#include "rip/images/filters/faxparams.h"
 #include "rip/images/filters/rowdecoder.h"
 
 #include "rip/kernel/context.h"
-
-#include <tuple>
 
 namespace rip {
 
 namespace {
 
-struct fax_params {
-    int32_t k = 0; // below 0: two dimensions; 0: one; above: as each row says
-    int32_t columns = 1728, rows = 0;
-    int32_t damaged_rows = 0; // that don't count as an error
-    bool end_of_line = false, byte_align = false, end_of_block = true, black_is_1 = false;
-};
-
 class ccitt_decoder final : public row_decoder {
 public:
-    explicit ccitt_decoder(const fax_params& params) : params(params) {
-        if (params.end_of_block)
-            this->params.rows = 0;
-    }
+    ccitt_decoder(const fax_params& params, int32_t damaged_rows) : params(params), damaged_rows(damaged_rows) {}
 
 private:
     progress next_row() override {
@@ -48,8 +37,10 @@ private:
         bool one_dimension = params.k >= 0;
         int ends = 0;
         while (in.skip_end_of_line()) {
-            if (params.k > 0)
-                one_dimension = in.peek(1), ++in.at;
+            if (params.k > 0) {
+                one_dimension = in.peek(1);
+                ++in.at;
+            }
             if (++ends == (params.k < 0 ? 2 : 6))
                 return progress::end;
         }
@@ -61,7 +52,7 @@ private:
         }
         if (!(one_dimension ? fax_decode_1d(in, params.columns, changes)
                             : fax_decode_2d(in, params.columns, reference, changes))) {
-            if (params.k < 0 || damaged >= params.damaged_rows || in.at + 32 > data.size() * 8)
+            if (params.k < 0 || damaged >= damaged_rows || in.at + 32 > data.size() * 8)
                 return fails(one_dimension ? "Bad data decoding 1D line" : "Bad data decoding 2D line");
             ++damaged;
             // The rest of the row is white; the data go on with the next end-of-line code.
@@ -78,8 +69,9 @@ private:
         return progress::failed;
     }
 
-    fax_params params;
-    size_t bit = 0; // where the row begins in the first byte
+    const fax_params params;
+    const int32_t damaged_rows; // So many are no error yet.
+    size_t bit = 0;             // where the row begins in the first byte
     int32_t rows_done = 0, damaged = 0;
     fax_row reference, changes;
 };
@@ -88,20 +80,11 @@ private:
 
 ps_value ccitt_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     fax_params fax;
-    fax.damaged_rows = static_cast<int32_t>(ctx->params.ccitt_damaged_rows_before_error);
-    for (auto [key, value, least] : {std::tuple{"K"_n, &fax.k, INT32_MIN},
-                                     {"Columns"_n, &fax.columns, 1},
-                                     {"Rows"_n, &fax.rows, 0},
-                                     {"DamagedRowsBeforeError"_n, &fax.damaged_rows, INT32_MIN}})
-        if (rip_status error = filter_param(ctx, params, key, *value, least, INT32_MAX - 64); failed(error))
-            return error;
-    for (auto [key, value] : {std::pair{"EndOfLine"_n, &fax.end_of_line},
-                              {"EncodedByteAlign"_n, &fax.byte_align},
-                              {"EndOfBlock"_n, &fax.end_of_block},
-                              {"BlackIs1"_n, &fax.black_is_1}})
-        if (rip_status error = filter_param(ctx, params, key, *value); failed(error))
-            return error;
-    return filter_decode_new(ctx, std::make_unique<ccitt_decoder>(fax), "CCITTFaxDecode"_n, 65536, source, params);
+    RETURN_IF_FAILED(fax.read(ctx, params));
+    auto damaged_rows = static_cast<int32_t>(ctx->params.ccitt_damaged_rows_before_error);
+    RETURN_IF_FAILED(filter_param(ctx, params, "DamagedRowsBeforeError"_n, damaged_rows, INT32_MIN, INT32_MAX));
+    return filter_decode_new(ctx, std::make_unique<ccitt_decoder>(fax, damaged_rows), "CCITTFaxDecode"_n, 65536, source,
+                             params);
 }
 
 } // namespace rip

@@ -1,15 +1,13 @@
 // JPEG images written by the encoder and by libjpeg, read by the decoder.
 #include "rip/images/filters/filter.h"
-#include "rip/kernel/context.h"
+#include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
-#include "rip/kernel/engine.h"
 #include "rip/kernel/vm.h"
 
 #include <cmath>
 #include <cstdio>
 #include <gtest/gtest.h>
 #include <jpeglib.h>
-#include <mutex>
 #include <random>
 
 namespace rip {
@@ -17,22 +15,8 @@ namespace {
 
 using bytes = std::vector<uint8_t>;
 
-class DCTFilters : public testing::Test {
+class DCTFilters : public TestWithInstance {
 protected:
-    void SetUp() override {
-        static std::once_flag once;
-        std::call_once(once, [] { (void)rip_init(); });
-        ctx = rip_instance_new(
-            [](rip_config& config, void*) {
-                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
-            },
-            nullptr);
-        ASSERT_TRUE(ctx);
-        const fs_device* none = nullptr;
-        ASSERT_EQ(rip_start(ctx, none), 0);
-    }
-    void TearDown() override { rip_instance_destroy(&ctx); }
-
     // Smooth, so that little is lost.
     static bytes picture(int width, int height, int colours) {
         bytes samples;
@@ -99,8 +83,6 @@ protected:
         for (size_t i = 0; i < a.size(); ++i)
             ASSERT_NEAR(a[i], b[i], tolerance) << "sample " << i;
     }
-
-    rip_context* ctx = nullptr;
 };
 
 TEST_F(DCTFilters, imagesComeBack) {

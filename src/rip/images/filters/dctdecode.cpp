@@ -47,16 +47,20 @@ private:
                 }
                 if (state == at::end)
                     return progress::end;
-                const bool went_on = state == at::markers ? read_marker()
-                                     : state == at::scan  ? decode_band()
-                                                          : store_band();
-                if (!went_on)
+                if (!advance())
                     return progress::needs_data;
             }
         } catch (const char* text) {
             message = text;
             return progress::failed;
         }
+    }
+
+    // The answer is false when more data are needed.
+    bool advance() {
+        if (state == at::markers)
+            return read_marker();
+        return state == at::scan ? decode_band() : store_band();
     }
 
     // ----- markers

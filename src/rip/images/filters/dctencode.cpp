@@ -1,5 +1,6 @@
 // DCTEncode: rows of 8-bit samples as a JPEG image, by libjpeg-turbo.
 #include "rip/images/filters/filter.h"
+#include "rip/images/filters/jpeghuffman.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
@@ -19,12 +20,6 @@ namespace {
 struct jpeg_trouble {
     std::string message;
 };
-
-// Where the entries of a table lie in the order of the file.
-constexpr uint8_t natural_order[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
-                                       12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
-                                       35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
-                                       58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 struct jpeg_output : jpeg_destination_mgr {
     jpeg_output() : jpeg_destination_mgr() {
@@ -186,7 +181,7 @@ rip_status dct_encoder::read_quantisation(rip_context* ctx, ps_value params) {
                 return refuse(ctx, "QuantTables"_n, given, rip_status::rangecheck);
             unsigned values[64];
             for (size_t k = 0; k < 64; ++k)
-                values[natural_order[k]] = static_cast<unsigned>(std::clamp(numbers[k], 1.0, 255.0));
+                values[jpeg_natural_order[k]] = static_cast<unsigned>(std::clamp(numbers[k], 1.0, 255.0));
             // The same object is one table.
             int slot = static_cast<int>(i);
             for (uint32_t j = 0; j < i; ++j)
@@ -294,7 +289,8 @@ rip_status dct_encoder::read_params(rip_context* ctx, ps_value params) {
     jpeg.image_width = static_cast<JDIMENSION>(columns);
     jpeg.image_height = static_cast<JDIMENSION>(rows);
     jpeg.input_components = colours;
-    jpeg.in_color_space = colours == 1 ? JCS_GRAYSCALE : colours == 3 ? JCS_RGB : colours == 4 ? JCS_CMYK : JCS_UNKNOWN;
+    constexpr J_COLOR_SPACE spaces[] = {JCS_GRAYSCALE, JCS_UNKNOWN, JCS_RGB, JCS_CMYK};
+    jpeg.in_color_space = spaces[colours - 1];
     jpeg_set_defaults(&jpeg);
     if (colours == 3)
         jpeg_set_colorspace(&jpeg, transform > 0 ? JCS_YCbCr : JCS_RGB);

@@ -241,14 +241,12 @@ rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t
     ps_value given = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
     if (given == ps_no_value || given.is_null())
         return rip_status::ok;
-    rip_status error = !given.is_int()                                     ? rip_status::typecheck
-                       : given.integer() < least || given.integer() > most ? rip_status::rangecheck
-                                                                           : rip_status::ok;
-    if (failed(error))
-        ps_set_errorinfo(ctx, key, given);
-    else
+    if (given.is_int() && given.integer() >= least && given.integer() <= most) {
         value = static_cast<int32_t>(given.integer());
-    return error;
+        return rip_status::ok;
+    }
+    ps_set_errorinfo(ctx, key, given);
+    return given.is_int() ? rip_status::rangecheck : rip_status::typecheck;
 }
 
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value) {

@@ -48,7 +48,7 @@ public:
     //   wait    the source waits
     //   end     the data has ended: by its own marker, or because the source has
     //   failed  return fail(ctx, "Bad hex data")
-    // Not needed by decoders that replace fill().
+    // A decoder that replaces fill() doesn't need it.
     virtual file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made);
 
     // Decoders with buffers of their own (rows, a window) replace it: see flate.cpp. The unread bytes stay.
@@ -59,11 +59,12 @@ public:
 protected:
     ps_file* source_file() const { return ps_as_file(underlying); }
     file_body* source() const { return source_file()->body; }
-    // `ready` when the source has unread bytes: take them at source()->ptr, and source()->take(n). In place, no copy.
+    // Answers `ready` when the source has unread bytes. Read them in place at source()->ptr, and call
+    // source()->take(n).
     file_step input(rip_context* ctx) {
         return source()->avail > 0 ? file_step::ready : ps_file_fill(ctx, source_file());
     }
-    // At least n bytes in one piece (n up to 512); `end` when the source ends before.
+    // Asks for at least n bytes in one piece, up to 512. It answers `end` when the source ends before that.
     file_step input(rip_context* ctx, int64_t n);
 
     // Readers stop at the last byte they want. So that the end marker behind it is read too, the last byte of every
@@ -74,7 +75,7 @@ protected:
 
 private:
     int held = -1;
-    bool failed_before = false; // the error comes when the good bytes have been read
+    bool failed_before = false; // The error is told when the good bytes have been read.
 };
 
 // Writing an encoder: append to `out`; the framework brings it to the target, also when that has to wait.
@@ -82,9 +83,9 @@ class encode_filter : public file_body {
 public:
     encode_filter() { kind = file_kind::encoder; }
 
-    // False: failed (fail(ctx, message) tells why).
+    // On a failure, both call fail(ctx, message) and answer false.
     virtual bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) = 0;
-    // What the end of the data adds. Called once.
+    // Adds what ends the data. It is called once.
     virtual bool finish(rip_context* ctx, std::vector<uint8_t>& out) = 0;
 
     file_step flush(rip_context* ctx) final;
@@ -98,7 +99,7 @@ private:
     bool finished = false;
 };
 
-// A filter over a source (a file, string or procedure), with CloseSource from the parameters and an empty buffer of
+// Makes a filter over a file, string or procedure, with CloseSource from the parameters and an empty buffer of
 // `buffer_size` bytes (0: it makes its own). The answer is the file, which has taken over the caller's reference to the
 // source; or an error, and the caller keeps it.
 ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
@@ -106,29 +107,30 @@ ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filt
 ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value target, ps_value params);
 
-// How every filter is made. `params` is a dictionary or 0. References as above.
+// Every filter is made by such a function. `params` is a dictionary or 0, and references are handled as above.
 using filter_create = ps_value(rip_context* ctx, ps_value source_or_target, ps_value params);
 
 struct filter_row {
     ps_value name;
     filter_create* create;
 };
-extern const std::span<const filter_row> filter_registry; // full names first, PDF's abbreviations last
+extern const std::span<const filter_row> filter_registry; // The full names precede PDF's abbreviations.
 
-// rangecheck for a name that is no filter's.
+// It answers rangecheck when no filter has this name.
 ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params);
 // Wraps a new filter into a predictor when the parameters ask for one. When they are wrong the answer is an error, the
 // filter is gone, and the reference to the source or target is the caller's again.
 ps_value filter_apply_predictor(rip_context* ctx, ps_value filter, ps_value source_or_target, ps_value params,
                                 bool encode);
-// Undoes filter_decode_new and filter_encode_new: the same for other reasons.
+// Undoes filter_decode_new or filter_encode_new. The reference to the source or target is the caller's again.
 void filter_drop_new(rip_context* ctx, ps_value filter, ps_value source_or_target);
 
-// Parameters: `value` stays as it is when the key is missing. typecheck and rangecheck with errorinfo [key value].
+// These read one parameter, and leave `value` as it is when the key is missing. A wrong value is a typecheck or
+// rangecheck, with the key and the value as errorinfo.
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t& value, int32_t least, int32_t most);
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value);
 
-// The codecs. Each lives in the file of its name.
+// These make the codecs.
 filter_create ascii_hex_decode_create, ascii_hex_encode_create, ascii85_decode_create, ascii85_encode_create,
     run_length_decode_create, run_length_encode_create, null_encode_create; // asciifilters.cpp
 filter_create lzw_decode_create, lzw_encode_create;                         // lzw.cpp
@@ -141,41 +143,34 @@ filter_create jbig2_filter_create;                                          // j
 filter_create jpx_filter_create;                                            // jpxdecode.cpp
 filter_create tiff_decode_create;                                           // tiffdecode.cpp
 
-// Type 1 font encryption, as a file that can be executed.
+// Makes an executable file that decrypts the private part of a Type 1 font.
 ps_value eexec_decode_new(rip_context* ctx, ps_value source);
-// Passes on `count` bytes. With a marker: what stands before it (count 0; the marker is skipped), or everything up to
-// and with the count-th one. With neither: everything. Readers of a shared file each keep their own place with
-// `own_position`.
+// Without a marker, the filter passes on `count` bytes, or everything when that is 0. With a marker and the count 0, it
+// passes on what stands before the marker and skips that. With both, it ends behind the count-th marker. `own_position`
+// lets several filters read one file, each at its own place.
 ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
                             bool own_position = false);
 
-// One step of decrypting a stream or string: what the host's rip_pdf_security_decrypt is given.
+// The host's rip_pdf_security_decrypt is given this record for each step of decrypting a stream or string.
 struct crypt_request {
     void* security; // the document's record
     const uint8_t* input;
     uint8_t* output;
-    int32_t input_count;  // bytes offered: all are taken
-    int32_t output_count; // set by the host
+    int32_t input_count;  // The host must take all of these bytes.
+    int32_t output_count; // The host sets this.
     int32_t output_room;
-    bool more_input;   // these are not the last ones
-    bool host_pending; // set by the host: it has output left and needs no input for it
+    bool more_input;   // These bytes are not the last ones.
+    bool host_pending; // The host sets this when it has output left and needs no input for it.
     int32_t number, generation;
-    ps_value filter_name; // Identity or another crypt filter of the document; 0: the usual one
+    ps_value filter_name; // Identity or another crypt filter of the document; 0 means the default
     bool is_string;
     void* decryptor; // the host's own, from the first call to the end of the data
 };
 ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
                           ps_value filter_name);
 
-// Passes everything on and shows the observer what was read. The last call has no bytes. False stops the reader.
-using tap_observer = bool(rip_context* ctx, void* data, std::span<const uint8_t> bytes);
-ps_value tap_filter_new(rip_context* ctx, ps_value source, tap_observer* observer, void* data);
-
-// Charstrings. `skip` bytes at the start are noise; -1: they are not encrypted. The bytes written.
-size_t type1_decrypt(std::span<const uint8_t> source, uint8_t* target, int skip);
-
-// An independent ReusableStreamDecode file at the same position, in global VM when `global` is attr_global. typecheck
-// for other files.
+// Makes an independent copy of a ReusableStreamDecode file at the same position, in global VM when `global` is
+// attr_global. Any other file is a typecheck.
 ps_value reusable_stream_copy(rip_context* ctx, ps_object* file, uint32_t global);
 
 rip_status psop_eexec(rip_context* ctx, ps_object* self);

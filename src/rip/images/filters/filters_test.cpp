@@ -1,14 +1,12 @@
 // Decoders on data from zlib, and on data that somebody has damaged.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/inflate.h"
-#include "rip/kernel/context.h"
-#include "rip/kernel/engine.h"
+#include "rip/images/filters/testinstance.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
-#include <mutex>
 #include <random>
 #include <zlib.h>
 
@@ -56,22 +54,8 @@ bytes mixed_data(size_t size, std::mt19937& random) {
     return data;
 }
 
-class Filters : public testing::Test {
+class Filters : public TestWithInstance {
 protected:
-    void SetUp() override {
-        static std::once_flag once;
-        std::call_once(once, [] { (void)rip_init(); });
-        ctx = rip_instance_new(
-            [](rip_config& config, void*) {
-                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
-            },
-            nullptr);
-        ASSERT_TRUE(ctx);
-        const fs_device* none = nullptr;
-        ASSERT_EQ(rip_start(ctx, none), 0);
-    }
-    void TearDown() override { rip_instance_destroy(&ctx); }
-
     // A filter over the bytes, which arrive in pieces of up to `piece`.
     ps_value filter_over(ps_value name, const bytes& data, ps_value params) {
         ps_value source = ps_file_of_bytes(ctx, data);
@@ -94,8 +78,6 @@ protected:
                 return true;
         }
     }
-
-    rip_context* ctx = nullptr;
 };
 
 TEST_F(Filters, flateGivesWhatZlibGives) {

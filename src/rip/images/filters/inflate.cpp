@@ -150,8 +150,9 @@ struct inflater::fixed_tables {
 
     fixed_tables() {
         uint8_t lengths[288];
-        for (int i = 0; i < 288; ++i)
-            lengths[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
+        std::fill_n(lengths, 288, uint8_t{8});
+        std::fill(lengths + 144, lengths + 256, uint8_t{9});
+        std::fill(lengths + 256, lengths + 280, uint8_t{7});
         make_table(lit, lit_bits, lengths, 288, lit_entry);
         std::fill_n(lengths, 32, uint8_t{5});
         make_table(dist, dist_bits, lengths, 32, dist_entry);
@@ -348,6 +349,40 @@ inflater::result inflater::decode_codes(const uint8_t*& in_ref, const uint8_t* i
     }
 }
 
+inflater::result inflater::read_lengths(const uint8_t*& in, const uint8_t* in_end) {
+    constexpr uint32_t repeat_bits[] = {2, 3, 7}; // behind the symbols 16 to 18
+    const unsigned total = lit_count + dist_count;
+    while (lengths_done < total) {
+        fill_bits(in, in_end, 14);
+        uint32_t e = dist_table[buffer & ((1U << clen_bits) - 1)];
+        uint32_t symbol = value_of(e), n = drop_of(e);
+        const uint32_t extra = e == no_code || symbol < 16 ? 0 : repeat_bits[symbol - 16];
+        if (e == no_code && held >= clen_bits)
+            return error("Bad Huffman code");
+        if (e == no_code || n + extra > held)
+            return result::needs_input;
+        take_bits(n);
+        if (symbol < 16) {
+            lengths[lengths_done++] = static_cast<uint8_t>(symbol);
+            continue;
+        }
+        if (symbol == 16 && !lengths_done)
+            return error("Out of range huffman table index");
+        uint8_t value = symbol == 16 ? lengths[lengths_done - 1] : 0;
+        uint32_t repeat = take_bits(extra) + (symbol == 18 ? 11 : 3);
+        std::fill_n(lengths + lengths_done, repeat, value);
+        lengths_done = static_cast<uint16_t>(lengths_done + repeat);
+    }
+    if (lengths_done > total)
+        return error("Out of range huffman table index");
+    if (!make_table(lit_table, lit_bits, lengths, lit_count, lit_entry) ||
+        !make_table(dist_table, dist_bits, lengths + lit_count, dist_count, dist_entry))
+        return error("Bad Huffman code");
+    lit = lit_table;
+    dist = dist_table;
+    return result::done;
+}
+
 inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end) {
     const uint8_t* const in_start = in;
     // Bytes taken too early go back: whoever reads the source next must find them.
@@ -444,42 +479,11 @@ inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_
             lengths_done = 0;
             step = step_lengths;
             break;
-        case step_lengths: {
-            const unsigned total = lit_count + dist_count;
-            while (lengths_done < total) {
-                fill_bits(in, in_end, 14);
-                uint32_t e = dist_table[buffer & ((1U << clen_bits) - 1)];
-                uint32_t symbol = value_of(e), n = drop_of(e),
-                         extra = symbol < 16    ? 0
-                                 : symbol == 16 ? 2
-                                 : symbol == 17 ? 3
-                                                : 7;
-                if (e == no_code && held >= clen_bits)
-                    return error("Bad Huffman code");
-                if (e == no_code || n + extra > held)
-                    return result::needs_input;
-                take_bits(n);
-                if (symbol < 16) {
-                    lengths[lengths_done++] = static_cast<uint8_t>(symbol);
-                    continue;
-                }
-                if (symbol == 16 && !lengths_done)
-                    return error("Out of range huffman table index");
-                uint8_t value = symbol == 16 ? lengths[lengths_done - 1] : 0;
-                uint32_t repeat = take_bits(extra) + (symbol == 18 ? 11 : 3);
-                std::fill_n(lengths + lengths_done, repeat, value);
-                lengths_done = static_cast<uint16_t>(lengths_done + repeat);
-            }
-            if (lengths_done > total)
-                return error("Out of range huffman table index");
-            if (!make_table(lit_table, lit_bits, lengths, lit_count, lit_entry) ||
-                !make_table(dist_table, dist_bits, lengths + lit_count, dist_count, dist_entry))
-                return error("Bad Huffman code");
-            lit = lit_table;
-            dist = dist_table;
+        case step_lengths:
+            if (const result r = read_lengths(in, in_end); r != result::done)
+                return r;
             step = step_codes;
             break;
-        }
         case step_codes: {
             result r = decode_codes(in, in_end, out, out_end);
             if (r == result::needs_room)

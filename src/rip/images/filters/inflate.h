@@ -12,17 +12,17 @@ public:
     static constexpr size_t history = 32768;
 
     enum class result {
-        needs_input, // all of it was taken
-        needs_room,  // and leaves input that it doesn't need yet
-        done,        // the input stands behind the data
-        bad,         // see message()
+        needs_input, // All input was taken.
+        needs_room,  // Input that isn't needed yet was left unread.
+        done,        // The input stands right behind the compressed data.
+        bad,         // message() tells what is wrong.
     };
 
-    // Takes bytes from `in` and writes them from `out` on. The `history` bytes before `out` must be there: what was
-    // written last, before that zeros.
+    // Reads from `in` and writes to `out`, and moves both on. The `history` bytes before `out` must hold what was
+    // written last, or zeros at the start.
     result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     const char* message() const { return text; }
-    // Nothing but the checksum is missing.
+    // True when nothing but the checksum is missing.
     bool at_trailer() const { return step == step_trailer; }
 
 private:
@@ -39,7 +39,8 @@ private:
         step_done,
     };
 
-    // A code's table: `bits` wide, then small ones for longer codes. See make_table for the entries.
+    // A Huffman code's table is indexed by so many bits; longer codes go on in small tables behind it. make_table
+    // describes the entries.
     static constexpr int lit_bits = 11, dist_bits = 8, clen_bits = 7;
     static constexpr size_t lit_size = (1U << lit_bits) + 288 * 16, dist_size = (1U << dist_bits) + 32 * 128;
 
@@ -57,6 +58,8 @@ private:
         held -= n;
         return value;
     }
+    // Reads the code lengths of a block with codes of its own, and makes its tables. `done` means that it is through.
+    result read_lengths(const uint8_t*& in, const uint8_t* in_end);
     result decode_codes(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
 
     uint64_t buffer = 0; // bits not used yet, the next one lowest
@@ -73,7 +76,7 @@ private:
     uint32_t dist_table[dist_size];
 };
 
-// A whole stream of known size; false when it is damaged or has another size.
+// Decodes a whole stream of known size. The answer is false when it is damaged or has another size.
 bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain);
 
 } // namespace rip

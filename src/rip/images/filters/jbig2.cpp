@@ -124,11 +124,44 @@ const jbig2_bitmap& jbig2_decoder::page() const {
     return bitmap;
 }
 
-// False when only a piece of a segment is left.
-bool jbig2_decoder::read_segment(jbig2_reader& in) {
-    if (in.data.size() < 11)
-        return false;
-    const uint32_t number = in.number(4), flags = in.number(1);
+namespace {
+
+// A region's type is the first of its four plus 2 if it goes to the page at once, and plus 1 if it is lossless.
+enum segment_type : int {
+    symbol_dictionary_segment = 0,
+    first_text_region = 4,
+    pattern_dictionary_segment = 16,
+    first_halftone_region = 20,
+    first_generic_region = 36,
+    immediate_generic_region = 38,
+    first_refinement_region = 40,
+    page_information_segment = 48,
+    end_of_page_segment = 49,
+    end_of_stripe_segment = 50,
+    table_segment = 53,
+};
+
+bool is_region(int type) {
+    const int first = type & ~3;
+    return first == first_text_region || first == first_halftone_region || first == first_generic_region ||
+           first == first_refinement_region;
+}
+
+// A generic region that was written before its size was known ends with a marker and its number of rows.
+size_t find_segment_length(int type, std::span<const uint8_t> data) {
+    constexpr size_t flags_at = 17;
+    if (type != immediate_generic_region || data.size() <= flags_at)
+        throw jbig2_trouble{"Bad segment length"};
+    const uint8_t mmr_end[] = {0, 0}, coded_end[] = {0xff, 0xac};
+    const uint8_t* marker = data[flags_at] & 1 ? mmr_end : coded_end;
+    return static_cast<size_t>(std::search(data.begin() + flags_at + 1, data.end(), marker, marker + 2) -
+                               data.begin()) +
+           6;
+}
+
+} // namespace
+
+jbig2_referred jbig2_decoder::read_references(jbig2_reader& in, uint32_t own_number) const {
     uint32_t count = in.data[0] >> 5;
     if (count == 7) {
         count = in.number(4) & 0x1fffffff;
@@ -136,10 +169,13 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     } else {
         in.number(1);
     }
+    int number_bytes = own_number <= 256 ? 1 : 2;
+    if (own_number > 65536)
+        number_bytes = 4;
     jbig2_referred referred;
     referred.refines_single_instances = refines_single_instances;
     for (; count > 0; --count) {
-        auto found = segments.find(in.number(number <= 256 ? 1 : number <= 65536 ? 2 : 4));
+        auto found = segments.find(in.number(number_bytes));
         if (found == segments.end())
             throw jbig2_trouble{"Bad segment reference"};
         const segment& other = found->second;
@@ -152,59 +188,45 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         if (other.region && !referred.region)
             referred.region = other.region.get();
     }
+    return referred;
+}
+
+// The answer is false when only a piece of a segment's header is left.
+bool jbig2_decoder::read_segment(jbig2_reader& in) {
+    if (in.data.size() < 11)
+        return false;
+    const uint32_t number = in.number(4), flags = in.number(1);
+    const jbig2_referred referred = read_references(in, number);
     in.number(flags & 0x40 ? 4 : 1); // page
-    uint32_t length = in.number(4);
+    size_t length = in.number(4);
     const int type = flags & 63;
-    if (length == 0xffffffff) {
-        // A generic region that was written before its size was known ends with two bytes and its number of rows.
-        if (type != 38 || in.data.size() < 18)
-            throw jbig2_trouble{"Bad segment length"};
-        const uint8_t mmr_end[] = {0, 0}, coded_end[] = {0xff, 0xac};
-        const auto found = std::search(in.data.begin() + 18, in.data.end(), in.data[17] & 1 ? mmr_end : coded_end,
-                                       (in.data[17] & 1 ? mmr_end : coded_end) + 2);
-        length = static_cast<uint32_t>(std::min<ptrdiff_t>(found - in.data.begin() + 6, std::ssize(in.data)));
-    }
+    if (length == 0xffffffff)
+        length = find_segment_length(type, in.data);
     // What is cut short still shows its beginning.
-    const jbig2_reader data{in.take(std::min<size_t>(length, in.data.size()))};
+    const jbig2_reader data{in.take(std::min(length, in.data.size()))};
     segment result;
     switch (type) {
-    case 0:
+    case symbol_dictionary_segment:
         result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
         break;
-    case 16:
+    case pattern_dictionary_segment:
         result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
         break;
-    case 48:
+    case page_information_segment:
         start_page(data);
         break;
-    case 49:
+    case end_of_page_segment:
         ended = started;
         break;
-    case 50:
+    case end_of_stripe_segment:
         grow(int64_t{jbig2_reader(data).number(4)} + 1);
         break;
-    case 53:
+    case table_segment:
         result.table = jbig2_huffman_table::parse(data);
         break;
-    case 4:
-    case 5:
-    case 6:
-    case 7:
-    case 20:
-    case 21:
-    case 22:
-    case 23:
-    case 36:
-    case 37:
-    case 38:
-    case 39:
-    case 40:
-    case 41:
-    case 42:
-    case 43:
-        read_region(type, data, referred, result);
-        break;
     default:
+        if (is_region(type))
+            read_region(type, data, referred, result);
         break;
     }
     segments[number] = std::move(result);
@@ -241,13 +263,13 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         throw jbig2_trouble{"Bad region segment"};
     jbig2_bitmap region(width, height);
     switch (type & ~3) {
-    case 4:
+    case first_text_region:
         jbig2_read_text_region(in, referred, region);
         break;
-    case 20:
+    case first_halftone_region:
         jbig2_read_halftone_region(in, referred, region);
         break;
-    case 36:
+    case first_generic_region:
         jbig2_read_generic_region(in, region);
         break;
     default:

@@ -11,14 +11,14 @@
 
 namespace rip {
 
-// Thrown for data that make no sense.
+// This is thrown for data that make no sense.
 struct jbig2_trouble {
     const char* message;
 };
 
 enum class jbig2_operator : uint8_t { or_, and_, xor_, xnor, replace };
 
-// One bit for each pixel, from the top of each byte on; 1 is black.
+// A bitmap has one bit for each pixel, the most significant first, and 1 is black.
 struct jbig2_bitmap {
     int32_t width = 0, height = 0;
     size_t stride = 0;
@@ -27,7 +27,7 @@ struct jbig2_bitmap {
     jbig2_bitmap() = default;
     jbig2_bitmap(int64_t width, int64_t height, bool black = false);
 
-    // White outside.
+    // Pixels outside the bitmap are white.
     int get(int32_t x, int32_t y) const {
         if (x < 0 || y < 0 || x >= width || y >= height)
             return 0;
@@ -35,20 +35,20 @@ struct jbig2_bitmap {
     }
     uint8_t* row(int32_t y) { return bits.data() + static_cast<size_t>(y) * stride; }
     const uint8_t* row(int32_t y) const { return bits.data() + static_cast<size_t>(y) * stride; }
-    // With its top left corner at x, y. What lies outside is cut off.
+    // Combines the source into this bitmap with its top left corner at x, y. What lies outside is cut off.
     void compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op);
     jbig2_bitmap part(int32_t x, int32_t y, int32_t width, int32_t height) const;
 };
 using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
 
-// Bytes and bits, from the top.
+// Reads big-endian numbers and single bits, the most significant first.
 struct jbig2_reader {
     std::span<const uint8_t> data;
-    int bit = 0; // of the first byte
+    int bit = 0; // So many bits of the first byte have been read.
 
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
-    uint32_t read_bits(int count); // up to 32
+    uint32_t read_bits(int count); // It reads up to 32 bits.
     void align();
     std::span<const uint8_t> take(size_t count);
 };
@@ -73,12 +73,12 @@ using jbig2_table = std::shared_ptr<const jbig2_huffman_table>;
 using jbig2_contexts = std::vector<mq_context>;
 
 struct jbig2_pixel {
-    int32_t x = 0, y = 0; // from the current one
+    int32_t x = 0, y = 0; // the offset from the pixel that is being decoded
 };
 
 struct jbig2_generic_params {
-    int shape = 0;        // of the template
-    bool typical = false; // rows may repeat the one above
+    int shape = 0;        // the number of the template
+    bool typical = false; // With typical prediction, a row may repeat the one above it.
     std::array<jbig2_pixel, 4> adaptive{};
     const jbig2_bitmap* skip = nullptr;
 
@@ -87,7 +87,7 @@ struct jbig2_generic_params {
 };
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap);
-// The bytes used.
+// Decodes facsimile data and answers the number of bytes that it has used.
 size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap);
 
 struct jbig2_refinement_params {
@@ -103,22 +103,22 @@ void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbi
 
 struct jbig2_symbol_dictionary {
     std::vector<jbig2_symbol> symbols;
-    jbig2_contexts generic, refinement; // kept for dictionaries that go on with them
+    jbig2_contexts generic, refinement; // A later dictionary may go on with these contexts.
 };
 struct jbig2_pattern_dictionary {
     std::vector<jbig2_bitmap> patterns;
 };
 
-// What a segment refers to, in its order.
+// These are the results of the segments that a segment refers to, in the order of its references.
 struct jbig2_referred {
     std::vector<const jbig2_symbol_dictionary*> dictionaries;
     std::vector<jbig2_table> tables;
     const jbig2_pattern_dictionary* patterns = nullptr;
     const jbig2_bitmap* region = nullptr;
-    bool refines_single_instances = true; // as the decoder has it
+    bool refines_single_instances = true; // This is a copy of the decoder's setting.
 };
 
-// Each from the segment's own fields on.
+// Each of these reads the data of one kind of segment. For regions, `in` stands behind the region's size and place.
 jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred);
 jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in);
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region);
@@ -129,9 +129,9 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
 // Collects the first page from segment after segment.
 class jbig2_decoder {
 public:
-    // Global segments first, then the page's own, with or without a file header.
+    // Call it with the global segments first and then with the page's own, which may begin with a file header.
     void read(std::span<const uint8_t> data);
-    // Throws when there was no page.
+    // It throws when there was no page.
     const jbig2_bitmap& page() const;
 
     // An aggregate of one instance is a plain refinement. Some early encoders wrote it as a text region instead.
@@ -145,6 +145,7 @@ private:
         jbig2_table table;
     };
     bool read_segment(jbig2_reader& in);
+    jbig2_referred read_references(jbig2_reader& in, uint32_t own_number) const;
     void start_page(jbig2_reader in);
     void grow(int64_t rows);
     void read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result);
@@ -152,7 +153,7 @@ private:
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
-    bool grows = false; // its height becomes known with the stripes
+    bool grows = false; // The page's height becomes known only with its stripes.
 };
 
 } // namespace rip

@@ -4,6 +4,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <utility>
@@ -54,6 +55,7 @@ private:
             } catch (const jbig2_trouble&) {
                 return fail(ctx, trouble.message);
             }
+            rip_report_loss(ctx, {"A JBIG2 image is damaged; parts of it are missing", nullptr});
         }
         global_data = data = {};
         return file_step::ready;

@@ -3,6 +3,7 @@
 #include "rip/images/filters/ccitt.h"
 
 #include <algorithm>
+#include <numeric>
 #include <bit>
 #include <cstring>
 
@@ -57,7 +58,7 @@ jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
         lines.push_back({prefix, range, static_cast<int32_t>(next)});
         next += int64_t{1} << range;
     } while (next < high);
-    lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 32, low - 1, line::lower});
+    lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 32, std::max(low, INT32_MIN + 1) - 1, line::lower});
     lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 32, high});
     if (flags & 1)
         lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 0, 0, line::oob});
@@ -65,124 +66,58 @@ jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
 }
 
 jbig2_table jbig2_huffman_table::standard(int number) {
-    using l = line;
-    constexpr auto lower = l::lower, oob = l::oob;
+    constexpr auto lower = line::lower, oob = line::oob;
+    const auto table = [](std::vector<line> rows) { return std::make_shared<jbig2_huffman_table>(std::move(rows)); };
+    // Each line has the lengths of its prefix and its range, and its first value.
+    // clang-format off
     static const jbig2_table tables[] = {
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 4, 0}, {2, 8, 16}, {3, 16, 272}, {3, 32, 65808}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{1, 0, 0}, {2, 0, 1}, {3, 0, 2}, {4, 3, 3}, {5, 6, 11}, {6, 32, 75}, {6, 0, 0, oob}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{8, 8, -256},
-                                                             {1, 0, 0},
-                                                             {2, 0, 1},
-                                                             {3, 0, 2},
-                                                             {4, 3, 3},
-                                                             {5, 6, 11},
-                                                             {8, 32, -257, lower},
-                                                             {7, 32, 75},
-                                                             {6, 0, 0, oob}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {5, 32, 76}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{
-            {7, 8, -255}, {1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {7, 32, -256, lower}, {6, 32, 76}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{5, 10, -2048},
-                           {4, 9, -1024},
-                           {4, 8, -512},
-                           {4, 7, -256},
-                           {5, 6, -128},
-                           {5, 5, -64},
-                           {4, 5, -32},
-                           {2, 7, 0},
-                           {3, 7, 128},
-                           {3, 8, 256},
-                           {4, 9, 512},
-                           {4, 10, 1024},
-                           {6, 32, -2049, lower},
-                           {6, 32, 2048}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{4, 9, -1024},
-                                                             {3, 8, -512},
-                                                             {4, 7, -256},
-                                                             {5, 6, -128},
-                                                             {5, 5, -64},
-                                                             {4, 5, -32},
-                                                             {4, 5, 0},
-                                                             {5, 5, 32},
-                                                             {5, 6, 64},
-                                                             {4, 7, 128},
-                                                             {3, 8, 256},
-                                                             {3, 9, 512},
-                                                             {3, 10, 1024},
-                                                             {5, 32, -1025, lower},
-                                                             {5, 32, 2048}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{
-            {8, 3, -15}, {9, 1, -7},  {8, 1, -5},  {9, 0, -3},   {7, 0, -2},          {4, 0, -1},    {2, 1, 0},
-            {5, 0, 2},   {6, 0, 3},   {3, 4, 4},   {6, 1, 20},   {4, 4, 22},          {4, 5, 38},    {5, 6, 70},
-            {5, 7, 134}, {6, 7, 262}, {7, 8, 390}, {6, 10, 646}, {9, 32, -16, lower}, {9, 32, 1670}, {2, 0, 0, oob}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{8, 4, -31},   {9, 2, -15},         {8, 2, -11},   {9, 1, -7},    {7, 1, -5},  {4, 1, -3},
-                           {3, 1, -1},    {3, 1, 1},           {5, 1, 3},     {6, 1, 5},     {3, 5, 7},   {6, 2, 39},
-                           {4, 5, 43},    {4, 6, 75},          {5, 7, 139},   {5, 8, 267},   {6, 8, 523}, {7, 9, 779},
-                           {6, 11, 1291}, {9, 32, -32, lower}, {9, 32, 3339}, {2, 0, 0, oob}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{7, 4, -21},         {8, 0, -5},    {7, 0, -4},    {5, 0, -3},  {2, 2, -2},    {5, 0, 2},
-                           {6, 0, 3},           {7, 0, 4},     {8, 0, 5},     {2, 6, 6},   {5, 5, 70},    {6, 5, 102},
-                           {6, 6, 134},         {6, 7, 198},   {6, 8, 326},   {6, 9, 582}, {6, 10, 1094}, {7, 11, 2118},
-                           {8, 32, -22, lower}, {8, 32, 4166}, {2, 0, 0, oob}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
-                                                             {2, 1, 2},
-                                                             {4, 0, 4},
-                                                             {4, 1, 5},
-                                                             {5, 1, 7},
-                                                             {5, 2, 9},
-                                                             {6, 2, 13},
-                                                             {7, 2, 17},
-                                                             {7, 3, 21},
-                                                             {7, 4, 29},
-                                                             {7, 5, 45},
-                                                             {7, 6, 77},
-                                                             {7, 32, 141}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
-                                                             {2, 0, 2},
-                                                             {3, 1, 3},
-                                                             {5, 0, 5},
-                                                             {5, 1, 6},
-                                                             {6, 1, 8},
-                                                             {7, 0, 10},
-                                                             {7, 1, 11},
-                                                             {7, 2, 13},
-                                                             {7, 3, 17},
-                                                             {7, 4, 25},
-                                                             {8, 5, 41},
-                                                             {8, 32, 73}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
-                                                             {3, 0, 2},
-                                                             {4, 0, 3},
-                                                             {5, 0, 4},
-                                                             {4, 1, 5},
-                                                             {3, 3, 7},
-                                                             {6, 1, 15},
-                                                             {6, 2, 17},
-                                                             {6, 3, 21},
-                                                             {6, 4, 29},
-                                                             {6, 5, 45},
-                                                             {7, 6, 77},
-                                                             {7, 32, 141}}),
-        std::make_shared<jbig2_huffman_table>(std::vector<l>{{3, 0, -2}, {3, 0, -1}, {1, 0, 0}, {3, 0, 1}, {3, 0, 2}}),
-        std::make_shared<jbig2_huffman_table>(
-            std::vector<l>{{7, 4, -24},
-                           {6, 2, -8},
-                           {5, 1, -4},
-                           {4, 0, -2},
-                           {3, 0, -1},
-                           {1, 0, 0},
-                           {3, 0, 1},
-                           {4, 0, 2},
-                           {5, 1, 3},
-                           {6, 2, 5},
-                           {7, 4, 9},
-                           {7, 32, -25, lower},
-                           {7, 32, 25}}),
+        // B.1
+        table({{1, 4, 0}, {2, 8, 16}, {3, 16, 272}, {3, 32, 65808}}),
+        // B.2
+        table({{1, 0, 0}, {2, 0, 1}, {3, 0, 2}, {4, 3, 3}, {5, 6, 11}, {6, 32, 75}, {6, 0, 0, oob}}),
+        // B.3
+        table({{8, 8, -256}, {1, 0, 0}, {2, 0, 1}, {3, 0, 2}, {4, 3, 3}, {5, 6, 11}, {8, 32, -257, lower}, {7, 32, 75},
+               {6, 0, 0, oob}}),
+        // B.4
+        table({{1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {5, 32, 76}}),
+        // B.5
+        table({{7, 8, -255}, {1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {7, 32, -256, lower},
+               {6, 32, 76}}),
+        // B.6
+        table({{5, 10, -2048}, {4, 9, -1024}, {4, 8, -512}, {4, 7, -256}, {5, 6, -128}, {5, 5, -64}, {4, 5, -32},
+               {2, 7, 0}, {3, 7, 128}, {3, 8, 256}, {4, 9, 512}, {4, 10, 1024}, {6, 32, -2049, lower}, {6, 32, 2048}}),
+        // B.7
+        table({{4, 9, -1024}, {3, 8, -512}, {4, 7, -256}, {5, 6, -128}, {5, 5, -64}, {4, 5, -32}, {4, 5, 0},
+               {5, 5, 32}, {5, 6, 64}, {4, 7, 128}, {3, 8, 256}, {3, 9, 512}, {3, 10, 1024}, {5, 32, -1025, lower},
+               {5, 32, 2048}}),
+        // B.8
+        table({{8, 3, -15}, {9, 1, -7}, {8, 1, -5}, {9, 0, -3}, {7, 0, -2}, {4, 0, -1}, {2, 1, 0}, {5, 0, 2},
+               {6, 0, 3}, {3, 4, 4}, {6, 1, 20}, {4, 4, 22}, {4, 5, 38}, {5, 6, 70}, {5, 7, 134}, {6, 7, 262},
+               {7, 8, 390}, {6, 10, 646}, {9, 32, -16, lower}, {9, 32, 1670}, {2, 0, 0, oob}}),
+        // B.9
+        table({{8, 4, -31}, {9, 2, -15}, {8, 2, -11}, {9, 1, -7}, {7, 1, -5}, {4, 1, -3}, {3, 1, -1}, {3, 1, 1},
+               {5, 1, 3}, {6, 1, 5}, {3, 5, 7}, {6, 2, 39}, {4, 5, 43}, {4, 6, 75}, {5, 7, 139}, {5, 8, 267},
+               {6, 8, 523}, {7, 9, 779}, {6, 11, 1291}, {9, 32, -32, lower}, {9, 32, 3339}, {2, 0, 0, oob}}),
+        // B.10
+        table({{7, 4, -21}, {8, 0, -5}, {7, 0, -4}, {5, 0, -3}, {2, 2, -2}, {5, 0, 2}, {6, 0, 3}, {7, 0, 4}, {8, 0, 5},
+               {2, 6, 6}, {5, 5, 70}, {6, 5, 102}, {6, 6, 134}, {6, 7, 198}, {6, 8, 326}, {6, 9, 582}, {6, 10, 1094},
+               {7, 11, 2118}, {8, 32, -22, lower}, {8, 32, 4166}, {2, 0, 0, oob}}),
+        // B.11
+        table({{1, 0, 1}, {2, 1, 2}, {4, 0, 4}, {4, 1, 5}, {5, 1, 7}, {5, 2, 9}, {6, 2, 13}, {7, 2, 17}, {7, 3, 21},
+               {7, 4, 29}, {7, 5, 45}, {7, 6, 77}, {7, 32, 141}}),
+        // B.12
+        table({{1, 0, 1}, {2, 0, 2}, {3, 1, 3}, {5, 0, 5}, {5, 1, 6}, {6, 1, 8}, {7, 0, 10}, {7, 1, 11}, {7, 2, 13},
+               {7, 3, 17}, {7, 4, 25}, {8, 5, 41}, {8, 32, 73}}),
+        // B.13
+        table({{1, 0, 1}, {3, 0, 2}, {4, 0, 3}, {5, 0, 4}, {4, 1, 5}, {3, 3, 7}, {6, 1, 15}, {6, 2, 17}, {6, 3, 21},
+               {6, 4, 29}, {6, 5, 45}, {7, 6, 77}, {7, 32, 141}}),
+        // B.14
+        table({{3, 0, -2}, {3, 0, -1}, {1, 0, 0}, {3, 0, 1}, {3, 0, 2}}),
+        // B.15
+        table({{7, 4, -24}, {6, 2, -8}, {5, 1, -4}, {4, 0, -2}, {3, 0, -1}, {1, 0, 0}, {3, 0, 1}, {4, 0, 2}, {5, 1, 3},
+               {6, 2, 5}, {7, 4, 9}, {7, 32, -25, lower}, {7, 32, 25}}),
     };
+    // clang-format on
     return tables[number - 1];
 }
 
@@ -213,7 +148,9 @@ public:
         for (int i = 0; i < ranges[range].bits; ++i)
             value = value << 1 | bit();
         value += ranges[range].first;
-        return !negative ? value : value ? -value : out_of_band;
+        if (!negative)
+            return value;
+        return value ? -value : out_of_band;
     }
 
 private:
@@ -727,15 +664,60 @@ void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbi
 
 // ----- symbol dictionaries
 
-jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred) {
-    const uint32_t flags = in.number(2);
-    const bool huffman = flags & 1, aggregates = flags & 2;
-    jbig2_generic_params generic;
-    generic.shape = flags >> 10 & 3;
-    text_coding text;
-    text.huffman = huffman;
-    text_coding::number height_delta, width_delta, bitmap_size, instance_count, export_run;
-    if (huffman) {
+namespace {
+
+// The new symbols of a dictionary come in classes of one height, each class with growing widths. A symbol is coded as a
+// generic region, or is put together from earlier symbols; with Huffman codes and no aggregation, a whole class is one
+// bitmap. Last, runs tell which of the old and new symbols the dictionary exports.
+class symbol_dictionary_reader {
+public:
+    symbol_dictionary_reader(jbig2_reader in, const jbig2_referred& segments) : referred(segments) {
+        const uint32_t flags = in.number(2);
+        text.huffman = flags & 1;
+        aggregates = flags & 2;
+        keeps_contexts = flags & 0x200;
+        generic.shape = flags >> 10 & 3;
+        if (text.huffman)
+            choose_tables(flags);
+        else
+            generic.read_adaptive(in);
+        aggregate.refines = true;
+        aggregate.refinement.shape = flags >> 12 & 1;
+        if (aggregates)
+            aggregate.refinement.read_adaptive(in);
+        exported = in.number(4);
+        const uint32_t added = in.number(4);
+
+        take_inputs(flags & 0x100);
+        total = symbols.size() + added;
+        if (total > size_t{1} << 28)
+            throw jbig2_trouble{"Too many symbols"};
+        text.bits = in;
+        if (!text.huffman) {
+            decoder = mq_decoder(in.data);
+            text.coded = &decoder;
+        }
+        text.symbol_bits = std::max(bits_for(total), text.huffman ? 1 : 0);
+        text.identifiers = std::make_unique<identifier_decoder>(text.symbol_bits);
+    }
+
+    jbig2_symbol_dictionary read() {
+        for (int64_t height = 0; symbols.size() < total;) {
+            if (!text.huffman)
+                expect_data(decoder, 1000);
+            height += text.read_value(height_delta);
+            read_height_class(height);
+        }
+        read_exports();
+        if (!keeps_contexts) {
+            result.generic.clear();
+            result.refinement.clear();
+        }
+        return std::move(result);
+    }
+
+private:
+    void choose_tables(uint32_t flags) {
         table_chooser tables(referred);
         height_delta.table = tables.choose(flags >> 2 & 3, {4, 5});
         width_delta.table = tables.choose(flags >> 4 & 3, {2, 3});
@@ -747,132 +729,122 @@ jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig
         text.dt.table = jbig2_huffman_table::standard(11);
         text.rdw.table = text.rdh.table = text.rdx.table = text.rdy.table = jbig2_huffman_table::standard(15);
         text.rsize.table = jbig2_huffman_table::standard(1);
-    } else {
-        generic.read_adaptive(in);
     }
-    text_params aggregate;
-    aggregate.refines = true;
-    aggregate.refinement.shape = flags >> 12 & 1;
-    if (aggregates)
-        aggregate.refinement.read_adaptive(in);
-    const uint32_t exported = in.number(4), added = in.number(4);
 
-    jbig2_symbol_dictionary result;
-    result.generic.resize(generic.context_count);
-    result.refinement.resize(aggregate.refinement.context_count);
-    if (flags & 0x100 && !referred.dictionaries.empty()) {
-        const jbig2_symbol_dictionary& last = *referred.dictionaries.back();
-        if (!last.generic.empty()) {
-            result.generic = last.generic;
-            result.refinement = last.refinement;
+    void take_inputs(bool continues_contexts) {
+        result.generic.resize(generic.context_count);
+        result.refinement.resize(aggregate.refinement.context_count);
+        if (continues_contexts && !referred.dictionaries.empty()) {
+            const jbig2_symbol_dictionary& last = *referred.dictionaries.back();
+            if (!last.generic.empty()) {
+                result.generic = last.generic;
+                result.refinement = last.refinement;
+            }
         }
+        for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
+            symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
     }
-    std::vector<jbig2_symbol> symbols;
-    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
-        symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
-    const size_t inputs = symbols.size(), total = inputs + added;
-    if (total > size_t{1} << 28)
-        throw jbig2_trouble{"Too many symbols"};
 
-    text.bits = in;
-    mq_decoder decoder;
-    if (!huffman) {
-        decoder = mq_decoder(in.data);
-        text.coded = &decoder;
-    }
-    text.symbol_bits = bits_for(total);
-    if (huffman)
-        text.symbol_bits = std::max(text.symbol_bits, 1);
-    text.identifiers = std::make_unique<identifier_decoder>(text.symbol_bits);
-
-    int64_t height = 0, area = 0;
-    while (symbols.size() < total) {
-        if (!huffman)
-            expect_data(decoder, 1000);
-        height += text.read_value(height_delta);
-        int64_t width = 0, class_width = 0;
-        std::vector<int32_t> widths;
-        for (;;) {
-            const int64_t delta = text.read(width_delta);
-            if (delta == out_of_band)
-                break;
+    void read_height_class(int64_t height) {
+        std::vector<int32_t> widths; // of the symbols that wait for the class's bitmap
+        int64_t width = 0;
+        for (int64_t delta = text.read(width_delta); delta != out_of_band; delta = text.read(width_delta)) {
             if (symbols.size() + widths.size() == total)
                 throw jbig2_trouble{"Too many symbols"};
             width += checked(delta);
-            if (huffman && !aggregates) {
+            if (width < 0)
+                throw jbig2_trouble{"Bad symbol"};
+            if (text.huffman && !aggregates)
                 widths.push_back(checked(width));
-                class_width += width;
-                if (width < 0)
-                    throw jbig2_trouble{"Bad symbol"};
-                continue;
-            }
-            if (width < 0 || height < 0 || (area += width * height) > 1 << 28)
-                throw jbig2_trouble{"Symbols are too large"};
-            jbig2_bitmap bitmap(width, height);
-            if (!aggregates) {
-                jbig2_decode_generic(decoder, result.generic, generic, bitmap);
-            } else {
-                aggregate.instances = static_cast<uint32_t>(text.read_value(instance_count));
-                if (aggregate.instances == 1 && referred.refines_single_instances) {
-                    const size_t number = text.read_symbol();
-                    const int32_t dx = text.read_value(text.rdx), dy = text.read_value(text.rdy);
-                    if (number >= symbols.size())
-                        throw jbig2_trouble{"Out-of-range symbol ID"};
-                    if (huffman) {
-                        const int32_t size = text.read_value(text.rsize);
-                        text.bits.align();
-                        mq_decoder own(text.bits.take(static_cast<size_t>(std::max(size, 0))));
-                        jbig2_decode_refinement(own, result.refinement, aggregate.refinement, *symbols[number], dx, dy,
-                                                bitmap);
-                    } else {
-                        jbig2_decode_refinement(decoder, result.refinement, aggregate.refinement, *symbols[number], dx,
-                                                dy, bitmap);
-                    }
-                } else {
-                    decode_text(text, aggregate, symbols, result.refinement, bitmap);
-                }
-            }
-            symbols.push_back(std::make_shared<jbig2_bitmap>(std::move(bitmap)));
+            else
+                symbols.push_back(std::make_shared<jbig2_bitmap>(read_symbol(width, height)));
         }
-        if (widths.empty())
-            continue;
-        // The symbols of a height lie side by side.
+        if (!widths.empty())
+            read_collective_bitmap(widths, height);
+    }
+
+    jbig2_bitmap read_symbol(int64_t width, int64_t height) {
+        area += width * height;
+        if (height < 0 || area > 1 << 28)
+            throw jbig2_trouble{"Symbols are too large"};
+        jbig2_bitmap bitmap(width, height);
+        if (!aggregates) {
+            jbig2_decode_generic(decoder, result.generic, generic, bitmap);
+            return bitmap;
+        }
+        aggregate.instances = static_cast<uint32_t>(text.read_value(instance_count));
+        if (aggregate.instances == 1 && referred.refines_single_instances)
+            refine_earlier_symbol(bitmap);
+        else
+            decode_text(text, aggregate, symbols, result.refinement, bitmap);
+        return bitmap;
+    }
+
+    void refine_earlier_symbol(jbig2_bitmap& bitmap) {
+        const size_t number = text.read_symbol();
+        const int32_t dx = text.read_value(text.rdx), dy = text.read_value(text.rdy);
+        if (number >= symbols.size())
+            throw jbig2_trouble{"Out-of-range symbol ID"};
+        if (text.huffman) { // Each refinement is then a piece of arithmetic code by itself.
+            const int32_t size = text.read_value(text.rsize);
+            text.bits.align();
+            decoder = mq_decoder(text.bits.take(static_cast<size_t>(std::max(size, 0))));
+        }
+        jbig2_decode_refinement(decoder, result.refinement, aggregate.refinement, *symbols[number], dx, dy, bitmap);
+    }
+
+    // The symbols of the class lie side by side, uncompressed or as facsimile data.
+    void read_collective_bitmap(const std::vector<int32_t>& widths, int64_t height) {
         const int32_t size = text.read_value(bitmap_size);
         text.bits.align();
-        jbig2_bitmap all(class_width, height);
-        if (size == 0) {
-            const auto bytes = text.bits.take(all.bits.size());
-            std::copy(bytes.begin(), bytes.end(), all.bits.begin());
-        } else {
+        jbig2_bitmap all(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
+        if (size == 0)
+            std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
+        else
             jbig2_decode_mmr(text.bits.take(static_cast<size_t>(std::max(size, 0))), all);
-        }
         int32_t x = 0;
-        for (int32_t w : widths) {
-            symbols.push_back(std::make_shared<jbig2_bitmap>(all.part(x, 0, w, all.height)));
-            x += w;
+        for (const int32_t width : widths) {
+            symbols.push_back(std::make_shared<jbig2_bitmap>(all.part(x, 0, width, all.height)));
+            x += width;
         }
     }
 
-    for (size_t i = 0, empty_runs = 0; i < total;) {
-        const int64_t skipped = text.read_value(export_run),
-                      taken = i + static_cast<size_t>(std::max<int64_t>(skipped, 0)) < total
-                                  ? text.read_value(export_run)
-                                  : 0;
-        if (skipped < 0 || taken < 0 || static_cast<size_t>(skipped + taken) > total - i ||
-            (skipped + taken == 0 && ++empty_runs > 4))
+    // Runs of symbols that are left out alternate with runs of those that are exported.
+    void read_exports() {
+        bool exports = false;
+        int empty_runs = 0;
+        for (auto next = symbols.begin(); next != symbols.end(); exports = !exports) {
+            const int32_t run = text.read_value(export_run);
+            empty_runs = run == 0 ? empty_runs + 1 : 0;
+            if (run < 0 || run > symbols.end() - next || empty_runs > 8)
+                throw jbig2_trouble{"Bad export flags"};
+            if (exports)
+                result.symbols.insert(result.symbols.end(), next, next + run);
+            next += run;
+        }
+        if (result.symbols.size() != exported)
             throw jbig2_trouble{"Bad export flags"};
-        i += static_cast<size_t>(skipped);
-        result.symbols.insert(result.symbols.end(), symbols.begin() + static_cast<ptrdiff_t>(i),
-                              symbols.begin() + static_cast<ptrdiff_t>(i) + taken);
-        i += static_cast<size_t>(taken);
     }
-    if (result.symbols.size() != exported)
-        throw jbig2_trouble{"Bad export flags"};
-    if (!(flags & 0x200)) {
-        result.generic.clear();
-        result.refinement.clear();
-    }
-    return result;
+
+    const jbig2_referred& referred;
+    bool aggregates, keeps_contexts;
+    uint32_t exported;
+    size_t total; // of the symbols that it refers to and those that it adds
+    jbig2_generic_params generic;
+    text_params aggregate;
+
+    mq_decoder decoder;
+    text_coding text;
+    text_coding::number height_delta, width_delta, bitmap_size, instance_count, export_run;
+    std::vector<jbig2_symbol> symbols;
+    int64_t area = 0; // of the symbols that were decoded one by one
+    jbig2_symbol_dictionary result;
+};
+
+} // namespace
+
+jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred) {
+    return symbol_dictionary_reader(in, referred).read();
 }
 
 // ----- halftones

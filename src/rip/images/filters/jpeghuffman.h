@@ -10,24 +10,24 @@
 
 namespace rip {
 
-// Where the coefficients lie in the block, in the order of the file.
+// For each coefficient in the file's zigzag order, this is its place in the block.
 inline constexpr uint8_t jpeg_natural_order[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
                                                    12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
                                                    35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
                                                    58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
-// Bits up to the next marker, then zeros.
+// Reads the bits up to the next marker. Beyond it, or beyond the data, it invents zeros and counts them.
 struct jpeg_bits {
     std::span<const uint8_t> source;
-    uint64_t word = 0; // the next bit on top
+    uint64_t word = 0; // The next bit is the most significant one.
     int count = 0, invented = 0;
     bool at_marker = false;
 
-    // At least 32 bits: a code and what follows it.
+    // Makes sure of 32 bits, which is enough for a code and the value behind it.
     void need() {
         if (count >= 32)
             return;
-        // Eight bytes at once, unless one of them may begin a marker.
+        // Eight bytes are taken at once, unless one of them may begin a marker.
         if (source.size() >= 8) {
             uint64_t next;
             std::memcpy(&next, source.data(), 8);
@@ -44,7 +44,7 @@ struct jpeg_bits {
         }
         *this = filled(*this);
     }
-    // By value: a copy that nobody points to stays in registers.
+    // It works by value, because a reader whose address is never taken stays in registers.
     static jpeg_bits filled(jpeg_bits bits);
     uint32_t peek(int n) const { return static_cast<uint32_t>(word >> (64 - n)); }
     void skip(int n) {
@@ -63,32 +63,33 @@ struct jpeg_bits {
         if (!at_marker && invented <= count)
             count -= std::exchange(invented, 0);
     }
-    // Bits were used that weren't there.
+    // True when invented bits have been used.
     bool starved() const { return count < invented; }
 };
 
 struct jpeg_huffman_table {
     static constexpr int quick_bits = 10;
     struct entry {
-        uint8_t length, symbol; // length 0: longer, or none
+        uint8_t length, symbol; // The length is 0 when the code is longer, or doesn't exist.
     };
     entry quick[1 << quick_bits] = {};
-    // Short codes together with the coefficient behind them.
+    // A short code and the coefficient behind it are looked up in one step.
     struct coefficient {
         int16_t value;
-        uint8_t run, length; // length 0: doesn't fit, or there is none
+        uint8_t run, length; // The length is 0 when they don't fit, or when the code has no coefficient.
     };
     coefficient coefficients[1 << quick_bits] = {};
-    // Of each length: the first code that is longer, on top of 16 bits, and the place of its first symbol.
+    // For each length, these hold the first code that is longer, left-aligned in 16 bits, and the place of its first
+    // symbol.
     uint32_t limit[18] = {};
     int32_t offset[17] = {};
     uint8_t symbols[256] = {};
     bool defined = false;
 
     void build(std::span<const uint8_t> counts, std::span<const uint8_t> values);
-    // The table that images without one mean.
+    // Takes the standard's example table, unless the image has defined its own.
     void use_standard(bool chrominance, bool ac);
-    // -1: no such code.
+    // Answers the next symbol, or -1 when there is no such code.
     int decode(jpeg_bits& bits) const {
         const entry found = quick[bits.peek(quick_bits)];
         if (found.length) {
@@ -105,14 +106,14 @@ struct jpeg_huffman_table {
     long_code find_long(uint32_t code) const;
 };
 
-// The place of the last coefficient in the file's order; -1 for codes that make no sense.
+// Decodes a sequential block. It answers the zigzag place of the last coefficient, or -1 for codes that make no sense.
 int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
                       int16_t* block);
 
-// What a progressive scan adds.
+// A progressive scan adds some bits of the coefficients from `first` to `last`.
 struct jpeg_spectrum {
     int first, last;
-    int high, low; // bits: known before, and left for later
+    int high, low; // So many low bits were unknown before the scan, and are unknown after it.
 };
 bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
                              const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block);

@@ -42,8 +42,14 @@ template<typename T, typename From> [[gnu::always_inline]] inline void load(T& t
     const eight z3 = z5 - (x[7] + x[3]) * c1_961, z4 = z5 - (x[5] + x[1]) * c0_390;
     const eight b0 = x[7] * c0_298 - z1 + z3, b1 = x[5] * c2_053 - z2 + z4;
     const eight b2 = x[3] * c3_072 - z2 + z3, b3 = x[1] * c1_501 - z1 + z4;
-    x[0] = a0 + b3, x[1] = a1 + b2, x[2] = a2 + b1, x[3] = a3 + b0;
-    x[4] = a3 - b0, x[5] = a2 - b1, x[6] = a1 - b2, x[7] = a0 - b3;
+    x[0] = a0 + b3;
+    x[1] = a1 + b2;
+    x[2] = a2 + b1;
+    x[3] = a3 + b0;
+    x[4] = a3 - b0;
+    x[5] = a2 - b1;
+    x[6] = a1 - b2;
+    x[7] = a0 - b3;
 }
 
 [[gnu::always_inline]] inline void transpose(eight (&x)[8]) {

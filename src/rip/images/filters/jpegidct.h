@@ -6,10 +6,10 @@
 
 namespace rip {
 
-// last: the place of the last coefficient that isn't zero, in the file's order.
+// `last` is the zigzag place of the last coefficient that isn't zero.
 void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisation, uint8_t* to, size_t stride);
 
-// YCbCr to RGB, or YCCK to CMYK when there is a row of black.
+// Converts YCbCr to RGB, or YCCK to CMYK when there is a row of black.
 void jpeg_colours(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, const uint8_t* black, size_t pixels,
                   uint8_t* to);
 

@@ -1,9 +1,8 @@
 // JPEG 2000 files that OpenJPEG's tools write and read.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
-#include "rip/kernel/context.h"
+#include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
-#include "rip/kernel/engine.h"
 #include "rip/kernel/vm.h"
 
 #include "platform/paths.h"
@@ -13,7 +12,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
-#include <mutex>
 #include <random>
 #include <string>
 
@@ -40,9 +38,10 @@ bytes read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-class OpenJPEG : public testing::Test {
+class OpenJPEG : public TestWithInstance {
 protected:
     void SetUp() override {
+        TestWithInstance::SetUp();
         if (std::system("command -v opj_compress opj_decompress >/dev/null") != 0)
             FAIL() << "package libopenjp2-tools is missing: run scripts/setup test";
     }
@@ -74,33 +73,24 @@ protected:
         const size_t size = static_cast<size_t>(width * height * colours);
         return data.size() < size ? bytes() : bytes(data.end() - static_cast<ptrdiff_t>(size), data.end());
     }
-};
 
-bytes decoded(const bytes& data, ps_value* values = nullptr) {
-    static std::once_flag once;
-    std::call_once(once, [] { (void)rip_init(); });
-    rip_context* ctx =
-        rip_instance_new([](rip_config& config,
-                            void*) { config.message = config.error_output = [](rip_context*, const char*, size_t) {}; },
-                         nullptr);
-    const fs_device* none = nullptr;
-    (void)rip_start(ctx, none);
-    ps_dict* params = ps_dict_new(ctx, 4, 0);
-    ps_value filter = filter_create_by_name(ctx, ps_file_of_bytes(ctx, data), "JPXDecode"_n, params);
-    bytes out;
-    if (ps_is_file(filter)) {
-        bytes buffer(1000);
-        int64_t got;
-        while ((got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), std::ssize(buffer))) > 0)
-            out.insert(out.end(), buffer.begin(), buffer.begin() + got);
-        const ps_value found = ps_dict_get(params, "JPXVals"_n);
-        EXPECT_TRUE(ps_is_dict(found));
-        if (values && ps_is_dict(found))
-            *values = ps_dict_get(found.as<ps_dict>(), "ColorSpace"_n);
+    bytes decoded(const bytes& data, ps_value* values = nullptr) const {
+        ps_dict* params = ps_dict_new(ctx, 4, 0);
+        ps_value filter = filter_create_by_name(ctx, ps_file_of_bytes(ctx, data), "JPXDecode"_n, params);
+        bytes out;
+        if (ps_is_file(filter)) {
+            bytes buffer(1000);
+            int64_t got;
+            while ((got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), std::ssize(buffer))) > 0)
+                out.insert(out.end(), buffer.begin(), buffer.begin() + got);
+            const ps_value found = ps_dict_get(params, "JPXVals"_n);
+            EXPECT_TRUE(ps_is_dict(found));
+            if (values && ps_is_dict(found))
+                *values = ps_dict_get(found.as<ps_dict>(), "ColorSpace"_n);
+        }
+        return out;
     }
-    rip_instance_destroy(&ctx);
-    return out;
-}
+};
 
 TEST_F(OpenJPEG, samplesAreTheSame) {
     const struct {
@@ -204,6 +194,40 @@ TEST_F(OpenJPEG, headersOfPacketsMayLieTogether) {
     for (bool in_main : {false, true}) {
         const bytes ours = decoded(with_packed_headers(stream, in_main));
         EXPECT_TRUE(ours == theirs) << in_main;
+    }
+}
+
+TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
+    bytes data = compressed(3, "-r 20,5,1");
+    const size_t size = reference(3).size();
+    EXPECT_EQ(decoded(data).size(), size);
+    EXPECT_EQ(losses, 0);
+    data.resize(data.size() / 2);
+    EXPECT_EQ(decoded(data).size(), size);
+    EXPECT_EQ(losses, 1);
+}
+
+// The file says that it is RGB, and has one component more.
+TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
+    const std::string plain = path(".raw"), packed = path(".jp2");
+    std::ofstream(plain, std::ios::binary) << "rRgGbBaA";
+    const std::string command =
+        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,4,8,u -n 1 -mct 1 >/dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(decoded(read_file(packed)), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
+    std::remove(plain.c_str());
+    std::remove(packed.c_str());
+}
+
+TEST(JPXBoxes, unsoundOnesAreRefused) {
+    const bytes codestream{0, 0, 0, 0, 'j', 'p', '2', 'c', 0xff, 0x4f};
+    bytes empty_palette{0, 0, 0, 12, 'p', 'c', 'l', 'r', 0, 0, 1, 7}, nested_headers;
+    for (int i = 0; i < 1 << 17; ++i)
+        nested_headers.insert(nested_headers.end(), {0, 0, 0, 0, 'j', 'p', '2', 'h'});
+    EXPECT_NO_THROW(jpx_file{codestream});
+    for (bytes* boxes : {&empty_palette, &nested_headers}) {
+        boxes->insert(boxes->end(), codestream.begin(), codestream.end());
+        EXPECT_THROW(jpx_file{*boxes}, jpx_trouble);
     }
 }
 

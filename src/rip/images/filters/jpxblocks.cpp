@@ -24,22 +24,24 @@ constexpr uint8_t zero_context(int bits, int band) {
     const auto count = [bits](int mask) { return std::popcount(static_cast<unsigned>(bits & mask)); };
     int h = count(0x28), v = count(0x82);
     const int d = count(0x145);
-    if (band == 3) {
+    if (band == jpx_hh) {
         const int hv = h + v;
         if (d >= 3)
             return 8;
         if (d == 2)
             return hv ? 7 : 6;
         if (d == 1)
-            return hv >= 2 ? 5 : hv ? 4 : 3;
+            return static_cast<uint8_t>(3 + std::min(hv, 2));
         return hv >= 2 ? 2 : static_cast<uint8_t>(hv);
     }
-    if (band == 1)
+    if (band == jpx_hl)
         std::swap(h, v);
     if (h == 2)
         return 8;
+    if (h == 1 && v)
+        return 7;
     if (h == 1)
-        return v ? 7 : d ? 6 : 5;
+        return d ? 6 : 5;
     if (v)
         return v == 2 ? 4 : 3;
     return d >= 2 ? 2 : static_cast<uint8_t>(d);
@@ -55,11 +57,13 @@ constexpr auto zero_contexts = [] {
 // Context, and on top whether the decision is turned round. By the neighbours in the four directions (bits 0 to 3:
 // north, west, east, south) and whether they are negative (4 to 7).
 constexpr uint8_t sign_context(int bits) {
-    const auto one = [bits](int i) { return bits >> i & 1 ? (bits >> (i + 4) & 1 ? -1 : 1) : 0; };
+    const auto one = [bits](int i) { return (bits >> i & 1) * (bits >> (i + 4) & 1 ? -1 : 1); };
     int h = std::clamp(one(1) + one(2), -1, 1), v = std::clamp(one(0) + one(3), -1, 1);
     const bool turned = h < 0 || (h == 0 && v < 0);
-    if (turned)
-        h = -h, v = -v;
+    if (turned) {
+        h = -h;
+        v = -v;
+    }
     return static_cast<uint8_t>((h == 0 ? v : 3 + v) + sign_contexts + (turned ? 128 : 0));
 }
 constexpr auto sign_table = [] {
@@ -111,9 +115,10 @@ template<class F> [[gnu::always_inline]] inline void for_each_row(int, std::inte
 
 class block_decoder {
 public:
-    block_decoder(const jpx_block& block, int band, uint8_t style, std::vector<int32_t>& values)
-        : width(block.area.width()), height(block.area.height()), stride(width + 2), causal(style & 8),
-          values(values.data()), zeros(zero_contexts[static_cast<size_t>(band)]) {
+    block_decoder(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values)
+        : width(block.area.width()), height(block.area.height()), stride(width + 2),
+          causal(style & jpx_vertically_causal), values(values.data()),
+          zeros(zero_contexts[static_cast<size_t>(band)]) {
         columns.assign(static_cast<size_t>(stride) * static_cast<size_t>((height + 3) / 4 + 2), 0);
         reset();
     }
@@ -122,7 +127,7 @@ public:
         int plane = block.bit_planes, kind = 2; // the first pass is a clean-up
         int done = 0;
         for (const jpx_block::segment& segment : block.segments) {
-            const bool raw = (style & 1) && done >= 10 && kind < 2;
+            const bool raw = (style & jpx_bypass) && done >= 10 && kind < 2;
             if (raw)
                 bits = raw_bits(segment.data);
             else
@@ -134,8 +139,8 @@ public:
                 else if (kind == 1)
                     raw ? refinement_pass<true>() : refinement_pass<false>();
                 else
-                    clean_up(style & 32);
-                if (style & 2)
+                    clean_up(style & jpx_segmentation_symbols);
+                if (style & jpx_reset_contexts)
                     reset();
                 if (++kind == 3) {
                     kind = 0;
@@ -234,7 +239,7 @@ private:
                     const uint32_t around = here >> 3 * row & around_top;
                     if (!(around & 0x10) || (here >> (visited_shift + row) & 1))
                         return;
-                    const int context = here >> (refined_shift + row) & 1 ? 2 : around != 0x10 ? 1 : 0;
+                    const int context = here >> (refined_shift + row) & 1 ? 2 : int{around != 0x10};
                     const int bit = raw ? bits.read() : in.decode(static_cast<size_t>(refinement_contexts + context));
                     int32_t& at = value[row * width];
                     at += (bit != 0) == (at > 0) ? half : -half;
@@ -376,7 +381,7 @@ template<class T> void synthesize(T* samples, size_t stride, const jpx_rect& are
 
 } // namespace
 
-void jpx_decode_block(const jpx_block& block, int band, uint8_t style, std::vector<int32_t>& values) {
+void jpx_decode_block(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values) {
     values.assign(static_cast<size_t>(block.area.width()) * static_cast<size_t>(block.area.height()), 0);
     block_decoder(block, band, style, values).decode(block, style);
 }

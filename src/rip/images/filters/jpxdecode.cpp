@@ -5,10 +5,12 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace rip {
 
@@ -26,7 +28,7 @@ public:
             const ps_value space = param(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
-            choose_channels();
+            choose_channels(expected_colours(space));
             return ps_is_dict(params) ? describe(ctx, params.as<ps_dict>()) : rip_status::ok;
         } catch (const jpx_trouble& trouble) {
             (void)fail(ctx, trouble.message);
@@ -44,6 +46,8 @@ public:
                 } catch (const jpx_trouble& trouble) {
                     return fail(ctx, trouble.message);
                 }
+                if (damaged && !std::exchange(damage_told, true))
+                    rip_report_loss(ctx, {"A JPEG 2000 image is damaged; parts of it are wrong", nullptr});
                 next = 0;
             }
             const size_t n = std::min(rows.size() - next, room.size() - made);
@@ -55,27 +59,48 @@ public:
     }
 
 private:
+    static constexpr size_t most_pixels = size_t{1} << 29; // in one piece of memory
+
     static ps_value param(ps_value params, ps_value key) {
         return ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
     }
 
-    void choose_channels() {
+    // The number of components of the caller's colour space, or else of the file's own. It is 0 when that isn't known.
+    int expected_colours(ps_value space) const {
+        if (space == ps_no_value && file->colour_method == jpx_colour_method::enumerated) {
+            if (file->colour_space == jpx_gray_space)
+                return 1;
+            return file->colour_space == jpx_srgb_space ? 3 : 0;
+        }
+        if (space == "DeviceGray"_n)
+            return 1;
+        if (space == "DeviceRGB"_n)
+            return 3;
+        return space == "DeviceCMYK"_n ? 4 : 0;
+    }
+
+    void choose_channels(int expected) {
         const int count = static_cast<int>(image->components.size());
         std::vector<std::pair<int, int>> places; // and components
         for (const jpx_file::channel& c : file->channels) {
             if (c.number >= count)
                 continue;
-            if (c.kind == 0)
+            if (c.kind == jpx_channel_kind::colour)
                 places.emplace_back(c.place, c.number);
-            else if (c.kind == 1 || c.kind == 2)
+            else if (c.kind == jpx_channel_kind::opacity || c.kind == jpx_channel_kind::premultiplied_opacity)
                 opacity = c.number;
         }
         std::stable_sort(places.begin(), places.end());
         for (const auto& [place, number] : places)
             channels.push_back(number);
-        if (channels.empty())
-            for (int i = 0; i < count; ++i)
+        if (channels.empty()) {
+            // Some encoders add an opacity channel without defining it.
+            const bool has_extra = expected > 0 && count == expected + 1;
+            if (has_extra)
+                opacity = expected;
+            for (int i = 0; i < (has_extra ? expected : count); ++i)
                 channels.push_back(i);
+        }
         has_palette = file->palette_columns > 0 && !indexed;
         int depth = 1;
         for (int channel : channels)
@@ -88,33 +113,35 @@ private:
     }
     size_t colours() const { return has_palette ? static_cast<size_t>(file->palette_columns) : channels.size(); }
 
-    // One component over the row of tiles, a sample for each pixel.
+    // Decodes the next row of tiles into `rows`.
     void decode_tiles() {
         const size_t width = static_cast<size_t>(image->area.width());
         const jpx_rect first = image->tile_area(tile_row * image->tiles_across);
         const size_t pixel = colours() * sample_bytes;
-        if (width * static_cast<size_t>(first.height()) > size_t{1} << 29)
+        if (width * static_cast<size_t>(first.height()) > most_pixels)
             throw jpx_trouble{"Image is too large"};
         rows.resize(width * static_cast<size_t>(first.height()) * pixel);
         for (int i = 0; i < image->tiles_across; ++i) {
             const int number = tile_row * image->tiles_across + i;
             const jpx_rect tile = image->tile_area(number);
-            const std::vector<jpx_samples> samples = image->decode_tile(number);
+            const jpx_tile_samples samples = image->decode_tile(number);
+            damaged |= samples.is_damaged;
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c]);
-                for_each_pixel(tile, samples[from], image->components[from], [&](int x, int y, int32_t value) {
-                    uint8_t* to =
-                        rows.data() +
-                        (static_cast<size_t>(y - tile.y0) * width + static_cast<size_t>(x - image->area.x0)) * pixel;
-                    if (has_palette) {
-                        const size_t entry =
-                            std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
-                        for (size_t k = 0; k < colours(); ++k)
-                            put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
-                    } else {
-                        put(to + c * sample_bytes, value, image->components[from].precision);
-                    }
-                });
+                for_each_pixel(
+                    tile, samples.components[from], image->components[from], [&](int x, int y, int32_t value) {
+                        uint8_t* to = rows.data() + (static_cast<size_t>(y - tile.y0) * width +
+                                                     static_cast<size_t>(x - image->area.x0)) *
+                                                        pixel;
+                        if (has_palette) {
+                            const size_t entry =
+                                std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
+                            for (size_t k = 0; k < colours(); ++k)
+                                put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
+                        } else {
+                            put(to + c * sample_bytes, value, image->components[from].precision);
+                        }
+                    });
             }
         }
         ++tile_row;
@@ -181,7 +208,7 @@ private:
 
     ps_value colour_space(const maker& make) const {
         const size_t count = colours();
-        if (file->colour_method > 1 && !file->profile.empty()) {
+        if (file->colour_method != jpx_colour_method::enumerated && !file->profile.empty()) {
             ps_string* profile = make.string(file->profile.size());
             std::copy(file->profile.begin(), file->profile.end(), profile->bytes);
             ps_dict* dict = make.dict();
@@ -190,41 +217,49 @@ private:
             make.put(dict, "P"_n, profile);
             return make.array({"ICCBased"_n, dict});
         }
-        if (file->colour_method == 1 && file->colour_space == 14) {
+        if (file->colour_method == jpx_colour_method::enumerated && file->colour_space == jpx_lab_space) {
             ps_dict* dict = make.dict();
             const auto real = [](float value) { return ps_value::of_real(value); };
             make.put(dict, "WhitePoint"_n, make.array({real(0.9505f), real(1), real(1.089f)}));
             make.put(dict, "Range"_n, make.array({real(-128), real(127), real(-128), real(127)}));
             return make.array({"Lab"_n, dict});
         }
-        return count == 3 ? "DeviceRGB"_n : count == 4 ? "DeviceCMYK"_n : "DeviceGray"_n;
+        if (count == 4)
+            return "DeviceCMYK"_n;
+        return count == 3 ? "DeviceRGB"_n : "DeviceGray"_n;
     }
 
     rip_status describe(rip_context* ctx, ps_dict* params) {
+        const ps_value mask = param(params, "SMaskInData"_n);
+        if (mask.is_int() && (mask.integer() < 0 || mask.integer() > 2))
+            return rip_status::rangecheck;
         const maker make{ctx, params->attributes & attr_global};
         ps_dict* values = make.dict();
+        make.put(params, "JPXVals"_n, values);
         make.put(values, "Width"_n, ps_value::of_int(image->area.width()));
         make.put(values, "Height"_n, ps_value::of_int(image->area.height()));
         make.put(values, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
         if (!indexed)
             make.put(values, "ColorSpace"_n, colour_space(make));
-        const ps_value mask = param(params, "SMaskInData"_n);
-        if (mask.is_int() && (mask.integer() < 0 || mask.integer() > 2))
-            return rip_status::rangecheck;
+
         if (mask.is_int() && mask.integer() > 0 && opacity >= 0)
-            make.put(values, "SMask"_n, soft_mask(make));
-        make.put(params, "JPXVals"_n, values);
+            add_soft_mask(make, values);
         return rip_status::ok;
     }
 
-    ps_value soft_mask(const maker& make) const {
+    void add_soft_mask(const maker& make, ps_dict* values) const {
         const size_t width = static_cast<size_t>(image->area.width()),
                      height = static_cast<size_t>(image->area.height());
+        if (width * height > most_pixels)
+            throw jpx_trouble{"Image is too large"};
         ps_string* samples = make.string(width * height * sample_bytes);
+        ps_dict* dict = make.dict();
+        make.put(values, "SMask"_n, dict);
+        make.put(dict, "DataSource"_n, samples);
         const jpx_component& component = image->components[static_cast<size_t>(opacity)];
         for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
             const jpx_rect tile = image->tile_area(i);
-            for_each_pixel(tile, image->decode_tile(i)[static_cast<size_t>(opacity)], component,
+            for_each_pixel(tile, image->decode_tile(i).components[static_cast<size_t>(opacity)], component,
                            [&](int x, int y, int32_t value) {
                                put(samples->bytes + (static_cast<size_t>(y - image->area.y0) * width +
                                                      static_cast<size_t>(x - image->area.x0)) *
@@ -232,14 +267,11 @@ private:
                                    value, component.precision);
                            });
         }
-        ps_dict* dict = make.dict();
         make.put(dict, "Subtype"_n, "Image"_n);
         make.put(dict, "ColorSpace"_n, "DeviceGray"_n);
         make.put(dict, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
         make.put(dict, "Width"_n, ps_value::of_int(static_cast<int64_t>(width)));
         make.put(dict, "Height"_n, ps_value::of_int(static_cast<int64_t>(height)));
-        make.put(dict, "DataSource"_n, samples);
-        return dict;
     }
 
     std::vector<uint8_t> data;
@@ -253,6 +285,7 @@ private:
     std::vector<uint8_t> rows; // of one row of tiles
     size_t next = 0;
     int tile_row = 0;
+    bool damaged = false, damage_told = false;
 };
 
 } // namespace

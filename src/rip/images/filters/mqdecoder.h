@@ -9,11 +9,11 @@
 
 namespace rip {
 
-// What a context has learned: an index into the table of states, and the more probable decision below it.
+// A context holds what it has learned: its lowest bit is the more probable decision, and the others index mq_states.
 using mq_context = uint8_t;
 
 struct mq_state {
-    uint16_t probability; // of the less probable decision
+    uint16_t probability; // the probability of the less probable decision
     uint8_t after_more, after_less;
     bool swaps;
 };
@@ -31,13 +31,13 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
-// Bits of fraction below the 16 that are compared: they hold what was read ahead. Above there is room for a run of
-// probabilities.
+// The registers have so many bits of fraction below the 16 that are compared, to hold input that was read ahead. Above
+// the 16 there is room for the sum of a run of probabilities.
 inline constexpr int mq_fraction = 44;
 
-// The same by contexts: what a decision does to the context that made it.
+// This table is indexed by whole contexts, and tells what each kind of decision makes of them.
 struct mq_step {
-    int64_t probability; // above the fraction
+    int64_t probability; // It is shifted above the fraction.
     mq_context after_more, after_less;
 };
 inline constexpr auto mq_steps = [] {
@@ -51,7 +51,11 @@ inline constexpr auto mq_steps = [] {
     return steps;
 }();
 
-// Behind the end of its data it reads what a marker gives.
+// The decoder keeps an interval (`range`) and the code's position in it. Each decision splits the interval by the
+// context's probability; when it has become less than half, both are shifted up and more input is read. Most decisions
+// are the more probable one and only subtract the probability from both. So the amount that both can lose before
+// anything else happens is kept apart in `spare`, and such a decision costs one subtraction and one test. Beyond the
+// end of its data, the decoder reads as if a marker stood there.
 class mq_decoder {
 public:
     mq_decoder() = default;
@@ -72,7 +76,7 @@ public:
             return more;
         range += spare;
         code += spare;
-        // Nobody can foretell these: masks in place of branches.
+        // These outcomes can't be predicted, so masks stand in place of branches.
         const int64_t below = code >> 63;
         const bool less = (range < step.probability) != (below != 0);
         code += step.probability & below;
@@ -92,7 +96,7 @@ public:
         return more ^ less;
     }
 
-    // The more probable decision so many times in a row, if that is what comes and the context learns nothing of it.
+    // Takes `count` more probable decisions at once and answers true, if they come and leave the context unchanged.
     [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
         const int64_t needed = mq_steps[context].probability * count;
         if (spare < needed)
@@ -101,8 +105,8 @@ public:
         return true;
     }
 
-    // Against data that promise more than they have: false when all of them have been taken in and the allowance, in
-    // pixels, is used up. A long white rest needs no data.
+    // This guards against data that promise more pixels than they have. A long white rest needs no data, so `may_go_on`
+    // answers false only when the data have ended and this allowance of pixels is used up as well.
     int64_t allowance = int64_t{1} << 24;
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 
@@ -114,7 +118,8 @@ private:
         code -= spare;
     }
     uint8_t byte(int offset) const { return end - next > offset ? next[offset] : 0xff; }
-    // Four bytes at a time, but for the one after an 0xff: its highest bit is a carry, which must not come early.
+    // Reads four bytes at a time, except after an 0xff: the next byte's highest bit is a carry, which must not come
+    // early.
     [[gnu::always_inline]] void read() {
         if (end - next > 4) {
             const uint32_t before = number(next);
@@ -137,7 +142,7 @@ private:
         code += int64_t{byte(0)} << (mq_fraction - bits);
         stay_in_range();
     }
-    // Damaged data may have a carry that leads out of it.
+    // Damaged data may have a carry that leads out of the interval.
     void stay_in_range() { code = std::min(code, range - (int64_t{1} << (mq_fraction - bits))); }
     static uint32_t number(const uint8_t* at) {
         return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];

@@ -21,7 +21,8 @@ struct row_format {
 
 uint8_t paeth(int left, int up, int upper_left) {
     int a = std::abs(up - upper_left), b = std::abs(left - upper_left), c = std::abs(left + up - 2 * upper_left);
-    return static_cast<uint8_t>(a <= b && a <= c ? left : b <= c ? up : upper_left);
+    const int nearer_above = b <= c ? up : upper_left;
+    return static_cast<uint8_t>(a <= b && a <= c ? left : nearer_above);
 }
 
 // ----- decoding, in place
@@ -201,11 +202,8 @@ private:
         out.push_back(static_cast<uint8_t>(tag));
         for (size_t i = 0; i < row.size(); ++i) {
             int left = i < bpp ? 0 : row[i - bpp], up = prior[i], upper_left = i < bpp ? 0 : prior[i - bpp];
-            int guess = tag == 0   ? 0
-                        : tag == 1 ? left
-                        : tag == 2 ? up
-                        : tag == 3 ? (left + up) / 2
-                                   : paeth(left, up, upper_left);
+            const int guesses[] = {0, left, up, (left + up) / 2};
+            const int guess = tag < 4 ? guesses[tag] : paeth(left, up, upper_left);
             out.push_back(static_cast<uint8_t>(row[i] - guess));
         }
         std::copy(row.begin(), row.end(), prior.begin());

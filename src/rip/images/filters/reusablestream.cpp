@@ -184,12 +184,14 @@ ps_value reusable_stream_create(rip_context* ctx, ps_value source, ps_value para
         ps_unref(ctx, chain);
         return error;
     };
-    size_t count = names.is_name() ? 1 : names ? names.as<ps_array>()->length : 0;
+    size_t count = names.is_name() ? 1 : 0;
+    if (ps_is_array(names))
+        count = names.as<ps_array>()->length;
     for (size_t i = 0; i <= count; ++i) {
         ps_value next;
         if (i < count) {
             ps_value name = names.is_name() ? names : names.as<ps_array>()->items[i];
-            ps_value own = !decode ? decode : names.is_name() ? decode : decode.as<ps_array>()->items[i];
+            ps_value own = ps_is_array(decode) ? decode.as<ps_array>()->items[i] : decode;
             if (!name.is_name() || name.literal() == "ReusableStreamDecode"_n)
                 return give_up(wrong(ctx, "Filter"_n, names, rip_status::typecheck));
             next = filter_create_by_name(ctx, chain, name, own);

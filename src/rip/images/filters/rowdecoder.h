@@ -1,5 +1,5 @@
-// What the decoders of images share that make row after row and find the end of their data themselves: what follows
-// the image stays in the source.
+// The base of the image decoders that make row after row and find the end of their data themselves. Whatever follows
+// the image stays unread in the source.
 #pragma once
 
 #include "rip/images/filters/filter.h"
@@ -15,20 +15,20 @@ public:
 
 protected:
     enum class progress { row, needs_data, end, failed };
-    // Fills `row`. needs_data: it is called again with more bytes in `data`; with source_ended there are none.
+    // Fills `row`. After `needs_data` it is called again with more bytes in `data`, or with `source_ended` set.
     virtual progress next_row() = 0;
 
     std::vector<uint8_t> row;
-    std::span<const uint8_t> data; // move its start on when bytes have been used
+    std::span<const uint8_t> data; // The decoder moves its start on when it has used bytes.
     bool source_ended = false;
-    std::string message; // of a failure
+    std::string message; // The decoder sets it before it answers `failed`.
 
 private:
     file_step fetch(rip_context* ctx);
 
-    size_t row_at = 0; // what the reader has of it
+    size_t row_at = 0; // The reader has got so many bytes of `row`.
     std::vector<uint8_t> bytes;
-    size_t borrowed = 0; // of the source's: it gives them up when they are used
+    size_t borrowed = 0; // So many of `bytes` are still in the source, which gives them up once they are used.
     bool finished = false;
 };
 

@@ -1,4 +1,4 @@
-// Filters that cut, decrypt or watch a stream: SubFileDecode, Crypt, the tap, PFBDecode and eexec.
+// Filters that cut or decrypt a stream: SubFileDecode, Crypt, PFBDecode and eexec.
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/numbers.h"
@@ -158,9 +158,8 @@ public:
                 request.input_count = static_cast<int32_t>(std::max<int64_t>(n, 0));
                 in.take(request.input_count);
                 // The last bytes must be known as such.
-                if (in.avail <= 0)
-                    carry.assign(request.input, request.input + request.input_count);
                 if (in.avail <= 0) {
+                    carry.assign(request.input, request.input + request.input_count);
                     file_step more = got == file_step::end ? got : ps_file_fill(ctx, source_file());
                     if (more == file_step::failed)
                         return more;
@@ -201,59 +200,12 @@ private:
     std::vector<uint8_t> carry;
 };
 
-// ----- tap
-
-// Its buffer shows the source's unread bytes; the source moves on only by what the reader has taken.
-class tap final : public decode_filter {
-public:
-    tap(tap_observer* observer, void* data) : observer(observer), data(data) {}
-
-    file_step fill(rip_context* ctx) override {
-        if (!report(ctx))
-            return fail(ctx, "");
-        file_body& in = *source();
-        if (in.avail <= avail)
-            if (file_step got = ps_file_fill(ctx, source_file()); got != file_step::ready) {
-                at_end = got == file_step::end;
-                return got;
-            }
-        std::span<uint8_t> room = make_room();
-        int64_t n = std::min(in.avail - avail, static_cast<int64_t>(room.size()));
-        std::memcpy(room.data(), in.ptr + avail, static_cast<size_t>(n));
-        avail += n;
-        return file_step::ready;
-    }
-
-    file_step close(rip_context* ctx, bool abandon) override {
-        bool fine = report(ctx);
-        if (observer && !observer(ctx, data, {}))
-            fine = false;
-        observer = nullptr;
-        (void)decode_filter::close(ctx, abandon);
-        return fine || abandon ? file_step::ready : file_step::failed;
-    }
-
-private:
-    bool report(rip_context* ctx) {
-        size_t n = static_cast<size_t>(ptr - base);
-        if (!n || !observer)
-            return true;
-        source()->take(static_cast<int64_t>(n));
-        bool fine = observer(ctx, data, {base, n});
-        (void)make_room();
-        return fine;
-    }
-
-    tap_observer* observer;
-    void* data;
-};
-
 // ----- PFB files: Type 1 fonts in segments
 
 class pfb_decoder final : public decode_filter {
 public:
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
-        if (left == 0) {
+        while (left == 0) {
             if (file_step got = input(ctx, 2); got != file_step::ready)
                 return got;
             file_body& in = *source();
@@ -268,7 +220,6 @@ public:
             const uint8_t* p = in.ptr + 2;
             left = p[0] | int64_t{p[1]} << 8 | int64_t{p[2]} << 16 | int64_t{p[3]} << 24;
             in.take(6);
-            return decode(ctx, room, made);
         }
         if (file_step got = input(ctx); got != file_step::ready)
             return got;
@@ -403,10 +354,6 @@ ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int
     return file;
 }
 
-ps_value tap_filter_new(rip_context* ctx, ps_value source, tap_observer* observer, void* data) {
-    return filter_decode_new(ctx, std::make_unique<tap>(observer, data), "T"_n, 4096, source, rip_status::ok);
-}
-
 ps_value pfb_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     return filter_decode_new(ctx, std::make_unique<pfb_decoder>(), "PFBDecode"_n, 4096, source, params);
 }
@@ -416,19 +363,6 @@ ps_value eexec_decode_new(rip_context* ctx, ps_value source) {
     if (ps_is_file(file))
         file.object()->attributes |= attr_exec;
     return file;
-}
-
-size_t type1_decrypt(std::span<const uint8_t> source, uint8_t* target, int skip) {
-    if (skip < 0) {
-        std::memmove(target, source.data(), source.size());
-        return source.size();
-    }
-    type1_cipher cipher{4330};
-    size_t noise = std::min(static_cast<size_t>(skip), source.size());
-    for (size_t i = 0; i < source.size(); ++i)
-        if (uint8_t plain = cipher(source[i]); i >= noise)
-            target[i - noise] = plain;
-    return source.size() - noise;
 }
 
 rip_status psop_eexec(rip_context* ctx, ps_object*) {

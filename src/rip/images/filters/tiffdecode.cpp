@@ -42,7 +42,10 @@ struct tiff_image {
     std::vector<uint32_t> bits{1}, strip_offsets, strip_sizes, colour_map;
 
     // Zero for a kind of image that isn't read.
-    size_t samples() const { return photometric == 2 ? 3 : photometric == 5 ? 4 : photometric <= 3; }
+    size_t samples() const {
+        constexpr size_t by_kind[] = {1, 1, 3, 1, 0, 4}; // two grays, RGB, a palette, a mask, CMYK
+        return photometric < std::size(by_kind) ? by_kind[photometric] : 0;
+    }
     size_t planes() const { return planar == 1 || samples() == 1 ? 1 : samples_per_pixel; }
     uint64_t row_bytes() const {
         const auto count = static_cast<ptrdiff_t>(std::min(samples(), bits.size()));

@@ -1,0 +1,77 @@
+// The three steps that decode a JPEG 2000 tile.
+//
+// The wavelet transform splits each component of a tile into resolutions. The lowest one is a single band (LL); every
+// further one adds three bands of detail (HL, LH, HH). Each band is cut into code-blocks, which are coded on their own,
+// and the code-blocks that cover the same part of a resolution form a precinct. A packet brings one quality layer of
+// one precinct. So the layout is computed first, the packets are then dealt out to its code-blocks, and last the blocks
+// are decoded and the transform is undone.
+#pragma once
+
+#include "rip/images/filters/jpx.h"
+
+namespace rip {
+
+// A quadtree over the code-blocks of a precinct's band, in which each node holds the least value beneath it. Packet
+// headers reveal the values bit by bit, so each node keeps the lower bound that is known so far.
+class jpx_tag_tree {
+public:
+    jpx_tag_tree() = default;
+    jpx_tag_tree(int width, int height);
+
+    // Reads as many bits as it takes to tell whether the value of a leaf is below the limit.
+    bool is_below(class jpx_packet_bits& in, int x, int y, int limit);
+
+private:
+    struct node {
+        int least = 0;
+        bool known = false;
+    };
+    struct level {
+        int width;
+        size_t first_node;
+    };
+    std::vector<node> nodes;
+    std::vector<level> levels; // The leaves come first.
+};
+
+struct jpx_band {
+    jpx_band_kind kind;
+    jpx_rect area;
+    int bit_planes; // the most that a coefficient can have
+    float step;     // the quantisation step
+    // In a component's array of coefficients, the bands of a resolution lie to the right of and below the resolution
+    // beneath it. This is the band's top left corner there.
+    int left, top;
+};
+
+// The code-blocks that one band has in one precinct, row by row.
+struct jpx_precinct_band {
+    jpx_band band;
+    int across = 0;
+    std::vector<jpx_block> blocks;
+    jpx_tag_tree first_layers, empty_planes;
+};
+
+struct jpx_precinct {
+    int component, resolution, number;
+    int64_t x, y; // Its corner in the image decides the order of packets.
+    int layers_read = 0;
+    std::vector<jpx_precinct_band> bands; // Bands without a code-block here are left out.
+};
+
+struct jpx_tile_layout {
+    std::vector<jpx_rect> areas; // for each component, in its own samples
+    std::vector<jpx_precinct> precincts;
+};
+
+// A tile that the codestream lacks gets its areas, but no precincts.
+jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std::span<const jpx_component> components);
+
+// Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. The answer is false
+// when a packet is damaged or cut off; the blocks keep what came before it.
+bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
+
+std::vector<jpx_samples> jpx_reconstruct_tile(const jpx_tile& tile, const jpx_tile_layout& layout,
+                                              std::span<const jpx_component> components);
+
+} // namespace rip

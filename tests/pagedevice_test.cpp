@@ -1,0 +1,188 @@
+// The page device and the output types that write planes, under the real start-up library.
+#include "psinstance.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cstdint>
+#include <string>
+#include <utility>
+
+namespace {
+
+struct PageDevice : testing::Test {
+    static constexpr size_t rawHeader = 48;
+    PsInstance instance{""};
+
+    // Pages have 8 by 4 pixels of one point each. Each plane goes to a file that is named after its plate.
+    static std::string device(const std::string& type, const std::string& keys = "") {
+        return "<< /OutputDevice (" + type + ";dpi=72;width=8p;height=4p;filename=%%ram%%%s) " + keys +
+               " >> setpagedevice\n";
+    }
+
+    std::string run(const std::string& program) {
+        instance.runJob(program + "\nflush\n");
+        return instance.takeOutput();
+    }
+
+    std::string file(const std::string& plate) { return instance.readFile(("%ram%" + plate).c_str()); }
+
+    // Rows of a raw plane of 8 bits from the top down: the ink in tenths, '.' for none and '#' for all.
+    std::string picture(const std::string& plate) {
+        const std::string bytes = file(plate);
+        std::string text;
+        for (size_t i = rawHeader; i < bytes.size(); ++i) {
+            if (i > rawHeader && (i - rawHeader) % 8 == 0)
+                text += '/';
+            text += ".123456789#"[((255 - static_cast<uint8_t>(bytes[i])) * 10 + 127) / 255];
+        }
+        return text;
+    }
+};
+
+TEST_F(PageDevice, SignatureCellsClipAndEraseTheirOwnPage) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw",
+                         "/PageSize [4 2] /Signature true /SignatureDetails << /Type 99 /MediaSize [8 4] "
+                         "/Matrices [[1 0 0 1 0 0] [1 0 0 1 4 0] [1 0 0 1 0 2] [-1 0 0 -1 8 4]] >>") +
+                  "0.5 setgray -9 -9 99 99 rectfill showpage "
+                  "0 0 4 2 rectfill erasepage 0 0 1 1 rectfill showpage "
+                  "0.8 setgray -9 -9 99 99 rectfill showpage "
+                  "0 0 1 1 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "2222...#/2222..../5555..../5555#...");
+}
+
+TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
+    const struct {
+        const char *request, *key, *answer;
+    } cases[] = {
+        {"/OutputType (Sorter)", "/OutputType", "null"},
+        {"/OutputType (Sorter) /OutputAttributes << 1 << /OutputType (Sorter) >> >>", "/OutputType", "(Sorter)"},
+        {"/OutputType (Sorter) /Policies << /OutputType 0 >>", "/OutputType", "configurationerror"},
+        {"/OutputType 3", "/OutputType", "typecheck"},
+        {"/HWResolution [600 600]", "/HWResolution", "72"},
+        {"/HWResolution [600 600] /Policies << /HWResolution 0 >>", "/HWResolution", "configurationerror"},
+        {"/HWResolution [72 72] /Policies << /HWResolution 0 >>", "/HWResolution", "72"},
+    };
+    for (const auto& c : cases) {
+        const std::string answer = run(device("fileband;format=discard") + "{ << " + c.request +
+                                       " >> setpagedevice } stopped { $error /errorname get } { currentpagedevice " +
+                                       c.key + " get } ifelse ==");
+        EXPECT_NE(answer.find(c.answer), std::string::npos) << c.request << ": " << answer;
+    }
+}
+
+// None of the engine's own devices has trays or a second side, but a host's may.
+TEST_F(PageDevice, ADeviceWithTraysAndDuplex) {
+    instance.feed(device("fileband;bits=8;format=vexaraw"));
+    instance.context->gs->page_device->pd_flags |= rip::PD_SOURCES_MERGE | rip::PD_DUPLEX_CAPABLE;
+    instance.feed("<< /InputAttributes << 0 null 1 << /PageSize [8 2] /MediaColor (blue) >> 2 << /PageSize [8 3] >> "
+                  "/Priority [2] >> /PageSize [8 2] /MediaColor (blue) /Duplex true /Tumble true >> setpagedevice "
+                  "0 0 1 1 rectfill showpage 0 0 2 1 rectfill showpage flush\n");
+    EXPECT_EQ(instance.takeOutput(), "");
+    EXPECT_EQ(picture("Gray"), "......##/........");
+}
+
+TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
+    static std::string events;
+    rip::dev_class listener{.name = "@listener", .flags = rip::dev_gstate_events, .state = 0};
+    listener.gstate_event = [](rip::rip_context*, int32_t event, rip::dev_node*) {
+        events += std::to_string(event);
+        return rip::rip_status::ok;
+    };
+    instance.feed("\n");
+    ASSERT_EQ(rip::dev_push(instance.context, listener), rip::rip_status::ok);
+    instance.feed("gsave grestore\n");
+    EXPECT_EQ(std::exchange(events, {}), "5173");
+}
+
+TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
+    const std::string plates = "/SeparationColorNames [/Black /Cyan /Magenta /Yellow /LightCyan /LightMagenta /Gold]";
+    const std::string marks =
+        "0.1 0.6 0 0 setcmykcolor 0 0 1 4 rectfill 0.3 setgray 1 0 1 4 rectfill "
+        "[/DeviceN [/Cyan /Gold] /DeviceCMYK {0 0}] setcolorspace 0.9 0.4 setcolor 2 0 1 4 rectfill "
+        "4 0 translate 2 4 scale 2 1 8 [2 0 0 1 0 0] <e6ffff ff00ff> false 3 colorimage showpage";
+    const auto topRow = [this](const char* plate) { return picture(plate).substr(0, 8); };
+    EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw", plates) + marks), "");
+    EXPECT_EQ(topRow("Black"), ".7......");
+    EXPECT_EQ(topRow("Cyan"), "..9.....");
+    EXPECT_EQ(topRow("LightCyan"), "4...4...");
+    EXPECT_EQ(topRow("Magenta"), "6....#..");
+    EXPECT_EQ(topRow("Gold"), "..4.....");
+
+    // The upper threshold is for colours, the lower one for images.
+    EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw;color_thresh_hi=65000", plates) + marks), "");
+    EXPECT_EQ(topRow("LightCyan"), "....4...");
+    EXPECT_NE(run(device("newfiledn", "/SeparationColorNames [/Black /Cyan]")).find("configurationerror"),
+              std::string::npos);
+}
+
+TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
+    EXPECT_EQ(run(device("dither;format=vexaraw", "/Separations false /ProcessColorModel /DeviceGray") +
+                  "0 0 3 1 rectfill 0 2 translate 8 2 scale 1 1 8 [1 0 0 1 0 0] <80> image showpage"),
+              "");
+    const std::string rows = file("Gray").substr(rawHeader);
+    ASSERT_EQ(rows.size(), 4U);
+    EXPECT_NEAR(std::popcount(uint8_t(rows[0])) + std::popcount(uint8_t(rows[1])), 8, 2);
+    EXPECT_EQ(rows.substr(2), std::string("\x00\xE0", 2));
+}
+
+TEST_F(PageDevice, TurnedStencilsAndDeepImagesOnWholePages) {
+    EXPECT_EQ(run(device("filepageseparation;bits=8;format=vexaraw") +
+                  "[2 0 1 2 0 1] concat 2 1 true [1 0 0 1 0 0] <80> imagemask showpage"),
+              "");
+    EXPECT_EQ(picture("Black"), "......../.##...../###...../........");
+    EXPECT_EQ(run(device("filepage;bits=16;format=vexaraw") + "8 4 scale 1 1 12 [1 0 0 1 0 0] <1230> image showpage"),
+              "");
+    EXPECT_EQ(file("Gray").substr(rawHeader, 2), "\x12\x31");
+}
+
+TEST_F(PageDevice, LibtiffWritesLargeAndCompressedFiles) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=libtiff=8cp") + "0 3 8 1 rectfill showpage"), "");
+    const std::string tiff = file("Gray");
+    EXPECT_EQ(tiff.substr(0, 3), "II+");
+    EXPECT_EQ(tiff.substr(16, 4), std::string("\xF9\x00\xF9\xFF", 4)); // the first two rows as runs
+}
+
+TEST_F(PageDevice, TiffRefusesAStripOfMoreThanFourGigabytes) {
+    EXPECT_EQ(run("{ << /OutputDevice (fileband;dpi=72;bits=8;width=66000p;height=66000p;format=tiff;"
+                  "filename=%%ram%%large) /PageSize [66000 66000] >> setpagedevice showpage } stopped "
+                  "{ $error /errorname get = $error /errorinfo get { type = } forall } if"),
+              "limitcheck\nstringtype\nstringtype\n");
+}
+
+TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
+    EXPECT_EQ(run(device("filepageseparation;bits=8;format=vexaraw",
+                         "/SeparationColorNames [/Gold] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold]") +
+                  "<< /BlackOverprint true >> setuserparams "
+                  "[/Separation /All /DeviceGray {}] setcolorspace 0.5 setcolor 0 0 8 4 rectfill "
+                  "0 0 0 1 setcmykcolor 0 0 2 1 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Cyan"), "55555555/55555555/55555555/55555555");
+    EXPECT_EQ(picture("Black"), "55555555/55555555/55555555/##555555");
+    EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
+}
+
+TEST_F(PageDevice, StrangersCannotNameMemory) {
+    const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
+    for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})
+        EXPECT_NE(run(std::string("<< /OutputDevice (") + type + ") >> setpagedevice showpage").find("invalidaccess"),
+                  std::string::npos);
+}
+
+TEST_F(PageDevice, CachedUserPathsAreKeptOnceAndPaintedAnywhere) {
+    EXPECT_EQ(run(device("filepage;bits=8;format=vexaraw") +
+                  "/u {ucache 0 0 3 3 setbbox 0 0 moveto 3 0 lineto 0 3 lineto closepath} def "
+                  "save /u load ufill restore 4 1 translate /u load ufill ucachestatus pop pop = cleartomark showpage"),
+              "1\n");
+    EXPECT_EQ(picture("Gray"), "....#.../#...##../##..###./###.....");
+}
+
+TEST_F(PageDevice, FarNegativeDashOffsetsFallIntoThePattern) {
+    EXPECT_EQ(run("[[1e-10] [3.3 1]] { -1e35 setdash currentdash exch pop dup 0 ge exch 4.3 le and = } forall"),
+              "true\ntrue\n");
+}
+
+} // namespace
