@@ -242,6 +242,14 @@ bool mask_runs::next() {
     return true;
 }
 
+// The rules for thin shapes let a shape reach a little beyond its corners.
+static bool misses_clip(const device_point (&p)[4], const region& clip) {
+    constexpr double margin = 2;
+    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
+    const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
+    return right < clip.x0 - margin || left > clip.x1 + margin || top < clip.y0 - margin || bottom > clip.y1 + margin;
+}
+
 // A turned mask: each run of set samples is a parallelogram.
 rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
     rip_path* path = path_new(ctx, 64);
@@ -256,6 +264,8 @@ rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask,
         for (int i = 0; i < 4; ++i)
             if (!mtx_transform(mask.place.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
                 return rip_status::rangecheck;
+        if (clip && misses_clip(p, *clip))
+            continue;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
             if (!slot)
