@@ -626,6 +626,12 @@ bool stroker::dashed(const piece& p) {
     };
     const bool round = gs.cap() == line_cap::round;
     const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
+    // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
+    constexpr double most_periods = 200'000;
+    if (leaves - enters > dash_period * most_periods) {
+        dash_on = true;
+        return draw(p.from, p.to);
+    }
     double done = 0;
     // Far lines may have more dashes than anybody could draw: pass over whole periods that nobody sees.
     const auto pass_over = [&](double until) {

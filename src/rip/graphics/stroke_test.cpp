@@ -143,6 +143,13 @@ TEST_F(Stroke, farLinesEndSoon) {
     EXPECT_EQ(paint("m -3000000 0.5 l 1e9 0.5", 12, 1), "##.##.##.##.\n");
 }
 
+TEST_F(Stroke, countlessDashesInViewMakeASolidLine) {
+    style(1, line_cap::butt, line_join::miter);
+    dashes({2, 1}, 0);
+    ctx->gs->clip->box = {0, 3e6, 0, 1};
+    EXPECT_EQ(paint("m 0 0.5 l 3e6 0.5", 12, 1), "############\n");
+}
+
 TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
     std::mt19937 random(5);
     const auto place = [&random] { return std::to_string(static_cast<double>(random() % 600) / 10); };
