@@ -3,6 +3,8 @@
 
 #include "drun/domdv/domdvinstance.h"
 
+#include "dom/nodes/domform.h"
+
 namespace DrunVexa {
 
 class CDomFormDvInstance : public CDomDvInstance {

@@ -6,6 +6,7 @@
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/names.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/functions.h"
