@@ -108,6 +108,14 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     return moved;
 }
 
+// An image in a cell far smaller than a pixel meets no pixel's centre and would vanish. A larger cell looks as it should.
+Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
+    const Matrix m = concat(pattern, ctm);
+    const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };
+    const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
+    return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
+}
+
 struct CTilePlacement {
     int32_t mode;
     Rect viewbox, viewport;
@@ -222,8 +230,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const ps_holder space(m_ctx, colorSpace.space);
 
-    const Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
-
+    Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    if (m_page.targetSpace)
+        matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
     CCacheKey key;
     key.add(visual.get());
     key.add(area);
