@@ -18,7 +18,6 @@ namespace {
 
 using Font::tagOf;
 
-
 // What a PostScript name may hold.
 CEDLString asPostScriptName(const CEDLString& name) {
     constexpr size_t longest = 63;

@@ -108,7 +108,8 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     return moved;
 }
 
-// An image in a cell far smaller than a pixel meets no pixel's centre and would vanish. A larger cell looks as it should.
+// An image in a cell far smaller than a pixel meets no pixel's centre and would vanish. A larger cell looks as it
+// should.
 Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
     const Matrix m = concat(pattern, ctm);
     const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };

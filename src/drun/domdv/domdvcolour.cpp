@@ -434,7 +434,8 @@ private:
         const Numbers white = getWhitePoint("Invalid WhitePoint in Lab dictionary");
         getNumbers("BlackPoint"_n, 3, "Invalid BlackPoint in Lab dictionary");
         const ps_holder encode(m_context, getEntry("DecodeABC"_n));
-        if (!encode.get().is_null() && (!rip::ps_is_array(encode.get()) || encode.get().as<rip::ps_array>()->length != 3))
+        if (!encode.get().is_null() &&
+            (!rip::ps_is_array(encode.get()) || encode.get().as<rip::ps_array>()->length != 3))
             throwError(errBadColorSpace, "Invalid CIE Encode");
         if (getText(getEntry("DecodeABC"_n)) != "{{16 add 116 div} {500 div} {200 div}}" ||
             getNumbers("MatrixABC"_n, 9, "Invalid CIE Matrix") != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})

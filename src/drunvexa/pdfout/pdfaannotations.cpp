@@ -133,7 +133,8 @@ private:
 
     static bool fixPDFAButtonAppearances(IAnnotation& button) {
         IAnnotation::Appearances normal = button.getAppearances();
-        std::erase_if(normal, [](const auto& one) { return one->getAppearanceType() != Appearance::eAppearanceNormal; });
+        std::erase_if(normal,
+                      [](const auto& one) { return one->getAppearanceType() != Appearance::eAppearanceNormal; });
         const auto has = [&normal](const CEDLString& state) {
             return std::ranges::any_of(normal, [&](const auto& one) { return one->getStateName() == state; });
         };
@@ -155,7 +156,8 @@ private:
         const Rect rect = annotation.getRect();
         const shared_ptr<IDOMForm> form =
             shown ? shown->getForm() : IDOMForm::create(m_factory, Matrix(), {0, 0, rect.width, rect.height});
-        replaceAppearances(annotation, state, {Appearance::create(m_factory, form, Appearance::eAppearanceNormal, state)});
+        replaceAppearances(annotation, state,
+                           {Appearance::create(m_factory, form, Appearance::eAppearanceNormal, state)});
     }
 
     IEDLClassFactory* const m_factory;

@@ -53,8 +53,9 @@ Space getPaintSpace(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brus
 
 } // namespace
 
-Colours::CPdfStandardColourTransformImplementation(IEDLClassFactory* factory, const CPDFOutputOptions& options,
-                                                   const std::shared_ptr<CPdfStandardScannerTransformImplementation>& inks)
+Colours::CPdfStandardColourTransformImplementation(
+    IEDLClassFactory* factory, const CPDFOutputOptions& options,
+    const std::shared_ptr<CPdfStandardScannerTransformImplementation>& inks)
     : m_factory(factory), m_options(options), m_inks(inks), m_colorManager(IColorManager::create(factory)) {
     if (options.outputIntentsCleared) {
         if (options.version == ePDFX4)
@@ -129,7 +130,8 @@ Space Colours::normalizeAnew(const Space& space) {
     case eColorSpaceDeviceGray:
     case eColorSpaceDeviceRGB:
     case eColorSpaceDeviceCMYK:
-        return intentCovers(space->getNumComponents()) ? space : normalize(m_colorManager->getEffectiveColorSpace(space));
+        return intentCovers(space->getNumComponents()) ? space
+                                                       : normalize(m_colorManager->getEffectiveColorSpace(space));
     case eColorSpacesGray:
     case eColorSpacesRGB:
     case eColorSpacescRGB: {
@@ -166,7 +168,9 @@ Space Colours::normalize(const Space& space) {
     return known->second ? known->second : space;
 }
 
-Space Colours::transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) { return normalize(space); }
+Space Colours::transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) {
+    return normalize(space);
+}
 
 // The mask has no colours.
 Colours::Brush Colours::transformMaskedBrush(IImplementation* generic, Ref<IDOMMaskedBrush> brush, const State& state) {
@@ -202,7 +206,8 @@ Colours::Node Colours::transformGlyphs(IImplementation* generic, Ref<IDOMGlyphs>
 Colours::Node Colours::transformPathNode(IImplementation* generic, Ref<IDOMPathNode> path, bool& changed,
                                          const State& state) {
     const Node result = generic->transformPathNode(nullptr, path, changed, state);
-    if (path->getOverprintMode() && (forbidsOverprintMode(path->getFill()) || forbidsOverprintMode(path->getStroke()))) {
+    if (path->getOverprintMode() &&
+        (forbidsOverprintMode(path->getFill()) || forbidsOverprintMode(path->getStroke()))) {
         path->setOverprintMode(false);
         changed = true;
     }

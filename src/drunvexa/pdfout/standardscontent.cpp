@@ -62,7 +62,9 @@ public:
         }
         return generic->transformGroup(nullptr, group, changed, descend, state);
     }
-    shared_ptr<IDOMImage> transformImage(IImplementation*, Ref<IDOMImage> image, const State&) override { return image; }
+    shared_ptr<IDOMImage> transformImage(IImplementation*, Ref<IDOMImage> image, const State&) override {
+        return image;
+    }
 
 private:
     shared_ptr<IMarkedContentDetails> withProperties(const shared_ptr<IMarkedContentDetails>& marks,
@@ -157,7 +159,8 @@ private:
             IDOMGlyph::Data data = glyph->getData();
             CEDLString name;
             uint32_t character = 0;
-            if (glyph->getGlyphNameText(name) && (!isUTF8(name) || !getUnicodeForGlyphName(name, character, true, false, true, true)))
+            if (glyph->getGlyphNameText(name) &&
+                (!isUTF8(name) || !getUnicodeForGlyphName(name, character, true, false, true, true)))
                 data.glyphName = IFontLibrary::create(m_factory)->getGlyphName("g" + std::to_string(data.glyphIndex));
             const shared_ptr<IDOMGlyph> renamed = IDOMGlyph::create(m_factory, data);
             for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())

@@ -40,7 +40,8 @@ void CStandardFiles::collectAssociatedFiles(CDocumentLevelMetadata& metadata) {
     if (!metadata.embeddedFiles)
         return;
     m_embeddedFiles = metadata.embeddedFiles->getUpdatedObjectStore();
-    m_associatedFiles = IPDFObjectStore::create(m_root.get(), static_cast<CObjectStore&>(*m_embeddedFiles).getSourceId());
+    m_associatedFiles =
+        IPDFObjectStore::create(m_root.get(), static_cast<CObjectStore&>(*m_embeddedFiles).getSourceId());
     applyToDocument(metadata);
 }
 
@@ -77,7 +78,8 @@ void CStandardFiles::applyToDocument(CDocumentLevelMetadata& metadata) {
     const shared_ptr<IStructure> structure = metadata.getStructure();
     if (!structure)
         return;
-    std::vector<shared_ptr<IStructureElement>> waiting(structure->getChildren().begin(), structure->getChildren().end());
+    std::vector<shared_ptr<IStructureElement>> waiting(structure->getChildren().begin(),
+                                                       structure->getChildren().end());
     while (!waiting.empty()) {
         const shared_ptr<IStructureElement> element = std::move(waiting.back());
         waiting.pop_back();
@@ -121,8 +123,9 @@ CStandardFiles::Node CStandardFiles::transformGroup(IImplementation* generic, Re
     const shared_ptr<IPDFArray> list =
         marks && marks->getTag() == "AF" ? applyToList(*m_pageStore, marks->getProperties()) : nullptr;
     if (list) {
-        group->setMarkedContentDetails(
-            list->getLength() > 0 ? IMarkedContentDetails::create(m_root.get(), "AF", list, marks->isPoint()) : nullptr);
+        group->setMarkedContentDetails(list->getLength() > 0
+                                           ? IMarkedContentDetails::create(m_root.get(), "AF", list, marks->isPoint())
+                                           : nullptr);
         changed = true;
     }
     return generic->transformGroup(nullptr, group, changed, descend, state);

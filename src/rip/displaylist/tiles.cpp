@@ -32,7 +32,7 @@ struct tile_frame {
         rip_context* ctx = frame.ctx;
         if (!std::exchange(began, true)) {
             tr_group_params group{-1, 0, 0};
-const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
+            const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
             if (status == rip_status::again || failed(status))
                 return status;
         }
