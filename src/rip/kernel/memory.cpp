@@ -471,7 +471,11 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     auto* base =
         reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + commit_step - 1) & ~(commit_step - 1));
     // An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time.
-    platform::prefer_large_pages(base, size);
+    // What follows the first large page stays mostly untouched for a while, and would only add to the process's size.
+    constexpr size_t sparse_end = 3 * platform::large_page_size;
+    platform::prefer_large_pages(base, std::min<size_t>(size, platform::large_page_size));
+    if (size > sparse_end)
+        platform::prefer_large_pages(base + sparse_end, size - sparse_end);
     // The range's own start is kept in the first page for mem_shutdown.
     uint32_t units = static_cast<uint32_t>(size / unit_size);
     size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
