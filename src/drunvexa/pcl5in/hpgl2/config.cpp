@@ -47,7 +47,8 @@ void defaultValues(CPlotter& plotter) {
 void initialize(CPlotter& plotter) {
     constexpr uint32_t bitsOfEightPens = 3;
     hpgl2_initialize(plotter.context);
-    plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
+    if (plotter.context.config.supportsColor)
+        plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
     plotter.updateCoordinates();
 }
 
