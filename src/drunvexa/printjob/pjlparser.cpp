@@ -35,7 +35,7 @@ void skipWhitespace(CJobReader& reader) {
 bool isFreeText(const CEDLString& command) { return command == "COMMENT" || command == "ECHO"; }
 bool isFreeText(CPjlTokens statement) { return statement.size() > 1 && isFreeText(upperCased(statement[1])); }
 
-// The rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
+// Reads the rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
 std::vector<CEDLString> readTokens(CJobReader& reader) {
     std::vector<CEDLString> tokens;
     CEDLString pending;
