@@ -74,8 +74,10 @@ void screenedVectors(CPlotter& plotter) {
 
 void anchorCorner(CPlotter& plotter) {
     const std::optional<Point> corner = plotter.scanner.atEnd() ? Point{} : plotter.scanner.readPoint();
-    if (corner)
-        plotter.env.fill.anchor = plotter.fromUser(*corner);
+    if (!corner)
+        return;
+    plotter.env.fill.userAnchor = corner;
+    plotter.env.fill.anchor = plotter.fromUser(*corner);
 }
 
 void transparencyMode(CPlotter& plotter) {
@@ -114,14 +116,18 @@ void rasterFillDefinition(CPlotter& plotter) {
     PatternBitmapPtr& pattern = plotter.state.rasterFills[size_t(index - 1)];
     if (scanner.atEnd())
         pattern.reset();
-    const int32_t width = scanner.readInt16().value_or(0), height = scanner.readInt16().value_or(0);
-    if (std::min(width, height) < 1 || std::max(width, height) > longestSide)
+    const std::optional<int32_t> width = scanner.readInt16(), height = scanner.readInt16();
+    if (!width || !height)
         return;
-    Bytes pens(size_t(width * height));
+    if (*width < 1 || *width > longestSide)
+        pcl5_fail("RF width out of range. ");
+    if (*height < 1 || *height > longestSide)
+        pcl5_fail("RF height out of range. ");
+    Bytes pens(size_t(*width * *height));
     for (size_t i = 0; i < pens.size() && !scanner.atEnd(); ++i)
         pens[i] = uint8_t(scanner.readInt().value_or(0));
     pattern = std::make_shared<const PatternBitmap>(
-        makeRasterFill(uint32_t(width), uint32_t(height), pens, plotter.context.config.supportsColor));
+        makeRasterFill(uint32_t(*width), uint32_t(*height), pens, plotter.context.config.supportsColor));
 }
 
 } // namespace
