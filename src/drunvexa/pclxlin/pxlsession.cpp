@@ -1,6 +1,7 @@
 // The operators of sessions and pages, of the stack of graphics states, of the transform and of the render settings.
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "controller/losses.h"
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/domcolor.h"
@@ -41,6 +42,13 @@ void beginSession(CPxlParser& parser) {
 }
 
 void doNothing(CPxlParser&) {}
+
+// The operator's data is PCL5, for a printer to run in the middle of the page.
+void passthrough(CPxlParser&) {
+    constexpr CLossKind lostData{"block of PCL5 commands in a PCL XL page was left out",
+                                 "blocks of PCL5 commands in PCL XL pages were left out"};
+    reportLoss(lostData);
+}
 
 void openDataSource(CPxlParser& parser) {
     if (parser.session.dataSourceOpen)
@@ -240,6 +248,7 @@ CPxlOperators getSessionOperators() {
         {ePOEndPage, "EndPage", framing, endPage},
         {ePOOpenDataSource, "OpenDataSource", ePxlScanned | ePxlChecked, openDataSource},
         {ePOCloseDataSource, "CloseDataSource", ePxlScanned | ePxlChecked, closeDataSource},
+        {ePOPassthrough, "Passthrough", 0, passthrough},
         {ePOPushGS, "PushGS", ePxlInPage | ePxlScanned, pushGS},
         {ePOPopGS, "PopGS", ePxlScanned, popGS},
         {ePOSetDefaultGS, "SetDefaultGS", ePxlInPage | ePxlScanned, setDefaultGS},
