@@ -10,7 +10,7 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-// What a command does while a raster area is open.
+// Says what a command does while a raster area is open.
 enum class eInRaster : uint8_t { endsArea, ignored, runs };
 
 struct PCL5Command {
@@ -170,7 +170,7 @@ constexpr size_t getSlot(char parameterised, char group, char letter) {
     return size_t((parameterised & 15) << 10 | (group ? (group & 31) + 1 : 0) << 5 | (letter & 31));
 }
 
-// For each slot the number of its command, counted from 1.
+// Each slot holds the number of its command, counted from 1.
 constexpr auto commandNumbers = [] {
     std::array<uint8_t, 1 << 14> numbers{};
     uint8_t number = 0;
@@ -298,7 +298,7 @@ void runTextByte(PCL5Context& context, int byte) {
 
 bool isIgnoredInRaster(int byte) { return (byte >= 2 && byte <= 7) || (byte >= 16 && byte <= 30); }
 
-// Up to the next escape sequence, or to a page's end.
+// Runs up to the next escape sequence, or to a page's end.
 void runText(PCL5Context& context) {
     CJobReader& input = *context.input;
     context.state.text_run_state.devicePrepared = false;

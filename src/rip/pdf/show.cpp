@@ -287,11 +287,11 @@ private:
             }
             return rip_status::ok;
         case drawn_run:
-            if ((mode == 3 && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
+            if ((hides_drawn_glyphs() && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
                 next = end;
                 return rip_status::ok;
             }
-            return show_drawn_run(ctx, mode == 3);
+            return show_drawn_run(ctx, hides_drawn_glyphs());
         case capture_end:
             next = drawn_run;
             end_capture(ctx);
@@ -311,7 +311,7 @@ private:
             RETURN_IF_FAILED(gs_pop(ctx));
             return end_bracket(ctx);
         case postscript:
-            next = invisible || job->procedures.empty() ? end : postscript_end;
+            next = hides_drawn_glyphs() || job->procedures.empty() ? end : postscript_end;
             return next == end ? rip_status::ok : show_through_postscript(ctx);
         case postscript_end:
             next = end;
@@ -336,6 +336,13 @@ private:
         for (const placed_procedure& glyph : job->procedures)
             glyphs.push_back({ps_value::of_int(glyph.code), glyph.at});
         return text_show_glyphs(ctx, glyphs);
+    }
+
+    // Glyphs of Type 3 fonts draw themselves, however text is to be painted. Only since PDF 2.0 does text that merely
+    // clips leave them out.
+    bool hides_drawn_glyphs() const {
+        const int32_t mode = job->state.gs->text.render_mode;
+        return mode == 3 || (mode == 7 && job->state.document->version >= 2);
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.

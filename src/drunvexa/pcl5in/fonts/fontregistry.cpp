@@ -96,7 +96,7 @@ CPcl5FontRegistry::CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root, eCourier
 
 CPcl5FontRegistry::~CPcl5FontRegistry() = default;
 
-// Null for a value that names none.
+// Returns null for a value that names no symbol set.
 SymbolSetPtr CPcl5FontRegistry::findSymbolSet(int32_t value) const {
     const auto own = m_userSymbolSets.find(value);
     return own != m_userSymbolSets.end() ? own->second.set : IPcl5SymbolSet::findBuiltIn(value);
