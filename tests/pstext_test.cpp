@@ -47,7 +47,10 @@ TEST(FontDictionaries, metricsMoveAndWidenGlyphs) {
             "-900 0 0 -683 238 0"},
            {"/Times-Roman copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
             "0 0 moveto (l) true charpath pathbbox pop pop tell tell",
-            "-19 0"}},
+            "-19 0"},
+           {"/Helvetica copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
+            "0 0 moveto (V) true charpath pathbbox tell tell tell tell",
+            "748 672 -19 3"}},
           fontTools);
 }
 
