@@ -109,7 +109,7 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
     } cases[] = {
         {"0 0 2 2 rectclip", ""},
         {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
-        {"<< /ImagingBBox [4 0 8 2] >> setpagedevice red 0 0 2 2 rectfill blue 6 0 2 2 rectfill", "......BB/......BB"},
+        {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job);
