@@ -145,7 +145,7 @@ struct showpage_frame {
             return rip_status::again;
         RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(count)));
         RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(static_cast<int32_t>(reason))));
-        return ps_ref(procedure);
+        return procedure;
     }
 
     rip_status take_answer(dist_state& state) {
@@ -173,7 +173,7 @@ struct showpage_frame {
         if (page_copy.is_error())
             return page_copy;
         RETURN_IF_FAILED(ps_push_ref(ctx, page_copy));
-        return ps_ref(procedure);
+        return procedure;
     }
 
     rip_status take_additions(dist_state& state) const {
