@@ -213,7 +213,19 @@ TEST_F(PDFStandards, intentThatCannotConformIsRefused) {
     EXPECT_HAS(write(Source{}).messages, "newer than version 2");
     output->setPreset("PDF/X-1a");
     output->setOutputIntent(makeIntent("GTS_PDFX", colors->getSRGBProfile()));
+    EXPECT_HAS(write(Source{}).messages, "is not a printer's");
+    output->setOutputIntent(makeIntent("GTS_PDFX", colors->createPrinterProfile(colors->getSRGBProfile())));
     EXPECT_HAS(write(Source{}).messages, "doesn't fit the target colour space");
+}
+
+TEST_F(PDFStandards, aPrinterIsMadeForTargetsThatAreMonitors) {
+    const Source source{"0 0 1 rg 0 0 2 2 re f 0.5 g 2 2 2 2 re f"};
+    for (const char* space : {"DeviceRGB", "sRGB", "DeviceGray"}) {
+        const PDFFile file = write(source, {{"preset", "PDF/X-4"}, {"targetcolorspace", space}});
+        EXPECT_EQ(file.messages + faultsOf(file, "PDF/X-4"), "") << space;
+    }
+    const PDFFile gray = write(source, {{"preset", "PDF/X-1a"}, {"targetcolorspace", "DeviceGray"}});
+    EXPECT_EQ(gray.messages + faultsOf(gray, "PDF/X-1a"), "");
 }
 
 TEST_F(PDFStandards, appearancesLoseTheirPostScript) {

@@ -112,6 +112,23 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
     EXPECT_TRUE(manager->createGrayProfileFromCurve({0.9642, 1, 0.8249}, {0, 0.2f, 1}, {}));
 }
 
+TEST_F(ColorManager, aPrinterCanShowTheColoursOfAMonitor) {
+    const auto profile = manager->createPrinterProfile(manager->getSRGBProfile());
+    EXPECT_EQ(profile->getDeviceClass(), 0x70727472u); // 'prtr'
+    EXPECT_EQ(manager->createPrinterProfile(manager->getSGrayProfile())->getDeviceClass(), 0x70727472u);
+    EXPECT_EQ(errorOf([&] { manager->createPrinterProfile(manager->getDefaultCMYKProfile()); }), errUndefined);
+    const auto printer = IDOMColorSpaceICCBased::create(factory, profile);
+    const uint8_t colours[] = {0, 0, 0, 255, 255, 255, 255, 0, 0, 30, 200, 90, 12, 34, 210, 128, 128, 128};
+    for (const auto& [from, to] :
+         {std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>>{printer, sRGB}, {sRGB, printer}}) {
+        uint8_t out[sizeof colours];
+        manager->convertSamples(sizeof colours / 3, false, from, to, eIntentRelativeColorimetric, eBPCOff, colours, out,
+                                8, 8);
+        for (size_t i = 0; i < sizeof colours; ++i)
+            EXPECT_NEAR(out[i], colours[i], 4) << i;
+    }
+}
+
 TEST_F(ColorManager, deviceLinksTakeOver) {
     // A link that inverts.
     cmsToneCurve* curves[3];

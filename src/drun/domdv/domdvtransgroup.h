@@ -18,6 +18,7 @@ public:
     bool isSoftMask() const { return m_softMask; }
     shared_ptr<DIZ::IDOMColorSpace> getColourSpace() const; // It may be null.
     void setColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setObject(const shared_ptr<IPDFFarReference>& object);
     // These three apply to soft masks only.
     void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }
     void setBackdropColour(const shared_ptr<DIZ::IDOMColor>& colour) { m_backdrop = colour; }

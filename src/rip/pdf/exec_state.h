@@ -150,7 +150,7 @@ struct pdf_exec_state {
     int32_t page_number = 0;
     float user_unit = 1;
     int32_t content_index = 0;
-    int32_t stream_object = 0;
+    int32_t stream_object = 0, stream_generation = 0;
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

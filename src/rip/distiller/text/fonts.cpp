@@ -203,17 +203,6 @@ dist_face* dist_cid_font_wrap(dist_state& state, const text_code& shown, const d
 
 // ----- codes
 
-dist_font& add_font(dist_state& state, dist_face& face, bool vertical) {
-    return face.fonts.emplace_back(dist_font{face, dist_obj_new(state), vertical});
-}
-
-dist_font& cid_font_of(dist_state& state, dist_face& face, bool vertical) {
-    for (dist_font& font : face.fonts)
-        if (font.vertical == vertical)
-            return font;
-    return add_font(state, face, vertical);
-}
-
 // The control characters and the space come last, since readers guess at text by the codes.
 std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
     if (own >= 0 && own < 256 && !font.codes[static_cast<size_t>(own)])
@@ -222,6 +211,14 @@ std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
         if (!font.codes[code])
             return static_cast<uint16_t>(code);
     return std::nullopt;
+}
+
+// Drivers reorder the codes of the fonts that they download, and tell by this entry which ones the document has.
+int32_t original_code(rip_context* ctx, const text_code& shown) {
+    const ps_value codes = dist_ps_get(ctx, shown.font, "ReverseCMap");
+    if (shown.code < 0 || !ps_is_string(codes) || codes.as<ps_string>()->length <= static_cast<uint32_t>(shown.code))
+        return shown.code;
+    return static_cast<uint8_t>(codes.as<ps_string>()->text()[static_cast<size_t>(shown.code)]);
 }
 
 std::string unique_name(rip_context* ctx, dist_face& face, const text_code& shown, uint32_t number) {
@@ -265,13 +262,18 @@ void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
 
 } // namespace
 
+dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical) {
+    return face.fonts.emplace_back(dist_font{.face = face, .object = dist_obj_new(state), .vertical = vertical});
+}
+
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
     glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
-    if (face.fonts.empty() || !free_code(face.fonts.back(), shown.code))
-        add_font(state, face, false);
+    const int32_t wanted = original_code(state.ctx, shown);
+    if (face.fonts.empty() || !free_code(face.fonts.back(), wanted))
+        dist_font_add(state, face, false);
     glyph.font = &face.fonts.back();
-    glyph.code = *free_code(*glyph.font, shown.code);
+    glyph.code = *free_code(*glyph.font, wanted);
     glyph.font->codes[glyph.code] = &glyph;
 }
 
@@ -315,7 +317,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         return {glyph.font, &glyph};
     if (shown.vertical && !glyph.has_vertical)
         take_vertical_metrics(shown, glyph);
-    return {&cid_font_of(state, *face, shown.vertical), &glyph};
+    return {&dist_cid_font_of(state, *face, shown, glyph.code), &glyph};
 }
 
 std::vector<const dist_glyph*> dist_glyphs_of(const dist_font& font) {

@@ -2,6 +2,7 @@
 #include "rip/distiller/text/text.h"
 
 #include "rip/distiller/areas.h"
+#include "rip/distiller/device/device.h"
 #include "rip/distiller/text/textobject.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
@@ -78,13 +79,14 @@ struct coded_run {
 // handled: PDF fonts can show the glyphs. `culls`: a run that leaves no mark inside the clip comes out empty.
 rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, bool culls, coded_run& coded) {
     dist_state& state = content.state;
-    bool visible = !culls;
+    bool visible = !culls, is_blank = state.params.off_drun_optimizations & font_keeps_blank_shows;
     for (const text_glyph& g : run) {
         if (!is_usable(g.em_to_device()))
             return rip_status::ok;
         glyph_box box;
-        const bool marks = g.device_bounds(content.ctx, box) &&
-                           !(culls && dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}));
+        const bool has_outline = g.device_bounds(content.ctx, box);
+        const bool marks = has_outline && !(culls && dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}));
+        is_blank &= !has_outline;
         if (g.notdef && marks && notdef_objection(state)) {
             state.fail(rip_status::invalidfont, notdef_objection(state));
             return state.error;
@@ -93,7 +95,7 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
         if (marks || !g.notdef)
             coded.glyphs.push_back(&g);
     }
-    if (!visible)
+    if (!visible && !is_blank)
         coded.glyphs.clear();
     for (const text_glyph* g : coded.glyphs)
         if (!coded.codes.emplace_back(dist_glyph_capture(state, *g)).font)
@@ -138,6 +140,10 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
 // Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool takes_procedures(dist_content& content, const text_code& shown) {
     if (content.kind == dist_content_kind::glyph || !is_usable(shown.matrix))
+        return false;
+    // The procedures of such a font only show the glyphs of a TrueType font, which can be written as text.
+    const auto has = [&](std::string_view key) { return dist_ps_get(content.ctx, shown.font, key) != ps_no_value; };
+    if (has("T42Name") && has("T42Font"))
         return false;
     dist_colour colour;
     return !content.colour_allowed || (!failed(dist_current_colour(content, colour)) && !colour.pattern);
@@ -210,6 +216,24 @@ std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_pa
     return within_glyph ? std::vector<text_glyph>() : glyphs;
 }
 
+// Readers fill and stroke one glyph after the other, so a glyph's fill would cover the stroke of its neighbour.
+bool strokes_touch(const dist_content& content, std::span<const text_glyph> glyphs) {
+    const gstate& gs = *content.ctx->gs;
+    std::vector<glyph_box> boxes;
+    for (const text_glyph& glyph : glyphs) {
+        glyph_box box;
+        if (!glyph.device_bounds(content.ctx, box))
+            continue;
+        box = {box.x0 - gs.stroke_margin_x, box.y0 - gs.stroke_margin_y, box.x1 + gs.stroke_margin_x,
+               box.y1 + gs.stroke_margin_y};
+        if (!boxes.empty() && box.x0 < boxes.back().x1 && boxes.back().x0 < box.x1 && box.y0 < boxes.back().y1 &&
+            boxes.back().y0 < box.y1)
+            return true;
+        boxes.push_back(box);
+    }
+    return false;
+}
+
 // Where glyphs overlap, a path paints once, and text paints twice in many readers.
 bool is_opaque(const tr_params& t, float alpha) { return alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask; }
 
@@ -239,6 +263,36 @@ rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
     return was_text || is_opaque(content.transparency, content.transparency.stroke_alpha)
                ? show_glyph_path(content, path, mode_stroke)
                : rip_status::ok;
+}
+
+rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path) {
+    if (!content.text_waits || content.emitted.text.render_mode != mode_fill)
+        return rip_status::ok;
+    const tr_params& t = content.transparency;
+    const dist_pen pen(content);
+    if (!is_opaque(t, t.fill_alpha) || !is_opaque(t, t.stroke_alpha) || content.ctx->gs->overprint() ||
+        !mtx_is_identity(pen.shape) || !dist_state_in_force(content))
+        return rip_status::ok;
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
+    coded_run coded;
+    const rip_status status = code_glyphs(content, glyphs, false, coded);
+    if (status != rip_status::handled)
+        return status;
+    std::vector<dist_placed_glyph> placed;
+    for (size_t i = 0; i < coded.glyphs.size(); ++i)
+        placed.push_back({coded.codes[i], coded.glyphs[i]->em_to_device()});
+    dist_colour colour;
+    RETURN_IF_FAILED(dist_current_colour(content, colour));
+    if (!dist_text_is_held(content, placed) || (colour != content.emitted.fill && strokes_touch(content, glyphs)))
+        return rip_status::ok;
+
+    rip_status painted = rip_status::ok;
+    dist_text_change_state(content, [&] {
+        painted = dist_paint_colour_sync(content, dist_side::stroke);
+        dist_line_style_sync(content, pen.scale);
+        set_render_mode(content, mode_fill_and_stroke);
+    });
+    return failed(painted) ? painted : finish(content);
 }
 
 rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path) {

@@ -48,6 +48,8 @@ dist_face& face_of(dist_state& state, const text_code& code) {
     if (!face) {
         face = &table.faces.emplace_back();
         face->unit = unit_of(state.ctx, code.font);
+        if (float box[4]; ps_get_float_array(dist_ps_get(state.ctx, code.font, "FontBBox"), box, 4))
+            face->given_box = {std::round(box[0]), std::round(box[1]), std::round(box[2]), std::round(box[3])};
     }
     return *face;
 }
