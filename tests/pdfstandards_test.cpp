@@ -3,6 +3,7 @@
 #include "writtenpdf.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 #include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
@@ -214,7 +215,7 @@ TEST_F(PDFStandards, intentThatCannotConformIsRefused) {
     output->setPreset("PDF/X-1a");
     output->setOutputIntent(makeIntent("GTS_PDFX", colors->getSRGBProfile()));
     EXPECT_HAS(write(Source{}).messages, "is not a printer's");
-    output->setOutputIntent(makeIntent("GTS_PDFX", colors->createPrinterProfile(colors->getSRGBProfile())));
+    output->setOutputIntent(makeIntent("GTS_PDFX", createPrinterProfile(root.get(), colors->getSGrayProfile())));
     EXPECT_HAS(write(Source{}).messages, "doesn't fit the target colour space");
 }
 

@@ -2,7 +2,6 @@
 
 #include "common/libcmm/builtinprofiles.h"
 #include "common/libcmm/calibratedprofiles.h"
-#include "common/libcmm/printerprofile.h"
 #include "common/libcmm/labconverter.h"
 #include "common/support/bitscaler.h"
 #include "controller/values/edlbuffer.h"
@@ -189,12 +188,6 @@ public:
     }
     shared_ptr<IDOMICCProfile> createXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) override {
         return resource(makeXYZProfile(whitePoint, blackPoint));
-    }
-    shared_ptr<IDOMICCProfile> createPrinterProfile(const shared_ptr<IDOMICCProfile>& profile) override {
-        CEDLString bytes;
-        if (!profile || !IInputStream::readAllToString(profile->getStream(), bytes))
-            throwError(errBadArguments);
-        return resource(makePrinterProfile(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
     }
 
     CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, int32_t intent) override {

@@ -102,8 +102,6 @@ public:
     virtual shared_ptr<IDOMICCProfile> createCalRGBProfile(const Numbers& whitePoint, const Numbers& gamma,
                                                            const Numbers& matrix, const Numbers& blackPoint) = 0;
     virtual shared_ptr<IDOMICCProfile> createXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) = 0;
-    // Makes the profile of a printer that shows the same colours as the device of a gray or RGB profile.
-    virtual shared_ptr<IDOMICCProfile> createPrinterProfile(const shared_ptr<IDOMICCProfile>& profile) = 0;
 
     // Returns the space as a PostScript colour space array.
     virtual CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, int32_t intent) = 0;

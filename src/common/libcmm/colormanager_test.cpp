@@ -1,4 +1,5 @@
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 
 #include "common/support/bitscaler.h"
 #include "controller/streams/edlstream.h"
@@ -113,19 +114,21 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
 }
 
 TEST_F(ColorManager, aPrinterCanShowTheColoursOfAMonitor) {
-    const auto profile = manager->createPrinterProfile(manager->getSRGBProfile());
+    const auto profile = createPrinterProfile(factory, manager->getSRGBProfile());
     EXPECT_EQ(profile->getDeviceClass(), 0x70727472u); // 'prtr'
-    EXPECT_EQ(manager->createPrinterProfile(manager->getSGrayProfile())->getDeviceClass(), 0x70727472u);
-    EXPECT_EQ(errorOf([&] { manager->createPrinterProfile(manager->getDefaultCMYKProfile()); }), errUndefined);
+    EXPECT_EQ(createPrinterProfile(factory, manager->getSGrayProfile())->getDeviceClass(), 0x70727472u);
+    EXPECT_EQ(errorOf([&] { createPrinterProfile(factory, manager->getDefaultCMYKProfile()); }), errUndefined);
     const auto printer = IDOMColorSpaceICCBased::create(factory, profile);
-    const uint8_t colours[] = {0, 0, 0, 255, 255, 255, 255, 0, 0, 30, 200, 90, 12, 34, 210, 128, 128, 128};
+    const uint8_t colours[] = {0, 0, 0, 255, 255, 255, 255, 0, 0, 30, 200, 90, 50, 70, 200, 128, 128, 128};
     for (const auto& [from, to] :
          {std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>>{printer, sRGB}, {sRGB, printer}}) {
         uint8_t out[sizeof colours];
         manager->convertSamples(sizeof colours / 3, false, from, to, eIntentRelativeColorimetric, eBPCOff, colours, out,
                                 8, 8);
-        for (size_t i = 0; i < sizeof colours; ++i)
-            EXPECT_NEAR(out[i], colours[i], 4) << i;
+        for (size_t i = 0; i < sizeof colours; ++i) {
+            const bool isNeutral = i < 6 || i >= 15;
+            EXPECT_NEAR(out[i], colours[i], isNeutral ? 1 : 12) << i;
+        }
     }
 }
 

@@ -7,6 +7,8 @@
 
 namespace DrunVexa {
 
+class IPDFFarReference;
+
 class CDomDvTransGroupState : public IDomDvState {
 public:
     CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params);

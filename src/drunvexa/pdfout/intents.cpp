@@ -3,6 +3,7 @@
 #include "drunvexa/pdfout/standardscommon.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
@@ -42,7 +43,7 @@ IOutputIntent::Data createDefaultOutputIntent(IEDLClassFactory* factory, const C
         intent.outputConditionIdentifier = intent.info = colors->getProfileDescription(space);
     }
     if (pdfXVersion(options.version) && !isPrinter)
-        intent.destOutputProfile = colors->createPrinterProfile(intent.destOutputProfile);
+        intent.destOutputProfile = createPrinterProfile(factory, intent.destOutputProfile);
     return intent;
 }
 

@@ -11,7 +11,7 @@ namespace rip {
 namespace {
 
 bool dist_cmap_is_predefined(dist_state& state, std::string_view name) {
-    static constexpr struct {
+    static const struct {
         int32_t level; // Readers have the CMaps since this version of PDF.
         std::initializer_list<std::string_view> names;
     } lists[] = {

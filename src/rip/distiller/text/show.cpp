@@ -218,18 +218,18 @@ std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_pa
 
 // Readers fill and stroke one glyph after the other, so a glyph's fill would cover the stroke of its neighbour.
 bool strokes_touch(const dist_content& content, std::span<const text_glyph> glyphs) {
+    // Sharp corners reach further than half the line's width.
     const gstate& gs = *content.ctx->gs;
-    std::vector<glyph_box> boxes;
+    const float reach = 2 * gs.half_line_width * std::sqrt(std::fabs(gs.ctm.a * gs.ctm.d - gs.ctm.b * gs.ctm.c));
+    std::optional<glyph_box> last;
     for (const text_glyph& glyph : glyphs) {
         glyph_box box;
         if (!glyph.device_bounds(content.ctx, box))
             continue;
-        box = {box.x0 - gs.stroke_margin_x, box.y0 - gs.stroke_margin_y, box.x1 + gs.stroke_margin_x,
-               box.y1 + gs.stroke_margin_y};
-        if (!boxes.empty() && box.x0 < boxes.back().x1 && boxes.back().x0 < box.x1 && box.y0 < boxes.back().y1 &&
-            boxes.back().y0 < box.y1)
+        box = {box.x0 - reach, box.y0 - reach, box.x1 + reach, box.y1 + reach};
+        if (last && box.x0 < last->x1 && last->x0 < box.x1 && box.y0 < last->y1 && last->y0 < box.y1)
             return true;
-        boxes.push_back(box);
+        last = box;
     }
     return false;
 }

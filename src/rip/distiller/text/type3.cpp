@@ -2,6 +2,7 @@
 #include "rip/distiller/text/fonts.h"
 
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
 
 #include <cmath>
 
