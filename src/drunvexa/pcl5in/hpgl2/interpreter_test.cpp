@@ -70,7 +70,7 @@ TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
 }
 
 TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
-    for (const std::string font : {"", "SD2,1,7,4148;"}) {
+    for (const std::string font : {"", "SD2,1;", "SD2,1,7,4148;"}) {
         SCOPED_TRACE(font);
         const auto label = [&](const std::string& settings) {
             return measure(font + "SR10,20;PA50,50;" + settings + "LBHH\003");
@@ -86,10 +86,33 @@ TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
     }
 }
 
+// The stick font gives every letter the same cell and has no curves; the arc font is proportional and round.
+TEST_F(Hpgl2Plots, strokeFontsDiffer) {
+    const std::string stick = "SR10,20;PA10,50;", arc = "SD2,1;" + stick;
+    const auto widthOf = [&](const std::string& label) { return measure(label).right - 10; };
+    EXPECT_NEAR(widthOf(stick + "LBIIIH\003"), widthOf(stick + "LBHHHH\003"), 1);
+    EXPECT_LT(widthOf(arc + "LBIIIH\003"), widthOf(arc + "LBHHHH\003") - 10);
+    const auto areaOf = [&](const std::string& font) { return measure(font + "SR40,80;PA30,10;SD6,-7;LBO\003").area; };
+    EXPECT_GT(std::abs(areaOf("") - areaOf("SD2,1;")), 1);
+}
+
+TEST_F(Hpgl2Plots, impossibleParametersEndTheJob) {
+    for (const std::string plot : {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;",
+                                   "CR5,5,0,9,0,9;PC1,5,5,5;", "PE>\xF9\xBF\xBF;", "PE?????C;"})
+        EXPECT_EQ(errorOf([&] { pagesOf(start + plot); }), errPCL5) << testing::PrintToString(plot);
+}
+
 TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("PA20,70;\033%1A\033*c30a30b0P").left, 20, 0.5);
     EXPECT_NEAR(measure("PA20,70;\033%0A\033*c30a30b0P").left, 0, 0.5);
     EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
+}
+
+// The hatch lines stand 20 user units apart. In a frame of half the size they still pass through the anchor.
+TEST_F(Hpgl2Plots, theAnchorFollowsTheFrame) {
+    const std::string hatch = "PW0.635;AC10,0;FT3,20,90;", fill = "PA0,0;RA100,100;";
+    EXPECT_NEAR(measure(hatch + fill).left, 8.75, 0.5);
+    EXPECT_NEAR(measure(hatch + "\033%0A\033*c360x360Y\033%0B" + fill).left, 3.75, 0.5);
 }
 
 TEST_F(Hpgl2Plots, randomPlotsDoNoHarm) {

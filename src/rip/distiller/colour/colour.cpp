@@ -178,6 +178,13 @@ rip_status dist_colour_space_value(dist_content& content, ps_value space, dist_v
 }
 
 rip_status dist_function_value(dist_content& content, ps_value function, dist_value& result) {
+    if (function.is_int()) { // a function that distmakeTTfunctionfordict has taken under this number
+        const dist_value* known = dist_function_cache_find(content.state, function);
+        if (!known)
+            return rip_status::undefined;
+        result = *known;
+        return rip_status::ok;
+    }
     return dist_function_capture_dict(content.state, function, result);
 }
 
