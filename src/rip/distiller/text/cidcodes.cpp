@@ -78,18 +78,27 @@ std::string_view current_cmap(rip_context* ctx) {
     return name.is_name() ? ps_name_chars(ctx, name) : std::string_view();
 }
 
-// The CMap of the text comes first, and one that has most of the collection's characters last.
+// The CMap of the text comes first. Of the others, one has most of a collection's characters, and one the letters of
+// half the width.
 std::vector<std::string> fitting_cmaps(dist_state& state, const dist_face& face, const text_code& shown) {
-    static constexpr std::pair<std::string_view, const char*> unicode_stems[] = {
-        {"Japan1", "UniJIS"}, {"Korea1", "UniKS"}, {"CNS1", "UniCNS"}, {"GB1", "UniGB"}};
-    const auto* stem =
-        std::ranges::find(unicode_stems, face.collection.ordering, &std::pair<std::string_view, const char*>::first);
-    if (face.collection.registry != "Adobe" || stem == std::end(unicode_stems))
+    static constexpr struct {
+        std::string_view ordering;
+        const char *unicode, *half_width;
+    } collections[] = {{"Japan1", "UniJIS", "90ms-RKSJ"},
+                       {"Korea1", "UniKS", "KSCms-UHC-HW"},
+                       {"CNS1", "UniCNS", "ETen-B5"},
+                       {"GB1", "UniGB", "GBK-EUC"}};
+    const auto* known =
+        std::ranges::find(collections, face.collection.ordering, [](const auto& c) { return c.ordering; });
+    if (face.collection.registry != "Adobe" || known == std::end(collections))
         return {};
+    const std::string direction = shown.vertical ? "-V" : "-H";
+    std::vector<std::string> names{known->unicode + std::string(dist_compat_level(state) < 15 ? "-UCS2" : "-UTF16"),
+                                   known->half_width};
+    for (std::string& name : names)
+        name += direction;
     const std::string own = face.host ? face.host->cmap_name(shown.vertical) : std::string(current_cmap(state.ctx));
-    const char* form = dist_compat_level(state) < 15 ? "-UCS2" : "-UTF16";
-    std::vector<std::string> names{std::string(stem->second) + form + (shown.vertical ? "-V" : "-H")};
-    if (own.ends_with(shown.vertical ? 'V' : 'H') && dist_cmap_is_predefined(state, own))
+    if (own.ends_with(direction.back()) && dist_cmap_is_predefined(state, own))
         names.insert(names.begin(), own);
     return names;
 }

@@ -168,11 +168,8 @@ rip_status dist_type3_font_write(dist_state& state, dist_font& font) {
         procedures.append(glyph->name, glyph->procedure);
     dist_content all_glyphs(state, dist_content_kind::page, identity_matrix);
     all_glyphs.resources = face.resources;
-    const bool has_own_box = face.given_box.x0 < face.given_box.x1 && face.given_box.y0 < face.given_box.y1;
-    const bool takes_own_box = has_own_box && state.params.off_drun_optimizations & font_keeps_type3_box;
-    const glyph_box& box = takes_own_box ? face.given_box : face.box;
     font.object.dict().merge({{"Subtype", dist_name{"Type3"}},
-                              {"FontBBox", dist_array{box.x0, box.y0, box.x1, box.y1}},
+                              {"FontBBox", dist_array{face.box.x0, face.box.y0, face.box.x1, face.box.y1}},
                               {"FontMatrix", dist_array{face.unit, 0, 0, face.unit, 0, 0}},
                               {"Resources", dist_resources_build(all_glyphs)},
                               {"Encoding", dist_encoding_differences(font)},

@@ -213,18 +213,12 @@ std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
     return std::nullopt;
 }
 
-// Drivers reorder the codes of the fonts that they download, and tell by this entry which ones the document has.
-int32_t original_code(rip_context* ctx, const text_code& shown) {
-    const ps_value codes = dist_ps_get(ctx, shown.font, "ReverseCMap");
-    if (shown.code < 0 || !ps_is_string(codes) || codes.as<ps_string>()->length <= static_cast<uint32_t>(shown.code))
-        return shown.code;
-    return static_cast<uint8_t>(codes.as<ps_string>()->text()[static_cast<size_t>(shown.code)]);
-}
-
 std::string unique_name(rip_context* ctx, dist_face& face, const text_code& shown, uint32_t number) {
     constexpr size_t longest = 100;
     std::string stem = shown.selector.is_name() ? std::string(ps_name_chars(ctx, shown.selector).substr(0, longest))
-                                                : "a" + std::to_string(shown.selector.integer());
+                                                : std::to_string(shown.selector.integer());
+    if (!shown.selector.is_name() && face.kind != dist_face_kind::procedures)
+        stem = 'a' + stem; // Font programs can't have numbers as names.
     if (stem.empty() || shown.notdef || stem.find('\0') != stem.npos)
         stem = "missing";
     std::string name = stem;
@@ -269,11 +263,11 @@ dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical) {
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
     glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
-    const int32_t wanted = original_code(state.ctx, shown);
-    if (face.fonts.empty() || !free_code(face.fonts.back(), wanted))
+    const int32_t own_code = dist_original_code(state.ctx, shown);
+    if (face.fonts.empty() || !free_code(face.fonts.back(), own_code))
         dist_font_add(state, face, false);
     glyph.font = &face.fonts.back();
-    glyph.code = *free_code(*glyph.font, wanted);
+    glyph.code = *free_code(*glyph.font, own_code);
     glyph.font->codes[glyph.code] = &glyph;
 }
 
