@@ -261,6 +261,21 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
 }
 
+TEST_F(PDFStandards, articlesStay) {
+    const Source source{
+        .page = "/B [7 0 R]",
+        .catalog = "/Threads [6 0 R]",
+        .objects = {"<< /Type /Thread /F 7 0 R /I << /Title (Story) >> >>",
+                    "<< /Type /Bead /T 6 0 R /N 7 0 R /V 7 0 R /R [0 0 4 4] >>"},
+    };
+    for (const char* preset : {"Preserve", "PDF/A-2b", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", preset}});
+        EXPECT_HAS(file.text(), "(Story)");
+        EXPECT_HAS(file.text(), "/B [ ");
+        EXPECT_EQ(countOf(file.text(), "/Type /Bead"), 1) << preset;
+    }
+}
+
 TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
     const std::string packet = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
         <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""

@@ -150,10 +150,6 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
 bool takes_procedures(dist_content& content, const text_code& shown) {
     if (content.kind == dist_content_kind::glyph || !is_usable(shown.matrix))
         return false;
-    // The procedures of such a font only show the glyphs of a TrueType font, which can be written as text.
-    const auto has = [&](std::string_view key) { return dist_ps_get(content.ctx, shown.font, key) != ps_no_value; };
-    if (has("T42Name") && has("T42Font"))
-        return false;
     dist_colour colour;
     return !content.colour_allowed || (!failed(dist_current_colour(content, colour)) && !colour.pattern);
 }
