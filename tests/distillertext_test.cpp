@@ -311,9 +311,9 @@ TEST(DistillerText, optionsKeepWhatIsUsuallyLeftOut) {
     } cases[] = {
         {28, "/Courier 10 selectfont 9 9 moveto (a) show 40 9 moveto (  ) show", "-2500( )"},
         {29,
-         "/Squares findfont dup length dict copy dup /FontBBox [0 -9 300 99] put /P exch definefont 10 scalefont "
+         "/Squares findfont dup length dict copy dup /FontBBox [0 -9 300 200] put /P exch definefont 10 scalefont "
          "setfont 9 9 moveto (a) show",
-         "/FontBBox [ 0 -9 300 99 ]"},
+         "/FontBBox [ 0 -9 300 200 ]"},
     };
     for (const auto& c : cases) {
         const std::string option = "/OffDrunOptimizations " + std::to_string(1 << c.option);

@@ -95,6 +95,19 @@ TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
         fontTools);
 }
 
+// The glyph is a square whose foot lies a pixel below the line that its alignment zone puts it on. The page shows a
+// row below that line.
+TEST(FontDictionaries, farTooLargeBlueScalesAreMistakes) {
+    for (const char* scale : {"0.039625", "0.5"})
+        check({{std::string(
+                    "<< /FontType 2 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /BlueValues [ -25 0 ] /BlueScale ") +
+                    scale +
+                    " >> /CharStrings << /.notdef <72c701 7204 c7c74f06 0e> >> >> base copy 39 use 0 1 moveto (a) show "
+                    "picture",
+                "................ ##.............. ##.............. ................"}},
+              fontTools);
+}
+
 const std::string type3 = fontTools + R"(
     /runs [ 0 ] def
     /type3 { % procedure type3 -

@@ -256,12 +256,15 @@ TEST_F(DOMAdapterTest, paintsImages) {
     const auto picture = IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{2, 3, 8, 1});
     page->appendChild(place(IDOMMaskedBrush::create(factory, stencil, picture, Rect{0, 0, 8, 1}, Rect{4, 3, 8, 1}),
                             "M 0,0 L 12,0 12,6 0,6 Z"));
-    EXPECT_EQ(draw(page), "rrgg..#..#..\n"
-                          "rrgg........\n"
-                          "bb##b.b..b.b\n"
-                          "....r.b..b..\n"
-                          "............\n"
-                          "rrrrbbbb....\n");
+    for (const bool crops : {true, false}) {
+        m_page.cropsImages = crops;
+        EXPECT_EQ(draw(page), "rrgg..#..#..\n"
+                              "rrgg........\n"
+                              "bb##b.b..b.b\n"
+                              "....r.b..b..\n"
+                              "............\n"
+                              "rrrrbbbb....\n");
+    }
     EXPECT_EQ(m_messages, "");
 }
 

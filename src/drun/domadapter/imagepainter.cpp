@@ -366,7 +366,7 @@ struct CImageParts {
         }
         const int32_t margin = interpolates || maskInterpolates ? 3 : 2;
         const bool renders = page.job_flags & dom_render;
-        image_window seen{0, 0, width, height};
+        image_window seen{0, width, 0, height};
         if (renders && page.cropsImages)
             seen = image_rendered_part(ctx, image, width, height, margin, mask || inPicture);
         else if (!renders)

@@ -136,9 +136,8 @@ struct dist_face {
     std::deque<dist_font> fonts;
 
     // The rest serves faces whose glyphs are procedures.
-    double unit = 1;          // One unit of glyph space is this long in text space.
-    glyph_box box;            // This has room for all glyphs, or is the font's own.
-    bool has_own_box = false; // If true, the box is the font's own.
+    double unit = 1; // One unit of glyph space is this long in text space.
+    glyph_box box;   // This has room for all glyphs.
     std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
 };
 

@@ -50,15 +50,16 @@ double unit_of(rip_context* ctx, const ps_dict* font) {
     return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
 }
 
-// The font's own box, if the job wants to keep it and it is one.
-bool take_font_box(dist_state& state, const ps_dict* font, glyph_box& box) {
+// The font's own box, if the job wants to keep it. Many fonts have one that is too small for their glyphs, which
+// readers would cut off there, so it only grows.
+glyph_box own_box(dist_state& state, const ps_dict* font, float unit) {
     float edges[4];
     if (!(state.params.off_drun_optimizations & font_keeps_type3_box) ||
         !ps_get_float_array(dist_ps_get(state.ctx, font, "FontBBox"), edges, 4) || !(edges[0] < edges[2]) ||
-        !(edges[1] < edges[3]))
-        return false;
-    box = {edges[0], edges[1], edges[2], edges[3]};
-    return true;
+        !(edges[1] < edges[3]) ||
+        !mtx_transform_rect(original_matrix(state.ctx, font), edges[0], edges[1], edges[2], edges[3]))
+        return {};
+    return {edges[0] / unit, edges[1] / unit, edges[2] / unit, edges[3] / unit};
 }
 
 dist_face& face_of(dist_state& state, const text_code& code) {
@@ -67,7 +68,7 @@ dist_face& face_of(dist_state& state, const text_code& code) {
     if (!face) {
         face = &table.faces.emplace_back();
         face->unit = unit_of(state.ctx, code.font);
-        face->has_own_box = take_font_box(state, code.font, face->box);
+        face->box = own_box(state, code.font, static_cast<float>(face->unit));
     }
     return *face;
 }
@@ -170,9 +171,8 @@ rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& brac
     for (size_t kind = 0; kind < dist_resource_kinds; ++kind)
         face.resources[kind].merge(captured.resources[kind]);
     const glyph_box& box = captured.box;
-    if (!face.has_own_box)
-        face.box = {std::min(face.box.x0, box.x0), std::min(face.box.y0, box.y0), std::max(face.box.x1, box.x1),
-                    std::max(face.box.y1, box.y1)};
+    face.box = {std::min(face.box.x0, box.x0), std::min(face.box.y0, box.y0), std::max(face.box.x1, box.x1),
+                std::max(face.box.y1, box.y1)};
 
     dist_glyph& glyph = face.glyphs[key_of(code)];
     glyph.number = static_cast<uint32_t>(face.glyphs.size());
