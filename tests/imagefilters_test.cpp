@@ -77,6 +77,10 @@ struct TIFFLayout {
     uint16_t compression, photometric, samples, bits, planar;
     uint32_t rowsPerStrip;
     uint16_t predictor = 1;
+    uint16_t extraSamples = 0;
+    uint32_t faxOptions = 0;
+
+    size_t sampleBytes() const { return bits == 16 ? 2 : 1; }
 };
 constexpr uint32_t width = 24, height = 5;
 
@@ -93,6 +97,10 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, layout.rowsPerStrip);
     if (layout.predictor != 1)
         TIFFSetField(tiff, TIFFTAG_PREDICTOR, layout.predictor);
+    if (const uint16_t alpha = EXTRASAMPLE_UNASSALPHA; layout.extraSamples)
+        TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, layout.extraSamples, &alpha);
+    if (layout.faxOptions)
+        TIFFSetField(tiff, TIFFTAG_GROUP3OPTIONS, layout.faxOptions);
     if (layout.photometric == PHOTOMETRIC_PALETTE) {
         uint16_t red[] = {0x1100, 0x4400}, green[] = {0x2200, 0x5500}, blue[] = {0x3300, 0x6600};
         TIFFSetField(tiff, TIFFTAG_COLORMAP, red, green, blue);
@@ -102,8 +110,8 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     for (size_t plane = 0; plane < planes; ++plane) {
         for (uint32_t y = 0; y < height; ++y) {
             std::string row;
-            for (size_t i = plane; i < rowBytes; i += planes)
-                row += samples[y * rowBytes + i];
+            for (size_t i = plane * layout.sampleBytes(); i < rowBytes; i += planes * layout.sampleBytes())
+                row += samples.substr(y * rowBytes + i, layout.sampleBytes());
             TIFFWriteScanline(tiff, row.data(), y, uint16_t(plane));
         }
     }
@@ -112,6 +120,18 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
     std::filesystem::remove(path);
     return bytes;
+}
+
+// The samples that a reader who knows only the photometric kind expects, with the high byte of each first.
+std::string expectedSamples(const TIFFLayout& layout, const std::string& written) {
+    std::string expected;
+    const size_t size = layout.sampleBytes();
+    for (size_t i = 0; i < written.size() / size; ++i) {
+        if (i % layout.samples < size_t(layout.samples - layout.extraSamples))
+            for (size_t byte = size; byte-- > 0;)
+                expected += written[i * size + byte];
+    }
+    return expected;
 }
 
 std::string openTIFF(const std::string& bytes) {
@@ -127,7 +147,12 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
         {"wl", COMPRESSION_CCITTRLE, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
         {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
         {"wl", COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 2},
+        {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5, 1, 0,
+         GROUP3OPT_2DENCODING | GROUP3OPT_FILLBITS},
         {"wl", COMPRESSION_NONE, PHOTOMETRIC_PALETTE, 1, 1, PLANARCONFIG_CONTIG, 5},
+        {"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 16, PLANARCONFIG_CONTIG, 5, 2},
+        {"wb", COMPRESSION_NONE, PHOTOMETRIC_RGB, 4, 8, PLANARCONFIG_CONTIG, 2, 1, 1},
+        {"wl", COMPRESSION_PACKBITS, PHOTOMETRIC_RGB, 4, 16, PLANARCONFIG_SEPARATE, 2, 1, 1},
     };
     PsInstance instance("");
     for (const TIFFLayout& layout : layouts) {
@@ -135,7 +160,7 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] = char(i * i / 3);
         const std::string file = makeTIFF(layout, samples);
-        instance.runJob(tools + openTIFF(file) + "readall " + hexString(samples) +
+        instance.runJob(tools + openTIFF(file) + "readall " + hexString(expectedSamples(layout, samples)) +
                         " eq = params begin Width = Photometric = /Palette where { pop Palette = } if");
         EXPECT_EQ(instance.takeOutput(),
                   "true\n24\n" + std::to_string(layout.photometric) + "\n" +
