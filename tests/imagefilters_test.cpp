@@ -70,6 +70,44 @@ TEST(ImageFilters, onlyAPickyJPEGDecoderRefusesOddSegments) {
             { data << /Picky 1 >> /DCTDecode filter readall } stopped pop $error /errorinfo get 1 get =)");
         EXPECT_EQ(instance.takeOutput(), std::string("64\n") + c.message + "\n");
     }
+    instance.runJob(tools + R"(
+        /refusal { << /Picky 1 >> /DCTDecode filter { readall } stopped pop $error /errorinfo get 1 get = } def
+        /sampling << /Columns 8 /Rows 8 /Colors 3 /HSamples [4 4 4] /VSamples [1 1 1] /Relax 1 >> def
+        busy 0 192 getinterval sampling /DCTEncode encoded refusal
+        /data busy << /Columns 240 /Rows 240 /Colors 1 >> /DCTEncode encoded def
+        data 9000 <00000000001234567654> putinterval data refusal)");
+    EXPECT_EQ(instance.takeOutput(), "Non-baseline sampling factors\nBad compressed data\n");
+}
+
+// Each component may have one to four samples for every four pixels, across and down.
+TEST(ImageFilters, jpegComponentsMayBeReducedInAnyWay) {
+    const struct {
+        const char *params, *result;
+    } cases[] = {
+        {"/HSamples [2 1 1] /VSamples [2 1 1]", "true"},
+        {"/HSamples [2 1 1] /VSamples [2 1 1] /Blend 1", "true"},
+        {"/HSamples [3 2 1] /VSamples [1 1 1]", "true"},
+        {"/HSamples [4 3 1] /VSamples [1 1 1] /Blend 1", "true"},
+        {"/HSamples [1 1 1] /VSamples [4 3 2]", "true"},
+        {"/HSamples [4 4 4] /VSamples [1 1 1]", "rangecheck"},
+        {"/HSamples [4 4 4] /VSamples [1 1 1] /Relax 1", "true"},
+        {"/HSamples [4 1 3] /VSamples [4 3 1] /Relax 1", "true"},
+    };
+    PsInstance instance("");
+    for (const auto& c : cases) {
+        // A slope in every component, in a size that no block or group fits.
+        instance.runJob(tools + R"(
+            /w 101 def /h 67 def /slope w h mul 3 mul string def
+            0 1 h 1 sub { /y exch def 0 1 w 1 sub { /x exch def /i y w mul x add 3 mul def
+                slope i x 2 mul put slope i 1 add y 3 mul put slope i 2 add x y add put } for } for
+            { slope << /Columns w /Rows h /Colors 3 /QFactor 0.1 )" +
+                        std::string(c.params) + R"( >> /DCTEncode encoded /DCTDecode filter readall } stopped
+            { $error /errorname get =print } {
+                /back exch def true
+                0 1 slope length 1 sub { dup back exch get exch slope exch get sub abs 12 le and } for =print
+            } ifelse)");
+        EXPECT_EQ(instance.takeOutput(), c.result) << c.params;
+    }
 }
 
 struct TIFFLayout {
