@@ -159,9 +159,20 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
                "/AllowTransparency true /CompatibilityLevel 1.4")
             .bytes;
     const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
-    expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
+    for (const std::string& found : {program, translate("level3", jobOfPDF(pdf))}) // the second in CMYK
+        expectAlike(drawnByGhostscript(found), drawnByGhostscript(pdf), "Ghostscript");
     EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
+}
+
+TEST(Translator, textOfAPDFCanBeShadedBelowLevel3) {
+    const std::string pdf = distil(R"(<< /PageSize [100 100] >> setpagedevice
+        << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 100 0]
+           /Function << /FunctionType 2 /Domain [0 1] /C0 [1 0 0] /C1 [0 0 1] /N 1 >> >> >> matrix makepattern setpattern
+        /Helvetica-Bold 70 selectfont 5 20 moveto (AB) show showpage)")
+                                .bytes;
+    for (const std::string options : {"level1", "level2", "level3"})
+        expectAlike(drawnByGhostscript(translate(options, jobOfPDF(pdf))), drawnByGhostscript(pdf), options.c_str());
 }
 
 TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
