@@ -208,8 +208,10 @@ template<class Channel> struct pixel_channels {
         for (int i = 0; i < 4; ++i) {
             const size_t shift = writer.chan_pos[i] * 8 * sizeof(Channel);
             paint.pixel |= values[i] << shift;
-            paint.painted |= (painted[i] ? ones : 0) << shift;
-            paint.merged |= (merged[i] ? ones : 0) << shift;
+            if (painted[i])
+                paint.painted |= ones << shift;
+            if (merged[i])
+                paint.merged |= ones << shift;
         }
         return paint;
     }

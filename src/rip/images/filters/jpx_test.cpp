@@ -91,6 +91,7 @@ protected:
             if (values && ps_is_dict(found))
                 *values = ps_dict_get(found.as<ps_dict>(), "ColorSpace"_n);
         }
+        ps_unref(ctx, filter);
         return out;
     }
 };
