@@ -177,7 +177,12 @@ rip_status dist_colour_space_value(dist_content& content, ps_value space, dist_v
     return content.state.error;
 }
 
+// Procedures of the start-up library register a function first, and then name it by its number.
 rip_status dist_function_value(dist_content& content, ps_value function, dist_value& result) {
+    if (const dist_value* known = dist_function_cache_find(content.state, function)) {
+        result = *known;
+        return rip_status::ok;
+    }
     return dist_function_capture_dict(content.state, function, result);
 }
 
