@@ -213,7 +213,8 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     s.band_size = config.band_size ? config.band_size : 2000000;
     s.total_budget = config.total_budget;
     // Records may take what the bands leave; without a common budget a quarter of the instance's memory.
-    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : mem_reserved(ctx) / 4;
+    const uint64_t own_budget = config.list_size ? config.list_size : mem_reserved(ctx) / 4;
+    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : own_budget;
     status = dev_control(ctx, control::page_list_install, list);
     ps_unref(ctx, list);
     return status;

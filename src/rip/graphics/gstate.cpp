@@ -568,6 +568,11 @@ rip_status save_change_device(rip_context* ctx, ps_save* save) {
 } // namespace
 
 const rip_module graphics_module = {"graphics", create, gs_init, destroy};
-const save_graphics graphics_save_hooks = {save_push, save_forget, save_unwind, save_change_device, pd_flush};
+const save_graphics graphics_save_hooks = {.run_with_events = gs_run_with_events,
+                                           .push = save_push,
+                                           .forget = save_forget,
+                                           .unwind = save_unwind,
+                                           .change_device = save_change_device,
+                                           .forget_page = pd_flush};
 
 } // namespace rip

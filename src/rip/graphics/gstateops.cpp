@@ -418,18 +418,17 @@ rip_status run_operation(rip_context* ctx, int operation) {
 
 // Devices that ask for it hear of the operation before and after.
 struct event_frame {
-    int32_t operation;
+    state_step* step;
+    int32_t operation, event;
     int32_t stage;
 
     ps_value run(cont_frame& frame) {
-        static constexpr int32_t codes[] = {1, 3, 3, 9};
         rip_context* ctx = frame.ctx;
-        const int32_t event = codes[operation];
         switch (stage++) {
         case 0:
             return then(dev_gstate_event_current(ctx, event + 4));
         case 1:
-            return then(run_operation(ctx, operation));
+            return then(step(ctx, operation));
         case 2:
             return then(dev_gstate_event_current(ctx, event));
         default:
@@ -441,15 +440,10 @@ struct event_frame {
 };
 
 rip_status op_state(rip_context* ctx, ps_object* self) {
-    const int operation = operator_variant(self);
-    if (!(ctx->gs->device_flags & dev_gstate_events))
-        return run_operation(ctx, operation);
+    static constexpr int32_t events[] = {1, 3, 3, 9};
     static constexpr ps_value markers[] = {"gsave"_n, "grestore"_n, "grestoreall"_n, "setgstate"_n};
-    auto* frame = ps_push_frame<event_frame>(ctx, 0, markers[operation]);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->operation = operation;
-    return rip_status::again;
+    const int operation = operator_variant(self);
+    return gs_run_with_events(ctx, events[operation], markers[operation], run_operation, operation);
 }
 
 rip_status op_clipsave(rip_context* ctx, ps_object*) { return gs_clipsave_core(ctx); }
@@ -570,6 +564,18 @@ rip_status setgstate(rip_context* ctx) {
 }
 
 } // namespace
+
+rip_status gs_run_with_events(rip_context* ctx, int32_t event, ps_value marker, state_step* step, int32_t operation) {
+    if (!ctx->gs || !(ctx->gs->device_flags & dev_gstate_events))
+        return step(ctx, operation);
+    auto* frame = ps_push_frame<event_frame>(ctx, 0, marker);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->step = step;
+    frame->operation = operation;
+    frame->event = event;
+    return rip_status::again;
+}
 
 rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target) {
     if (!source->record)

@@ -376,7 +376,7 @@ rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* 
     for (const dict_entry& entry : *keys) {
         if (!entry.used())
             continue;
-        if (pd_policy(dict, entry.key) != 1)
+        if (pd_decided_policy(ctx, dict, entry.key) != 1)
             return page_key_error(ctx, entry.key, entry.value);
         ps_dict_remove(ctx, dict, entry.key);
         if (report)

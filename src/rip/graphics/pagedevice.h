@@ -23,6 +23,8 @@ rip_status pd_read_sources(rip_context* ctx, const ps_dict* attributes, page_par
 
 // Returns the policy for a key that can't be met: 0 is an error, 1 ignores the key, 2 asks. PageSize has more.
 int32_t pd_policy(const ps_dict* dict, ps_value key);
+// The same, but the host decides in place of policy 2.
+int32_t pd_decided_policy(rip_context* ctx, const ps_dict* dict, ps_value key);
 // Chooses the medium, and sets media_position and page_size. `old` is the previous device's record. `report` collects
 // the policies that were applied. Both may be null.
 rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,

@@ -151,6 +151,12 @@ int32_t pd_policy(const ps_dict* dict, ps_value key) {
     return policy;
 }
 
+int32_t pd_decided_policy(rip_context* ctx, const ps_dict* dict, ps_value key) {
+    const int32_t policy = pd_policy(dict, key);
+    return policy == 2 && ctx->config->page_policy ? ctx->config->page_policy(ctx, dict, key, ps_dict_get(dict, key))
+                                                   : policy;
+}
+
 rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
                             ps_dict* report) {
     const auto tell = [&](ps_value key, int32_t policy) {
@@ -178,7 +184,7 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
             for (const auto& [bit, key] : mismatch_keys) {
                 if (!(found.differs & bit))
                     continue;
-                if (pd_policy(dict, key) != 1)
+                if (pd_decided_policy(ctx, dict, key) != 1)
                     return page_key_error(ctx, key, ps_dict_get(dict, key));
                 ignore |= bit;
                 if (!page_key_absent(dict, key))
@@ -196,6 +202,8 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
     }
 
     int32_t policy = page->size_policy;
+    if (policy == 2)
+        policy = pd_decided_policy(ctx, dict, "PageSize"_n);
     if (policy == 1 && old) {
         std::copy_n(old->page_size, 2, page->page_size);
         page->media_position = old->media_position;

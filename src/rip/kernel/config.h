@@ -80,6 +80,13 @@ struct rip_config {
     void (*job_name_changed)(rip_context*, ps_value name) = nullptr;
     int64_t (*ram_size)(rip_context*) = nullptr;
     ps_value (*page_output_step)(rip_context*) = nullptr; // It returns an object to execute, or ok.
+    // A job asks for a page that the device can't make, and leaves the decision to the user (policy 2). The function
+    // gets the request and the key in question, and returns another policy: 0 refuses the page, and 1 does without the
+    // key. When the function is null, the page is refused.
+    int32_t (*page_policy)(rip_context*, ps_value request, ps_value key, ps_value value) = nullptr;
+    // It decides whether a PDF file's layer is visible: it sets *visible and returns handled, or leaves the decision to
+    // the file with ok. The group is an indirect reference.
+    rip_status (*layer_visible)(rip_context*, pdf_document*, ps_value group, bool* visible) = nullptr;
     // When it returns null, the engine's own start file runs.
     const char* (*start_file)(rip_context*) = nullptr;
     // An object of type_user1 or type_user2 has lost its last reference. The function returns true when the host keeps
