@@ -2,8 +2,12 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "rip/colour/cms.h"
+#include "rip/graphics/device.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
+#include "rip/pdf/exec_state.h"
 
 #include <cstdint>
 #include <fstream>
@@ -27,6 +31,7 @@ std::vector<std::string> onePage(const std::string& content, const std::string& 
 
 const std::string repaired = "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n";
 const std::string square = "2 1 3 2 re f";
+const std::string blankRows = "........\n........\n........\n";
 const std::string squarePicture = "........\n..###...\n..###...\n........\n";
 
 struct PdfReader : testing::Test {
@@ -111,6 +116,34 @@ TEST_F(PdfReader, newerObjectsWin) {
               repaired + squarePicture);
 }
 
+// The first part of a linearized file names the last one's cross-references, and the last one names the first.
+TEST_F(PdfReader, aLinearizedFileIsOneRevision) {
+    for (const bool linearized : {true, false}) {
+        const std::string trailer = "trailer\n<< /Root 1 0 R /Size 5 ", table = "xref\n";
+        const auto entry = [](size_t offset) { return digits(offset, 10) + " 00000 n \n"; };
+        std::string text =
+            "%PDF-1.7\n4 0 obj\n<< " + std::string(linearized ? "/Linearized 1" : "/Other 1") + " >>\nendobj\n";
+        const size_t first = text.size();
+        constexpr int width = 10;
+        const size_t prev = text.size() + (table + "4 1\n" + entry(9) + trailer + "/Prev ").size();
+        text += table + "4 1\n" + entry(9) + trailer + "/Prev " + digits(0, width) + " >>\nstartxref\n0\n%%EOF\n";
+        const auto objects = onePage(square);
+        std::string rest = "0 4\n0000000000 65535 f \n";
+        for (size_t i = 0; i < 3; ++i) {
+            rest += entry(text.size());
+            text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+        }
+        text.replace(prev, width, digits(text.size(), width));
+        text += table + rest + trailer + ">>\nstartxref\n" + std::to_string(first) + "\n%%EOF\n";
+        const size_t end = text.size();
+        text += table + "0 0\n" + trailer + "/Prev " + std::to_string(first) + " >>\nstartxref\n" +
+                std::to_string(end) + "\n%%EOF\n";
+        store(text);
+        instance.runJob("{ (%ram%test.pdf) PDFincrementaloffsets == } stopped { (error) = } if\n");
+        EXPECT_EQ(instance.takeOutput(), linearized ? "[ " + std::to_string(end) + " ] \n" : "error\n");
+    }
+}
+
 TEST_F(PdfReader, repairsDamagedFiles) {
     const std::string good = PdfText(onePage(square)).withTable();
     const auto replace = [&good](const std::string& what, const std::string& by) {
@@ -173,6 +206,15 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
     EXPECT_EQ(run(pdf, "{ pdf 4 PDFpagebbox } stopped = $error /errorname get ="), "true\nrangecheck\n");
 }
 
+TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
+    auto objects = onePage(square);
+    objects[1] = "<< /Type /Pages /Kids [5 0 R 6 0 R 3 0 R] /MediaBox [0 0 8 4] >>";
+    objects.push_back("<< /Type /Pages /Parent 2 0 R /Kids [7 0 R 7 0 R 8 0 R] >>");
+    objects.insert(objects.end(), 3, "<< /Type /Page /Parent 2 0 R >>");
+    const std::string pdf = PdfText(objects).withTable();
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount ="), "4\n"); // the page that is listed twice is one
+}
+
 TEST_F(PdfReader, drawsContent) {
     const struct {
         const char *content, *picture;
@@ -226,6 +268,7 @@ TEST_F(PdfReader, showsText) {
         {"/T 1 Tf 1 TL 0 2 Td (a) ' 1 0 (aa) \"", "........\n........\n#.......\n#.#.....\n"},
         {"/T 1 Tf 0 2 Td 1 Ts (a) Tj 0 Ts (a) Tj", "#.......\n..#.....\n........\n........\n"},
         {"/T 1 Tf 3 Tr (a) Tj 0 Tr (a) Tj", "........\n........\n........\n..#.....\n"},
+        {"/T 1 Tf 1 Tr (a) Tj 7 Tr (a) Tj", "........\n........\n........\n#.#.....\n"},
         {"/D 6 Tf (n) Tj", "####....\n####....\n####....\n####....\n"},
         {"/D 6 Tf 7 Tr (n) Tj ET 2 0 6 2 re f BT",
          "........\n........\n..###...\n..###...\n"}, // every pixel it touches
@@ -239,6 +282,8 @@ TEST_F(PdfReader, showsText) {
         objects.push_back(stream("", "20 0 0 0 10 10 d1 1 g 0 0 10 10 re f"));
         objects.push_back("<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>");
         EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content;
+        if (std::string_view(c.content).starts_with("/T 1 Tf 1 Tr")) // PDF 2.0 draws no glyph that merely clips
+            EXPECT_EQ(draw(PdfText(objects, "%PDF-2.0\n").withTable()), blankRows + std::string("#.......\n"));
     }
 }
 
@@ -298,7 +343,6 @@ std::string pageWithFont(const std::string& content, const std::string& font, co
     return PdfText(objects).withTable();
 }
 const std::string boxFont = "/Subtype /Type1 /FirstChar 97 /Widths [2000] /FontDescriptor << /FontFile 6 0 R >>";
-const std::string blankRows = "........\n........\n........\n";
 
 TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
     const auto show = [this](const std::string& program) {
@@ -373,6 +417,16 @@ TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
     EXPECT_TRUE(picture.starts_with("........") && picture.find('#') != picture.npos) << picture;
 }
 
+// Field values may come with the subtypes of the annotations that are drawn beside the fields.
+TEST_F(PdfReader, fieldValuesNameTheOtherAnnotationsToDraw) {
+    auto objects = onePage("n", "", "/Annots [5 0 R]");
+    objects.push_back("<< /Subtype /Stamp /F 4 /Rect [2 1 5 3] /AP << /N 6 0 R >> >>");
+    objects.push_back(stream("/Subtype /Form /BBox [0 0 3 2]", "0 0 3 2 re f"));
+    const std::string pdf = PdfText(objects).withTable();
+    EXPECT_EQ(draw(pdf, "<< /PageNumber 1 /FDF [[/Stamp /Ink]] >>"), squarePicture);
+    EXPECT_EQ(draw(pdf, "<< /PageNumber 1 /FDF [[/Ink]] >>"), blankRows + std::string("........\n"));
+}
+
 TEST_F(PdfReader, aFieldShowsTheValueThatTheJobGives) {
     const char* rows[] = {"..#.....\n", "....#...\n", "......#.\n"};
     for (int quadding = 0; quadding < 3; ++quadding) {
@@ -388,6 +442,128 @@ TEST_F(PdfReader, aFieldShowsTheValueThatTheJobGives) {
                   blankRows + rows[quadding]);
     }
 }
+
+// ----- devices and hosts that follow the content
+
+namespace {
+
+// Stands in front of the page's device. It writes down what it is told, and takes one operator over.
+struct {
+    std::string told, takes;
+    int32_t passes; // The page's content is to run so often.
+} listener;
+
+rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    switch (code) {
+    case control::content_reports:
+        *static_cast<content_reports*>(data) = {.page_begin = true,
+                                                .page_end = true,
+                                                .settings = true,
+                                                .text_objects = true,
+                                                .xobjects = true,
+                                                .inline_images = true,
+                                                .shadings = true,
+                                                .paths = true};
+        return rip_status::ok;
+    case control_content_page_begin:
+        listener.told += "begin ";
+        return rip_status::ok;
+    case control_content_page_end:
+        listener.told += "end ";
+        return rip_status::ok;
+    case control_content_setting: {
+        const auto& setting = *static_cast<const content_setting*>(data);
+        listener.told += "gs " + std::string(ps_name_chars(ctx, setting.name)) + " ";
+        return rip_status::ok;
+    }
+    case control::content_operator: {
+        const auto& report = *static_cast<const content_operator*>(data);
+        const std::string name(ps_name_chars(ctx, report.name));
+        listener.told += std::to_string(report.stream) + "." + std::to_string(report.place_in_row) + " " + name + " ";
+        return name == listener.takes ? rip_status::handled : rip_status::ok;
+    }
+    case control_another_page_pass:
+        *static_cast<int32_t*>(data) = --listener.passes > 0;
+        return rip_status::ok;
+    case control::icc_register:
+        static_cast<icc_registration*>(data)->index = 1;
+        listener.told += "profile ";
+        return rip_status::ok;
+    case control::icc_make_default:
+        listener.told += "default ";
+        return rip_status::ok;
+    case control::colour_capability:
+    case control::icc_for_cie:
+        *static_cast<int32_t*>(data) = 1;
+        return rip_status::ok;
+    default:
+        return dev_control_next(ctx, code, data, argument, node->next);
+    }
+}
+
+constexpr dev_class listeningDevice = {.name = "@listener", .flags = 0, .state = 0, .control = hearContent};
+
+struct PdfListener : PdfReader {
+    PdfListener() {
+        listener = {};
+        EXPECT_EQ(ps_def_internal_op(
+                      ctx, "listen", [](rip_context* c, ps_object*) { return dev_push(c, listeningDevice); }, -1),
+                  rip_status::ok);
+    }
+};
+
+} // namespace
+
+TEST_F(PdfListener, devicesHearOfTheOperatorsThatTheyAskFor) {
+    const std::string all = "begin gs G 4.1 f 4.2 n 4.3 sh 4.4 BT 4.5 ET 4.6 ID 4.7 EI 4.8 Do 5.1 f 4.9 b* end ";
+    const struct {
+        const char *taken, *picture;
+    } cases[] = {
+        {"", "####....\n######..\n######..\n######..\n"},
+        {"f", ".##.....\n.#####..\n.#####..\n.#####..\n"},
+    };
+    for (const auto& c : cases) {
+        auto objects =
+            onePage("/G gs 0 0 1 4 re f q 1 0 1 4 re W n /S sh Q BT ET q 1 0 0 4 2 0 cm "
+                    "BI /W 1 /H 1 /BPC 8 /CS /G ID 0 EI Q /F Do 4 0 1 2 re b*",
+                    "/ExtGState << /G << /LW 2 >> >> /XObject << /F 5 0 R >> /Shading << /S << /ShadingType 2 "
+                    "/ColorSpace /DeviceGray /Coords [0 0 2 0] /Function << /FunctionType 2 /Domain [0 1] "
+                    "/C1 [0] /N 1 >> >> >>");
+        objects.push_back(stream("/Subtype /Form /BBox [0 0 9 9]", "3 0 1 4 re f"));
+        listener.takes = c.taken;
+        listener.told.clear();
+        EXPECT_EQ(draw(PdfText(objects).withTable(), "listen 1"), c.picture) << c.taken;
+        EXPECT_EQ(listener.told, all) << c.taken;
+    }
+}
+
+// A compositor of the host's own may want the page several times.
+TEST_F(PdfListener, aCompositorMayAskForFurtherPasses) {
+    for (const char* name : {"@transparencyfront", "@transparencyfront2", "@transparency"})
+        ASSERT_EQ(dev_register(ctx, name, listeningDevice), rip_status::ok);
+    listener.passes = 3;
+    auto objects = onePage("/OC /Off BDC 0 0 8 4 re f EMC " + square, "/Properties << /Off 5 0 R >>");
+    objects[0] = "<< /Pages 2 0 R /OCProperties << /OCGs [5 0 R] /D << /OFF [5 0 R] >> >> >>";
+    objects.push_back("<< /Type /OCG /Name (a) >>");
+    EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture);
+    EXPECT_EQ(listener.passes, 0);
+    EXPECT_EQ(listener.told, "begin 4.1 f 4.2 f 4.1 f 4.2 f 4.1 f 4.2 f end ");
+}
+
+TEST_F(PdfListener, theOutputIntentBecomesTheDefaultProfile) {
+    auto objects = onePage("n");
+    objects[0] = "<< /Pages 2 0 R /OutputIntents [<< /S /GTS_PDFX /DestOutputProfile 5 0 R >>] >>";
+    objects.push_back(stream("/N 4", "a profile"));
+    objects.push_back("<< /GTS_PDFXVersion (PDF/X-4) >>");
+    for (const char* wanted : {"false", "true"}) {
+        listener.told.clear();
+        draw(PdfText(objects).withTable(" /Info 6 0 R"), "listen 1",
+             std::string("/InstallPDFXDestOutputProfile ") + wanted);
+        EXPECT_EQ(listener.told.find("profile default ") == 0, wanted[0] == 't') << listener.told;
+    }
+}
+
+// ----- bad files
 
 // Loops in files lead to errors or to pages that lack something.
 TEST_F(PdfReader, survivesLoops) {

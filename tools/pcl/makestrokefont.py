@@ -1,10 +1,13 @@
 #!/usr/bin/python3
-"""Makes data/pcl/strokefont.inc: the letters that a plotter's pen writes, in the order of the symbol set Roman-8.
+"""Makes data/pcl/strokefont.inc: the two fonts that a plotter's pen writes, in the order of the symbol set Roman-8.
 
 ASCII is the Hershey simplex face of the Debian package hershey-fonts-data; the rest is composed from it. Capitals are 21
-units high, y runs up from the baseline and x from the glyph's left edge. Also needs what makesymbolsets.py needs.
+units high there, y runs up from the baseline and x from the glyph's left edge. The stick font takes the shapes with as few
+straight strokes as will do, all in cells of one width; the arc font rounds them with Bezier curves and gives each its own
+width. Also needs what makesymbolsets.py needs.
 """
 import collections
+import math
 import unicodedata
 
 from makesymbolsets import DATA, lines_of, symbol_sets
@@ -25,6 +28,8 @@ DRAWN = {
     'ı': (8, '4,14 4,0'), '¯': (18, '0,24 18,24'), '−': (24, '0,9 24,9'), '·': (10, '5,9 4,10 5,11 6,10 5,9'),
     'ß': (19, '4,0 4,17 5,20 8,21 11,21 13,19 13,16 12,14 9,13 12,12 15,10 16,7 16,4 14,1 11,0 8,1'),
     '£': (18, '15,18 13,21 10,21 8,19 7,16 7,6 6,2 3,0 16,0;3,11 12,11'),
+    '₤': (18, '15,18 13,21 10,21 8,19 7,16 7,6 6,2 3,0 16,0;3,12 12,12;3,9 12,9'),
+    '▒': (20, ';'.join('%d,0 %d,21' % (x, x) for x in range(2, 19, 4))),
     '¤': (20, '8,6 6,8 6,12 8,14 12,14 14,12 14,8 12,6 8,6;4,4 7,7;16,4 13,7;4,16 7,13;16,16 13,13'),
     '§': (16, '12,19 10,21 6,21 4,19 5,16 11,11 12,8 10,5;6,15 4,12 5,9 11,4 12,1 10,-1 6,-1 4,1'),
     '¶': (18, '14,-2 14,21 7,21 4,19 3,16 4,13 7,11 10,11;10,21 10,-2'),
@@ -86,19 +91,119 @@ def compose(character, glyphs):
     return Glyph(letter.advance, letter.strokes + placed(parse(ACCENTS[marks[0]]), letter.advance / 2, height))
 
 
+def left_and_width(strokes):
+    xs = [x for stroke in strokes for x, _ in stroke] or [0]
+    return min(xs), max(xs) - min(xs)
+
+
+# ----- the stick font
+
+STICK_CAP_HEIGHT, STICK_LETTER_WIDTH, STICK_ADVANCE = 32, 32, 48
+WIDEST_UNSQUEEZED = 16  # Hershey units
+STICK_TOLERANCE = 1.1
+
+
+def distance(point, start, end):
+    along = end[0] - start[0], end[1] - start[1]
+    to_point = point[0] - start[0], point[1] - start[1]
+    length = math.hypot(*along)
+    return abs(along[0] * to_point[1] - along[1] * to_point[0]) / length if length else math.hypot(*to_point)
+
+
+def simplify(stroke):
+    """Leaves out the points that lie close to the line between those that stay."""
+    if len(stroke) < 3:
+        return stroke
+    offsets = [distance(point, stroke[0], stroke[-1]) for point in stroke[1:-1]]
+    farthest = offsets.index(max(offsets)) + 1
+    if offsets[farthest - 1] <= STICK_TOLERANCE:
+        return [stroke[0], stroke[-1]]
+    return simplify(stroke[:farthest + 1])[:-1] + simplify(stroke[farthest:])
+
+
+def make_stick(glyph):
+    left, width = left_and_width(glyph.strokes)
+    x_unit = STICK_LETTER_WIDTH / max(width, WIDEST_UNSQUEEZED)
+    y_unit = STICK_CAP_HEIGHT / CAP_HEIGHT
+    margin = (STICK_LETTER_WIDTH - width * x_unit) / 2
+    points = [(round((x - left) * x_unit + margin), round(y * y_unit), 'l' if i else 'm')
+              for stroke in glyph.strokes for i, (x, y) in enumerate(simplify(stroke))]
+    return STICK_ADVANCE, points
+
+
+# ----- the arc font
+
+ARC_X_UNIT, ARC_Y_UNIT = 30 / 16, 36 / CAP_HEIGHT
+ARC_SPACING = 10
+LONGEST_CHORD = 6.5  # a longer line of the Hershey letters is meant to be straight
+SHARPEST_TURN = math.radians(65)
+HANDLE = 0.35  # parts of a chord: about right for an eighth of a circle
+
+
+def angle_of(start, end):
+    return math.atan2(end[1] - start[1], end[0] - start[0])
+
+
+def turn(first, second):
+    return (second - first + math.pi) % (2 * math.pi) - math.pi
+
+
+def round_off(stroke):
+    """The stroke as lines and curves: lists of one or three points."""
+    lines = [(start, end) for start, end in zip(stroke, stroke[1:]) if start != end]
+    angles = [angle_of(*line) for line in lines]
+    straight = [math.dist(*line) > LONGEST_CHORD for line in lines]
+    closed = len(lines) > 2 and stroke[0] == stroke[-1]
+
+    def tangent(i):
+        """Where line i begins; none at a corner."""
+        if not closed and i in (0, len(lines)):
+            return None
+        before, after = (i - 1) % len(lines), i % len(lines)
+        bend = turn(angles[before], angles[after])
+        if abs(bend) > SHARPEST_TURN or (straight[before] and straight[after]):
+            return None
+        return angles[before] if straight[before] else angles[after] if straight[after] else angles[before] + bend / 2
+
+    parts = []
+    for i, (start, end) in enumerate(lines):
+        first, last = tangent(i), tangent(i + 1)
+        if straight[i] or (first is None and last is None):
+            parts.append([end])
+            continue
+        # A curve that is free at one end is a piece of a circle.
+        first = 2 * angles[i] - last if first is None else first
+        last = 2 * angles[i] - first if last is None else last
+        reach = HANDLE * math.dist(start, end)
+        parts.append([(start[0] + reach * math.cos(first), start[1] + reach * math.sin(first)),
+                      (end[0] - reach * math.cos(last), end[1] - reach * math.sin(last)), end])
+    return parts
+
+
+def make_arc(glyph):
+    left, width = left_and_width(glyph.strokes)
+    points = []
+    for stroke in glyph.strokes:
+        parts = [('m', stroke[:1])] + [('c' if len(part) == 3 else 'l', part) for part in round_off(stroke)]
+        points += [(round((x - left) * ARC_X_UNIT), round(y * ARC_Y_UNIT), kind) for kind, part in parts
+                   for x, y in part]
+    return round(width * ARC_X_UNIT) + ARC_SPACING if points else round(glyph.advance * ARC_X_UNIT), points
+
+
 def main():
     glyphs = read_ascii() | {character: Glyph(advance, parse(text)) for character, (advance, text) in DRAWN.items()}
-    rows, points = [], []
-    for code, unicode in sorted(symbol_sets()['8U'].items()):
-        glyph = compose(chr(unicode), glyphs)
-        if not glyph:
-            continue
-        own = ['{%d, %d, %d}' % (x, y, i > 0) for stroke in glyph.strokes for i, (x, y) in enumerate(stroke)]
-        rows.append('{%d, %d, %d, %d}' % (code, glyph.advance, len(points), len(own)))
-        points += own
+    characters = {code: compose(chr(unicode), glyphs) for code, unicode in sorted(symbol_sets()['8U'].items())}
+    points = []
     with open(DATA + 'strokefont.inc', 'w') as out:
         out.write('// Made by tools/pcl/makestrokefont.py from the Hershey fonts; see ../licenses/stroke-font.txt.\n\n')
-        out.write('constexpr StrokeGlyph strokeGlyphs[] = {\n%s};\n\n' % lines_of(rows, 5))
+        for name, make in ('stick', make_stick), ('arc', make_arc):
+            rows = []
+            for code, glyph in characters.items():
+                if glyph:
+                    advance, own = make(glyph)
+                    rows.append('{%d, %d, %d, %d}' % (code, advance, len(points), len(own)))
+                    points += ["{%d, %d, '%s'}" % point for point in own]
+            out.write('constexpr StrokeGlyph %sGlyphs[] = {\n%s};\n\n' % (name, lines_of(rows, 5)))
         out.write('constexpr StrokePoint strokePoints[] = {\n%s};\n' % lines_of(points, 8))
 
 

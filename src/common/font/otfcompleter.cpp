@@ -123,6 +123,8 @@ private:
         font.normaliseTopDict(false);
         if (font.isCIDFont())
             font.pushFontMatrixToFDs();
+        if (!m_parts.postScript.empty())
+            font.setPostScript(m_parts.postScript);
         const CEDLString written = font.write();
         addBytes(tagOf("CFF "), {reinterpret_cast<const uint8_t*>(written.data()), written.size()});
         Font::TTMaxpTable maxp;

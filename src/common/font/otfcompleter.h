@@ -27,6 +27,7 @@ struct CFontParts {
     std::vector<std::span<const uint8_t>> outlines; // A TrueType font has each glyph's part of 'glyf' here.
 
     CEDLString name;
+    CEDLString postScript; // A CFF font carries this program along for PostScript interpreters.
     bool bold = false, italic = false, fixedPitch = false;
     std::map<uint32_t, uint16_t> characters; // This gives the glyph of each character.
     // A TrueType font may have a name for each glyph; an empty one is replaced by the name of the glyph's character. If

@@ -1,6 +1,10 @@
 // PostScript and PDF marks become nodes of the page model.
 #include "drun/domdv/domdvtest.h"
 
+#include "controller/hostservices.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/domshading.h"
+
 namespace DrunVexa {
 namespace {
 
@@ -98,6 +102,62 @@ TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
                   std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
             << c.space;
     }
+}
+
+TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {
+    const struct {
+        const char *space, *complaint;
+    } cases[] = {
+        {"[/Lab 5]", "Unable to retrieve Lab color space dictionary"},
+        {"[/CIEBasedABC <</WhitePoint[1 1 1]/BlackPoint[0 0]/MatrixABC[1 1 1 1 0 0 0 0 -1]>>]",
+         "Invalid BlackPoint in Lab dictionary"},
+        {"[/CIEBasedABC <</WhitePoint[1 1 1]/DecodeABC[1 2]/MatrixABC[1 1 1 1 0 0 0 0 -1]>>]", "Invalid CIE Encode"},
+    };
+    for (const auto& c : cases) {
+        drawPdf("/I Do", {"<</XObject<</I 6 0 R>>>>",
+                          "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace" +
+                              std::string(c.space) + "\n012"});
+        EXPECT_NE(m_messages.find(c.complaint), std::string::npos) << m_messages;
+    }
+}
+
+TEST_F(DOMDeviceTest, takesCalculatorsWrittenAsProcedures) {
+    const shared_ptr<IDOMFixedPage> page =
+        draw("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] /Function << /FunctionType 4 /Domain [0 1] "
+             "/Range [0 1] /DataSource { dup 0.5 gt { pop 1 } { dup mul } ifelse } >> >> shfill");
+    ASSERT_TRUE(page) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
+    ASSERT_TRUE(mark);
+    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
+    ASSERT_TRUE(shading) << describe(*page);
+    for (const auto& [in, expected] : {std::pair(0.25F, 0.0625F), std::pair(0.75F, 1.0F)}) {
+        float out = -1;
+        shading->getFunction()->evaluate(&in, &out);
+        EXPECT_EQ(out, expected) << in;
+    }
+}
+
+// A developer's callback hears what the page goes without.
+TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
+    static std::string heard;
+    heard.clear();
+    setDebugCallback(
+        [](void*, const char* function, const char* text) {
+            heard += std::string(function) + ": " + text + "\n";
+            return 0;
+        },
+        nullptr);
+    drawPdf("/G gs BT /F 10 Tf (A) Tj ET",
+            {"<</Font<</F 6 0 R>>/ExtGState<</G<</UseBlackPtComp/Maybe>>>>>>",
+             "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 7 0 R>>",
+             "stream \n1 beginbfchar <0041> <0042> endbfchar 1 beginbfrange <0043> <0044> <0045> endbfrange"});
+    setDebugCallback(nullptr, nullptr);
+    EXPECT_EQ(heard, "DrunVexa::CDomDevice::setBlackPointCompensation: Ignoring unsupported or bad rendering intent\n"
+                     "DrunVexa::CDomDvToUnicode::handleBfChar: 2 byte code 0041 invalid for a simple font! Ignoring.\n"
+                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte start code 0043 invalid for a simple font! "
+                     "Ignoring.\n"
+                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte end code 0044 invalid for a simple font! "
+                     "Ignoring.\n");
 }
 
 TEST_F(DOMDeviceTest, keepsTransparency) {

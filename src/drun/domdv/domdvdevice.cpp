@@ -157,8 +157,11 @@ void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
         m_blackPointCompensation = eBPCOn;
     else if (mode == "OFF"_n)
         m_blackPointCompensation = eBPCOff;
-    else
+    else if (mode == "Default"_n)
         m_blackPointCompensation = eBPCDefault;
+    else
+        dizDebugMessage("DrunVexa::CDomDevice::setBlackPointCompensation",
+                        "Ignoring unsupported or bad rendering intent");
 }
 
 // ----- layers

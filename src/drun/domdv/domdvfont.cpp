@@ -97,6 +97,34 @@ shared_ptr<IDOMFontOpenType::CCIDMap> makeCIDMap(const rip::pdf_font_data& font,
                                                           description.supplement, std::move(glyphs));
 }
 
+// A PostScript interpreter that defines the font keeps the descriptor in its dictionary.
+CEDLString makeDescriptorProgram(const CDomDevice& device, const rip::ps_dict& descriptor) {
+    rip::rip_context* ctx = device.getEngineContext();
+    std::string text = "currentglobal true setglobal /FontDescriptor << ";
+    char entry[64];
+    for (const char* key :
+         {"Flags", "ItalicAngle", "Ascent", "Descent", "Leading", "CapHeight", "XHeight", "StemV", "StemH"}) {
+        const ps_holder value(ctx, device.getEntry(&descriptor, rip::ps_name_intern(ctx, key)));
+        float real;
+        if (int64_t integer; rip::pdf_get_int(value.get(), &integer))
+            snprintf(entry, sizeof entry, "/%s %lld", key, static_cast<long long>(integer));
+        else if (rip::ps_get_float(value.get(), &real))
+            snprintf(entry, sizeof entry, "/%s %f", key, double(real));
+        else
+            entry[0] = 0;
+        text += entry;
+        text += ' ';
+    }
+    const ps_holder box(ctx, device.getEntry(&descriptor, "FontBBox"_n));
+    if (float b[4]; rip::pdf_get_numbers(ctx, device.getPdfDocument(), box.get(), b)) {
+        char corners[220];
+        snprintf(corners, sizeof corners, "/FontBBox [ %f %f %f %f ] ", double(b[0]), double(b[1]), double(b[2]),
+                 double(b[3]));
+        text += corners;
+    }
+    return CEDLString(text + ">> def setglobal\n");
+}
+
 } // namespace
 
 CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_value dictionary)
@@ -127,8 +155,12 @@ void CDomDvFont::readDescription(CDomDevice& device, const rip::ps_dict& diction
     const rip::ps_dict* described = m_description.composite ? asDictionary(descendant) : &dictionary;
     if (!described)
         return;
-    if (const ps_holder descriptor(m_context, device.getEntry(described, "FontDescriptor"_n)); asDictionary(descriptor))
+    if (const ps_holder descriptor(m_context, device.getEntry(described, "FontDescriptor"_n));
+        asDictionary(descriptor)) {
         readDescriptor(device, *asDictionary(descriptor), m_description);
+        if (!m_description.composite)
+            m_description.postScript = makeDescriptorProgram(device, *asDictionary(descriptor));
+    }
     if (const ps_holder info(m_context, device.getEntry(described, "CIDSystemInfo"_n)); asDictionary(info)) {
         m_description.registry = readString(device, *asDictionary(info), "Registry"_n);
         m_description.ordering = readString(device, *asDictionary(info), "Ordering"_n);
@@ -264,8 +296,10 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
             m_characters[code] = character;
     if (details)
         readDifferences(device, *details);
-    // Fonts that are drawn may call their glyphs anything: then the codes are the text.
-    if (font.type3 && std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; }))
+    // Fonts that are drawn may call their glyphs anything: then the codes are the text, and tell the names.
+    m_codesNameGlyphs =
+        font.type3 && std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; });
+    if (m_codesNameGlyphs)
         std::iota(m_characters.begin(), m_characters.end(), char32_t(0));
 }
 
@@ -321,8 +355,12 @@ void CDomDvFont::makeType3Font(CDomDevice& device, const rip::pdf_font_data& fon
     data.factory = m_factory;
     m_type3 = createFromRecord<IDOMType3Font>(m_factory, classid::CDOMType3Font, data);
     m_own.font = m_type3;
-    for (const ps_value name : font.names)
-        m_glyphNames.emplace_back(name.is_name() ? rip::ps_name_chars(m_context, name) : "");
+    for (const ps_value name : font.names) {
+        const auto code = uint32_t(m_glyphNames.size());
+        CEDLString& kept = m_glyphNames.emplace_back(name.is_name() ? rip::ps_name_chars(m_context, name) : "");
+        if (!kept.empty() && m_codesNameGlyphs)
+            getGlyphNameForUnicode(code, kept, false);
+    }
 }
 
 bool CDomDvFont::needsGlyph(uint32_t code) {

@@ -75,6 +75,7 @@ private:
     shared_ptr<DIZ::IDOMType3Font> m_type3; // It is null unless the font is of Type 3.
     DIZ::Matrix m_matrix;
     std::vector<DIZ::CEDLString> m_glyphNames; // They are indexed by code.
+    bool m_codesNameGlyphs = false;            // The document's own names tell no character.
     // A bit for each code tells whether its glyph was asked for, is in the DOM font, or is drawn in place.
     std::bitset<256> m_captured, m_known, m_drawnInPlace;
 };

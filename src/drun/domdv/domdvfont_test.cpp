@@ -2,6 +2,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
 #include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/writer.h"
 
@@ -76,20 +77,23 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         std::string dictionary, program;
         const char* text;
         char32_t character;
-        bool hasNames, hasCIDMap;
+        bool hasNames, hasCIDMap, hasDescriptor;
     } cases[] = {
-        {"Type 1", simple, readFile("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true, false},
-        {"OpenType", simple, readFile("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R', true, false},
-        {"TrueType", simple, readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R', true, false},
-        {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true},
-        {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false},
+        {"Type 1", simple, readFile("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true, false, true},
+        {"OpenType", simple, readFile("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R', true, false,
+         true},
+        {"TrueType", simple, readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R', true, false,
+         false},
+        {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true, false},
+        {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false, false},
     };
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const shared_ptr<IDOMFixedPage> page = drawPdf(std::string("BT /F 10 Tf ") + c.text + " Tj ET",
-                                                       {"<</Font<</F 6 0 R>>>>", "<<" + c.dictionary + ">>",
-                                                        "<</Flags 34/FontFile3 8 0 R>>", "stream \n" + c.program});
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf(std::string("BT /F 10 Tf ") + c.text + " Tj ET",
+                    {"<</Font<</F 6 0 R>>>>", "<<" + c.dictionary + ">>",
+                     "<</Flags 34/ItalicAngle -12.5/FontFile3 8 0 R>>", "stream \n" + c.program});
         ASSERT_TRUE(page) << m_messages;
         const auto runs = runsOf(*page);
         ASSERT_EQ(runs.size(), 1U);
@@ -98,6 +102,10 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_EQ(font->getDescriptorFlags(), 34);
         EXPECT_EQ(bool(font->getCIDMap()), c.hasCIDMap);
         EXPECT_TRUE(passesSanitiser(font));
+        CEDLString bytes; // What the descriptor says is there for PostScript interpreters, too.
+        IInputStream::readAllToString(font->getStream(), bytes);
+        EXPECT_EQ(bytes.find("/FontDescriptor << /Flags 34 /ItalicAngle -12.500000        >> def") != CEDLString::npos,
+                  c.hasDescriptor);
 
         const shared_ptr<IDOMFontOpenType> file = IDOMFontOpenType::create(m_root.get(), font->getStream());
         const IDOMGlyph::Data shown = runs[0]->getGlyphData()[0];
@@ -109,6 +117,28 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_GT(shown.bounds.height, 0.5);
         EXPECT_EQ(written.bounds, shown.bounds);
         EXPECT_NEAR(written.nominalAdvance, shown.nominalAdvance, 1e-3);
+    }
+}
+
+// Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
+TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
+    const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B"}, {"/foo/eacute", "foo eacute"}};
+    for (const auto& [names, expected] : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf (AB) Tj ET",
+            {"<</Font<</F 6 0 R>>>>",
+             "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 0.1 0 0]/Encoding<</Differences[65" +
+                 std::string(names) +
+                 "]>>/CharProcs<</foo 7 0 R/baz 7 0 R/eacute 7 0 R>>/FirstChar 65/Widths[10 10]/Resources<<>>>>",
+             "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+        ASSERT_TRUE(page) << m_messages;
+        const auto runs = runsOf(*page);
+        ASSERT_EQ(runs.size(), 1U);
+        const auto font = dynamicCast<IDOMType3Font>(runs[0]->getFont());
+        CEDLString first, second;
+        font->getGlyphForID('A')->getGlyphNameText(first);
+        font->getGlyphForID('B')->getGlyphNameText(second);
+        EXPECT_EQ(first + " " + second, expected);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "drun/domdv/domdvtext.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "dom/domclone.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
@@ -160,6 +161,9 @@ template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& nod
         intent = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
     if (const eRenderingIntent known = intentNamed(intent); known != eIntentNone)
         node.setRenderingIntent(known);
+    else
+        dizDebugMessage("DrunVexa::CDomDvInstance::applyRenderingIntent",
+                        "Ignoring unsupported or bad rendering intent");
     if (m_device->getPdfVersion() >= 2)
         node.setBlackPointCompensation(m_device->getBlackPointCompensation());
     m_device->getDeviceFunctions().applyTo(node, *m_device);

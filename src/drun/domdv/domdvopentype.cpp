@@ -97,6 +97,7 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     const rip::held_face program = openFace(*m_program, 0);
     CFontParts parts;
     describeStyle(m_description, parts);
+    parts.postScript = m_description.postScript;
     for (const auto& [character, glyph] : m_listCharacters())
         if (const std::optional<uint32_t> index = program->index_of(glyph))
             parts.characters.emplace(character, uint16_t(*index));

@@ -26,6 +26,8 @@ struct CFontDescription {
     uint32_t supplement = 0;
     // These are the descriptor's numbers by their keys, such as Ascent and StemV.
     std::map<DIZ::CEDLString, float> numbers;
+    // This defines the descriptor's entries anew where a PostScript interpreter gets the font.
+    DIZ::CEDLString postScript;
 };
 
 // The source makes a complete OpenType file of the bare program when one is asked for. Any thread may call it.

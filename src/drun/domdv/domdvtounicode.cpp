@@ -3,6 +3,7 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
 #include "controller/text/textencoding.h"
 #include "rip/kernel/vm.h"
@@ -118,10 +119,13 @@ CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
     return dizWideToUtf32(units, text) ? text : CEDLU32String();
 }
 
-bool CDomDvToUnicode::accepts(const CCode& code) {
+bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const char* what) {
     if (code.bytes < 2)
         return true;
     m_singleByte = false;
+    if (m_simpleFont)
+        dizDebugMessagef(function, "%d byte %s %.*x invalid for a simple font! Ignoring.", int(code.bytes), what,
+                         int(2 * code.bytes), code.value);
     return !m_simpleFont;
 }
 
@@ -133,10 +137,11 @@ void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
 }
 
 void CDomDvToUnicode::handleBfChar() {
+    constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfChar";
     for (std::string_view token = requireToken(); token != "endbfchar"; token = requireToken()) {
         const CCode code = parseCode(token);
         const std::string_view destination = requireToken();
-        if (!accepts(code))
+        if (!accepts(code, function, "code"))
             continue;
         const CEDLU32String text = parseDestination(destination);
         if (text.size() > 1 && text[0] == 0)
@@ -146,11 +151,13 @@ void CDomDvToUnicode::handleBfChar() {
 }
 
 void CDomDvToUnicode::handleBfRange() {
+    constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfRange";
     for (std::string_view token = nextToken(); !token.empty() && token != "endbfrange"; token = nextToken()) {
         const CCode start = parseCode(token), end = parseCode(requireToken());
         if (end.value < start.value || end.bytes != start.bytes)
             throwError(errBadToUnicode);
-        const bool accepted = accepts(start);
+        bool accepted = accepts(start, function, "start code");
+        accepted = accepts(end, function, "end code") && accepted;
         const std::string_view destination = requireToken();
         if (destination == "[") {
             for (uint32_t code = start.value; code <= end.value; ++code) {

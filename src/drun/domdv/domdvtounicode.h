@@ -35,8 +35,8 @@ private:
     static CEDLU32String parseDestination(std::string_view token);
     void handleBfChar();
     void handleBfRange();
-    // Tells whether codes of this length belong to the font.
-    bool accepts(const CCode& code);
+    // Tells whether codes of this length belong to the font. If they don't, the debug callback hears of it.
+    bool accepts(const CCode& code, const char* function, const char* what);
     void addMapping(uint32_t code, const CEDLU32String& text);
 
     const bool m_identity = true;

@@ -41,6 +41,9 @@ double getNumber(const CPjlParser& pjl, const CEDLString& name, double fallback)
 PCL5Config PCL5Config::fromPjl(const CPjlParser& pjl) {
     PCL5Config config;
     config.pageSetup = Pcl5PageSetup::fromPjl(pjl);
+    if (const double number = getNumber(pjl, "FONTNUMBER", 0); number > 0 && number <= UINT16_MAX)
+        config.fontNumber = uint32_t(number);
+    config.darkCourier = pjl.isSetTo("COURIER", "DARK");
     config.pitch = getNumber(pjl, "PITCH", config.pitch);
     config.pointSize = getNumber(pjl, "PTSIZE", config.pointSize);
     if (const double mode = getNumber(pjl, "LINETERMINATION", 0); mode >= 0 && mode <= LineTermination::lastMode)
@@ -54,7 +57,7 @@ PCL5Config PCL5Config::fromPjl(const CPjlParser& pjl) {
 PCL5Context::PCL5Context(const shared_ptr<CDrunVexa>& root, CJobReader reader, const PCL5Config& jobConfig,
                          const PermanentResources& resources)
     : config(jobConfig), jobReader(std::move(reader)), device(root, config.pageSetup, config.mediaSizeResolver),
-      fonts(root) {
+      fonts(root, config.darkCourier ? eCourier::dark : eCourier::regular) {
     pcl5_print_state_create(*this);
     fonts.restorePermanentFonts(resources.fonts);
     fonts.setFontChangeCallback([this](const IPcl5UnderlyingFont* deleted) { pcl5_fonts_changed(*this, deleted); });

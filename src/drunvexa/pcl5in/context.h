@@ -15,7 +15,11 @@ namespace DrunVexa::pcl5 {
 struct PCL5Config {
     static PCL5Config fromPjl(const CPjlParser& pjl);
 
+    // A monochrome printer (PCL 5e) passes over all commands of colour, and each of its palettes is black and white.
+    bool supportsColor = true;
     Pcl5PageSetup pageSetup;
+    uint32_t fontNumber = 0; // of the default font, as the font registry numbers its internal faces
+    bool darkCourier = false;
     double pitch = 10;
     double pointSize = 12;
     int32_t symbolSet = symbolSetPC8;

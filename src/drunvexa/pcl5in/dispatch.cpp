@@ -10,13 +10,14 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-// What a command does while a raster area is open.
+// Says what a command does while a raster area is open.
 enum class eInRaster : uint8_t { endsArea, ignored, runs };
 
 struct PCL5Command {
     std::string_view name; // the parameterised character, the group if there is one, and the letter
     PCL5Handler* handler;
     eInRaster inRaster = eInRaster::endsArea;
+    bool needsColor = false; // a monochrome printer passes over it
 
     // The value counts bytes that follow the command.
     constexpr bool hasData() const { return name.back() == 'W' || name == "*bV" || name == "&pX"; }
@@ -28,6 +29,7 @@ void skipData(PCL5Context& context, const PCL5ParamValue& value) {
 }
 
 constexpr eInRaster ignoredInRaster = eInRaster::ignored, runsInRaster = eInRaster::runs;
+constexpr bool needsColor = true;
 constexpr eFont primary = eFont::primary, secondary = eFont::secondary;
 using PrimaryFont = PCL5FontCommands<primary>;
 using SecondaryFont = PCL5FontCommands<secondary>;
@@ -74,9 +76,9 @@ constexpr PCL5Command commands[] = {
     {"&lX", pcl5_set_copies},
     {"&lZ", pcl5_set_top_registration},
     {"&nW", pcl5_alphanumeric_id},
-    {"&pC", pcl5_palette_control, ignoredInRaster},
-    {"&pI", pcl5_set_palette_control_id, ignoredInRaster},
-    {"&pS", pcl5_select_palette, ignoredInRaster},
+    {"&pC", pcl5_palette_control, ignoredInRaster, needsColor},
+    {"&pI", pcl5_set_palette_control_id, ignoredInRaster, needsColor},
+    {"&pS", pcl5_select_palette, ignoredInRaster, needsColor},
     {"&pX", pcl5_print_transparent_data},
     {"&rF", pcl5_flush_pages},
     {"&sC", pcl5_set_line_wrap},
@@ -103,7 +105,7 @@ constexpr PCL5Command commands[] = {
     {")sV", SecondaryFont::height},
     {")sW", pcl5_download_font_header},
     {"*bM", pcl5_set_compression, runsInRaster},
-    {"*bV", pcl5_transfer_plane, runsInRaster},
+    {"*bV", pcl5_transfer_plane, runsInRaster, needsColor},
     {"*bW", pcl5_transfer_row, runsInRaster},
     {"*bY", pcl5_raster_y_offset, runsInRaster},
     {"*cA", pcl5_set_fill_width_in_units},
@@ -130,7 +132,7 @@ constexpr PCL5Command commands[] = {
     {"*lW", skipData}, // colour lookup tables
     {"*mW", skipData}, // dither matrix
     {"*oW", skipData}, // driver configuration
-    {"*pP", pcl5_push_or_pop_palette, ignoredInRaster},
+    {"*pP", pcl5_push_or_pop_palette, ignoredInRaster, needsColor},
     {"*pR", pcl5_set_pattern_reference_point},
     {"*pX", pcl5_move_x_in_units},
     {"*pY", pcl5_move_y_in_units},
@@ -140,7 +142,7 @@ constexpr PCL5Command commands[] = {
     {"*rF", pcl5_set_presentation_mode, ignoredInRaster},
     {"*rS", pcl5_set_source_width, ignoredInRaster},
     {"*rT", pcl5_set_source_height, ignoredInRaster},
-    {"*rU", pcl5_set_simple_color, ignoredInRaster},
+    {"*rU", pcl5_set_simple_color, ignoredInRaster, needsColor},
     {"*sI", ignore}, // these five ask for the printer's status
     {"*sM", ignore},
     {"*sT", ignore},
@@ -152,15 +154,15 @@ constexpr PCL5Command commands[] = {
     {"*tK", ignore},                  // scale algorithm
     {"*tR", pcl5_set_raster_resolution, ignoredInRaster},
     {"*tV", pcl5_set_destination_height, ignoredInRaster},
-    {"*vA", pcl5_set_color_component<0>, ignoredInRaster},
-    {"*vB", pcl5_set_color_component<1>, ignoredInRaster},
-    {"*vC", pcl5_set_color_component<2>, ignoredInRaster},
-    {"*vI", pcl5_assign_color_index, ignoredInRaster},
+    {"*vA", pcl5_set_color_component<0>, ignoredInRaster, needsColor},
+    {"*vB", pcl5_set_color_component<1>, ignoredInRaster, needsColor},
+    {"*vC", pcl5_set_color_component<2>, ignoredInRaster, needsColor},
+    {"*vI", pcl5_assign_color_index, ignoredInRaster, needsColor},
     {"*vN", pcl5_set_source_transparency},
     {"*vO", pcl5_set_pattern_transparency},
-    {"*vS", pcl5_set_foreground_color, ignoredInRaster},
+    {"*vS", pcl5_set_foreground_color, ignoredInRaster, needsColor},
     {"*vT", pcl5_set_current_pattern},
-    {"*vW", pcl5_configure_image_data, ignoredInRaster},
+    {"*vW", pcl5_configure_image_data, ignoredInRaster, needsColor},
 };
 
 // The low five bits tell the characters of each kind apart. Groups count from 1, so that 0 is "none".
@@ -168,7 +170,7 @@ constexpr size_t getSlot(char parameterised, char group, char letter) {
     return size_t((parameterised & 15) << 10 | (group ? (group & 31) + 1 : 0) << 5 | (letter & 31));
 }
 
-// For each slot the number of its command, counted from 1.
+// Each slot holds the number of its command, counted from 1.
 constexpr auto commandNumbers = [] {
     std::array<uint8_t, 1 << 14> numbers{};
     uint8_t number = 0;
@@ -188,7 +190,10 @@ void endOpenTransfers(PCL5Context& context) {
 void runCommand(PCL5Context& context, const PCL5Command& command, const PCL5ParamValue& value) {
     const bool isRecorded =
         context.macros.isRecording() && command.handler != pcl5_macro_control && command.handler != pcl5_universal_exit;
-    if (isRecorded || (context.state.rasterArea && command.inRaster == eInRaster::ignored)) {
+    const bool isInRaster = context.state.rasterArea.has_value();
+    const bool isBeyondPrinter =
+        command.needsColor && !context.config.supportsColor && !(isInRaster && command.inRaster == eInRaster::runs);
+    if (isRecorded || isBeyondPrinter || (isInRaster && command.inRaster == eInRaster::ignored)) {
         if (command.hasData())
             context.input->skip(value.getMagnitude());
         return;
@@ -293,7 +298,7 @@ void runTextByte(PCL5Context& context, int byte) {
 
 bool isIgnoredInRaster(int byte) { return (byte >= 2 && byte <= 7) || (byte >= 16 && byte <= 30); }
 
-// Up to the next escape sequence, or to a page's end.
+// Runs up to the next escape sequence, or to a page's end.
 void runText(PCL5Context& context) {
     CJobReader& input = *context.input;
     context.state.text_run_state.devicePrepared = false;

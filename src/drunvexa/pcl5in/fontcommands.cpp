@@ -35,6 +35,7 @@ void pcl5_select_initial_fonts(PCL5Context& context) {
     font.wanted.pitch = limitPitch(context.config.pitch);
     font.wanted.height = limitHeight(context.config.pointSize);
     font.wanted.symbolSet = context.config.symbolSet;
+    context.fonts.wantInternalFont(font.wanted, context.config.fontNumber);
     context.fonts.selectFontByAttributes(font);
     font.stability = FontCriteria::eStability::none;
     context.mpe().font_info.fonts = {font, font};

@@ -106,6 +106,8 @@ void pcl5_download_pattern(PCL5Context& context, const PCL5ParamValue& value) {
         DIZ::reportLoss(lostPattern);
         return;
     }
+    if (bitmap->colour && !context.config.supportsColor)
+        return;
     context.patterns.entries[context.mpe().print_model.areaFillId] = {
         isAllInk(*bitmap) ? nullptr : std::make_shared<const PatternBitmap>(std::move(*bitmap))};
 }

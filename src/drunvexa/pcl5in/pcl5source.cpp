@@ -27,7 +27,7 @@ CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IPr
         m_options.resourceStore = CPcl5ResourceCache::create();
 }
 
-// The language that the job starts in; nothing when no job follows.
+// Returns the language that the job starts in, or nothing when no job follows.
 std::optional<ePjlLanguage> CPcl5Source::readJobHeader(CJobReader& reader) {
     if (m_settings.singleJob) // whoever opened it has read the header
         return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;

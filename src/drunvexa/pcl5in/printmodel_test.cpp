@@ -1,4 +1,6 @@
 // How marks are painted: colours, patterns, logical operations and transparency.
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/pcl5in/pcl5interpreter.h"
 #include "drunvexa/pcl5in/pcl5test.h"
 
 using namespace DIZ;
@@ -50,6 +52,31 @@ TEST_F(Pcl5Painting, monochromeModeLastsUntilItIsEnded) {
         colours += pixel[0] == pixel[1] && pixel[0] < 200 ? "grey " : "red ";
     }
     EXPECT_EQ(colours, "grey grey red ");
+}
+
+TEST_F(Pcl5Painting, aMonochromePrinterPassesOverColour) {
+    const auto paintWith = [&](bool supportsColor, const std::string& commands) {
+        const std::string job = smallPage + commands;
+        const shared_ptr<IInputStream> stream =
+            IInputStream::createFromMemory(factory, job.data(), int64_t(job.size()), false, false);
+        CPcl5Job description{dynamicCast<CDrunVexa>(root), CJobData::open(root, stream), 0, {}, {}};
+        description.config.supportsColor = supportsColor;
+        return describe(render(CPcl5Interpreter(description).parseNextPage()->content, 300.0 / 96), 8, 1);
+    };
+    const struct {
+        std::string job;
+        const char *inColour, *monochrome;
+    } cases[] = {
+        {"\033*r3U\033*v1S\033*c8a1b0P", "rrrrrrrr", "########"},
+        {withData("*v", bytes({0, 1, 8, 8, 8, 8})) + "\033*t300R\033*r1A" + withData("*b", "\1"), "r.......",
+         ".......#"},
+        {"\033*c720x720y0T\033%0BIN;SP2;SC0,100,0,100;PA0,100;RR50,-50;", "rrrrrrrr", "########"},
+        {"\033*c720x720y0T\033%0BIN;RF1,2,1,0,2;FT11,1;SC0,100,0,100;PA0,100;RR50,-50;", ".r.r.r.r", ".#.#.#.#"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(paintWith(true, c.job), c.inColour) << testing::PrintToString(c.job);
+        EXPECT_EQ(paintWith(false, c.job), c.monochrome) << testing::PrintToString(c.job);
+    }
 }
 
 TEST_F(Pcl5Painting, patternsTileFromTheirReferencePoint) {

@@ -195,6 +195,8 @@ void pcl5_set_presentation_mode(PCL5Context& context, const PCL5ParamValue& valu
     RasterGraphicsInfo& info = context.mpe().rast_info;
     if (value.integer == alongText || value.integer == alongSheetWidth)
         info.alongSheetWidth = value.integer == alongSheetWidth;
+    if (value.integer == alongText && !context.config.supportsColor)
+        info.sizes.sourceWidth.reset();
     if (value.integer == alongText && !info.sizes.sourceWidth)
         info.sizes.sourceHeight.reset();
 }

@@ -31,7 +31,7 @@ Digits scanDigits(CJobReader& input) {
     return digits;
 }
 
-// Nothing after a second sign.
+// Returns nothing after a second sign.
 std::optional<PCL5ParamValue> scanValue(CJobReader& input) {
     PCL5ParamValue value;
     if (isSign(input.peek()))

@@ -176,18 +176,20 @@ void pcl5_print_transparent_data(PCL5Context& context, const PCL5ParamValue& val
             pcl5_print_char(context, *code, eControlCodes::printed);
 }
 
-// Every byte is printed, up to and including ESC Z. A carriage return also starts a new line.
+// Every byte is printed, up to and including ESC Z. A carriage return also starts a new line, unless it follows an
+// escape byte.
 void pcl5_display_functions(PCL5Context& context, const PCL5ParamValue&) {
     const LineTermination termination = std::exchange(context.page().lineTermination, {true, true});
     startPrinting(context);
     for (int previous = 0; !context.input->atEnd();) {
         const int byte = context.input->get();
         pcl5_print_char(context, uint16_t(byte), eControlCodes::printed);
-        if (previous == escape && byte == 'Z')
+        const bool followsEscape = previous == escape;
+        if (followsEscape && byte == 'Z')
             break;
-        if (byte == '\r')
+        if (!followsEscape && byte == '\r')
             pcl5_control_cr(context);
-        previous = byte;
+        previous = followsEscape ? 0 : byte;
     }
     context.page().lineTermination = termination;
 }

@@ -82,7 +82,7 @@ constexpr CSymbolSetRow symbolSetRows[] = {
 };
 
 uint16_t unicodeToMsl(uint16_t unicode) {
-    // Characters that the list has only once where Unicode has two.
+    // The list has these characters only once where Unicode has two.
     constexpr std::pair<uint16_t, uint16_t> twins[] = {
         {0x00A0, 0x0020}, {0x0110, 0x00D0}, {0x0394, 0x2206}, {0x2044, 0x2215}, {0x2126, 0x03A9}, {0x2219, 0x00B7},
     };

@@ -26,7 +26,7 @@ shared_ptr<IPDFArray> makeRealArray(std::initializer_list<double> numbers) {
     return IPDFArray::create(items);
 }
 
-// From the bitmap's columns and rows to glyph space. The bitmaps of a font that isn't portrait come turned.
+// Leads from the bitmap's columns and rows to glyph space. The bitmaps of a font that isn't portrait come turned.
 Matrix placeBitmap(const CCharacterBitmap& bitmap, uint8_t orientation, Point dotSize) {
     constexpr Matrix turns[] = {{1, 0, 0, -1}, {0, -1, -1, 0}, {-1, 0, 0, 1}, {0, 1, 1, 0}};
     const Matrix fromOrigin{dotSize.x, 0, 0, dotSize.y, bitmap.left * dotSize.x, -bitmap.top * dotSize.y};

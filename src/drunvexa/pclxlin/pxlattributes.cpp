@@ -10,7 +10,7 @@ namespace DrunVexa {
 
 namespace {
 
-// The tags of the shapes, without the bits of the number type.
+// These are the tags of the shapes, without the bits of the number type.
 constexpr uint8_t numberTag = 0xC0, arrayTag = 0xC8, xyTag = 0xD0, boxTag = 0xE0;
 constexpr uint8_t numberTypeBits = 7;
 constexpr uint8_t byteIdentifierTag = 0xF8, wordIdentifierTag = 0xF9;
@@ -18,7 +18,7 @@ constexpr uint8_t byteIdentifierTag = 0xF8, wordIdentifierTag = 0xF9;
 // No operator has a tenth as many, and each new one is compared with all others.
 constexpr size_t mostAttributes = 256;
 
-// By number type.
+// A row for each number type, in the order of the enumeration.
 constexpr struct {
     size_t size;
     double largest;

@@ -53,7 +53,7 @@ shared_ptr<IDOMColorSpace> makeImageSpace(CPxlParser& parser, const CImageFormat
                                                   CEDLVector<uint8_t>(state.palette->data(), size));
 }
 
-// Whether the bytes are these rows and nothing else, so that further rows can follow them.
+// Tells whether the bytes are these rows and nothing else, so that further rows can follow them.
 bool holdsExactRows(std::span<const uint8_t> bytes, eCompressMode mode, uint64_t rowBytes, uint64_t rows) {
     size_t at = 0;
     uint64_t found = 0;

@@ -3,6 +3,7 @@
 #include "drunvexa/pclxlin/pxltest.h"
 #include "drunvexa/printjob/printjobtest.h"
 
+#include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 
 using namespace DIZ;
@@ -381,6 +382,13 @@ TEST_F(PxlInput, errorsNameTheirCause) {
     EXPECT_TRUE(cut->getDocument(0)->getPage(0)->getContent());
     cut->getDocument(0)->getNumPages();
     EXPECT_NE(errorOf([&] { cut->throwInputError(); }), 0);
+}
+
+TEST_F(PxlInput, commandsForAnotherLanguageAreToldAsALoss) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    pagesOf(session(page(op(ePOPassthrough, "", "\033*c9a9b0P") + fill(0, 0, 9, 9))));
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 block of PCL5 commands in a PCL XL page was left out"});
 }
 
 TEST_F(PxlInput, damagedJobsEndInPagesOrAnError) {

@@ -145,7 +145,7 @@ void setLineJoin(CPxlParser& parser) {
     parser.state().lineJoin = takeChoice(parser, LineJoinStyle, "SetLineJoin", joins);
 }
 
-// Where there is to be none, the join that looks most like two caps.
+// Where there is to be no join, this returns the one that looks most like two caps.
 eLineJoin getLineJoin(const CPxlGraphicsState& state) {
     if (state.lineJoin)
         return *state.lineJoin;
@@ -212,7 +212,7 @@ shared_ptr<IDOMPathNode> makeStrokedPath(IEDLClassFactory* factory, const CPxlGr
                                        state.dashOffset / dashUnit, dashes, true);
 }
 
-// The block of one ScanLineRel. Each run becomes a line along the middle of its row.
+// Reads the block of one ScanLineRel. Each run becomes a line along the middle of its row.
 void readScanLines(CPxlParser& parser, CPxlPath& runs) {
     constexpr uint8_t signedWords = 3, bytePairs = 0, wordPairs = 2;
     const int64_t lineCount =

@@ -11,7 +11,7 @@ using enum ePxlAttribute;
 
 Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
 
-// The points in the block of data behind the operator, one by one.
+// Reads the points in the block of data behind the operator, one by one.
 class CEmbeddedPoints {
 public:
     CEmbeddedPoints(CPxlParser& parser, std::string_view closedSourceText)
@@ -104,7 +104,7 @@ template<bool relative> void bezierPath(CPxlParser& parser) {
 
 // ----- shapes in a box
 
-// The box of a shape with its sides in order.
+// Holds the box of a shape with its sides in order.
 struct CShapeBox {
     explicit CShapeBox(const CPxlBox& box)
         : firstCorner(box.first), left(std::min(box.first.x, box.second.x)), top(std::min(box.first.y, box.second.y)),
@@ -128,7 +128,7 @@ CShapeBox takeShapeBox(CPxlParser& parser, std::string_view missingText = "Missi
     return CShapeBox(parser.attributes.takeBox(BoundingBox));
 }
 
-// A new figure along the box's ellipse; all around it when both angles are the same. Gives its start.
+// Adds a figure along the box's ellipse, all around it if both angles are the same. Returns its start.
 Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, double endAngle, bool clockwise) {
     constexpr double fullTurn = 2 * std::numbers::pi;
     double sweep = std::fmod((clockwise ? endAngle - startAngle : startAngle - endAngle) + fullTurn, fullTurn);

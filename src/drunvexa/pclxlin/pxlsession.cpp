@@ -1,6 +1,7 @@
 // The operators of sessions and pages, of the stack of graphics states, of the transform and of the render settings.
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "controller/losses.h"
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/domcolor.h"
@@ -17,7 +18,7 @@ constexpr size_t pageStateCount = 2; // the page's defaults, and the state that 
 constexpr size_t deepestStates = 4096;
 constexpr double longestPageSide = 300 * 96;
 
-// How many of the measure that the attribute names make an inch.
+// Tells how many of the measure that the attribute names make an inch.
 double takeMeasuresPerInch(CPxlParser& parser, ePxlAttribute id, std::string_view errorText) {
     constexpr double measuresPerInch[] = {1, 25.4, 254}; // inch, millimetre, tenth of a millimetre
     const uint32_t measure = parser.attributes.takeUInt(id);
@@ -41,6 +42,13 @@ void beginSession(CPxlParser& parser) {
 }
 
 void doNothing(CPxlParser&) {}
+
+// The operator's data is PCL5, for a printer to run in the middle of the page.
+void passthrough(CPxlParser&) {
+    constexpr CLossKind lostData{"block of PCL5 commands in a PCL XL page was left out",
+                                 "blocks of PCL5 commands in PCL XL pages were left out"};
+    reportLoss(lostData);
+}
 
 void openDataSource(CPxlParser& parser) {
     if (parser.session.dataSourceOpen)
@@ -162,7 +170,7 @@ void setDefaultGS(CPxlParser& parser) { parser.state() = parser.states.front(); 
 // ----- the transform
 
 void applyToUserSpace(CPxlParser& parser, const Matrix& first) {
-    // Far beyond any real page, and small enough that whatever a job's numbers are mapped to stays finite.
+    // This is far beyond any real page, and small enough that whatever a job's numbers are mapped to stays finite.
     constexpr double largestElement = 1e15;
     const Matrix ctm = concat(first, parser.state().ctm);
     for (const double element : {ctm.a, ctm.b, ctm.c, ctm.d, ctm.e, ctm.f}) {
@@ -196,7 +204,7 @@ void setPageScale(CPxlParser& parser) {
 
 // ----- render settings
 
-// False when the operator names no object type.
+// Returns false when the operator names no object type.
 bool takeByObjectType(CPxlAttributes& attributes, CPxlRenderSettings::CByObjectType& values) {
     constexpr ePxlAttribute objectTypes[] = {TextObjects, VectorObjects, RasterObjects};
     bool found = false;
@@ -240,6 +248,7 @@ CPxlOperators getSessionOperators() {
         {ePOEndPage, "EndPage", framing, endPage},
         {ePOOpenDataSource, "OpenDataSource", ePxlScanned | ePxlChecked, openDataSource},
         {ePOCloseDataSource, "CloseDataSource", ePxlScanned | ePxlChecked, closeDataSource},
+        {ePOPassthrough, "Passthrough", 0, passthrough},
         {ePOPushGS, "PushGS", ePxlInPage | ePxlScanned, pushGS},
         {ePOPopGS, "PopGS", ePxlScanned, popGS},
         {ePOSetDefaultGS, "SetDefaultGS", ePxlInPage | ePxlScanned, setDefaultGS},

@@ -151,7 +151,7 @@ public:
     }
 
 private:
-    // From user units. The page model takes such lengths as floats in text.
+    // Converts from user units. The page model takes such lengths as floats in text.
     float toHundredthsOfEm(double length, double scale) const {
         constexpr double largest = 1e9;
         return float(std::clamp(length / m_size * 100 / (scale == 0 ? 1 : scale), -largest, largest));

@@ -17,7 +17,7 @@ namespace {
 constexpr size_t readerBlockSize = 16 * 1024;
 constexpr size_t largestTransfer = 1024 * 1024;
 
-// An open reader of the same data with a position of its own, or null.
+// Returns an open reader of the same data with a position of its own, or null.
 shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
     if (!dynamicCast<IRAInputStream>(stream))
         return nullptr;

@@ -44,7 +44,7 @@ void CPrintJobSource::throwInputError() {
         std::rethrow_exception(m_inputError);
 }
 
-// False at the end of what `read` reads, and at an error.
+// Returns false at the end of what `read` reads, and at an error.
 template<class F> bool CPrintJobSource::readOnLocked(F&& read) {
     if (m_inputError)
         return false;

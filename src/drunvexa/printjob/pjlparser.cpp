@@ -15,6 +15,8 @@ using CPjlAttributes = std::vector<IPJLParser::CPjlAttributeValue>;
 using CPjlTokens = std::span<const CEDLString>;
 
 constexpr int escapeByte = 0x1b;
+// Drivers for serial lines put this byte (^D) before and behind each job.
+constexpr std::string_view endOfTransmission = "\x04";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
 [[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
@@ -29,7 +31,11 @@ void skipWhitespace(CJobReader& reader) {
         reader.get();
 }
 
-// The rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
+// The words of these commands mean nothing to a printer, and a single quote among them is no error.
+bool isFreeText(const CEDLString& command) { return command == "COMMENT" || command == "ECHO"; }
+bool isFreeText(CPjlTokens statement) { return statement.size() > 1 && isFreeText(upperCased(statement[1])); }
+
+// Reads the rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
 std::vector<CEDLString> readTokens(CJobReader& reader) {
     std::vector<CEDLString> tokens;
     CEDLString pending;
@@ -53,7 +59,7 @@ std::vector<CEDLString> readTokens(CJobReader& reader) {
             break;
         }
         if (c == '\r' || c == '\n') {
-            if (quoted)
+            if (quoted && !isFreeText(tokens))
                 failPjl(reader, "Unexpected end of line while parsing a PJL string");
             break;
         }
@@ -81,7 +87,7 @@ CEDLString joinTokens(CPjlTokens tokens) {
 }
 
 CPjlAttributes makeAttributes(const CEDLString& command, CPjlTokens tokens) {
-    if (command == "COMMENT" || command == "ECHO")
+    if (isFreeText(command))
         return {{{}, {}, joinTokens(tokens)}};
     const auto isPair = [&tokens](std::string_view sign) { return tokens.size() >= 3 && tokens[1] == sign; };
     CPjlAttributes attributes;
@@ -214,7 +220,7 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         skipWhitespace(reader);
         if (reader.atEnd())
             return ePjlEndOfData;
-        if (skipUEL(reader) || skipPrescribe(reader))
+        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission))
             continue;
         if (!reader.skipText("@"))
             return sniffLanguage(reader);

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* ownTicketNamespace = "urn:vexa:printschema";
 
-// A ticket and its content, which is filled in the order of the calls.
+// Writes a ticket. Its content stands in the order of the calls.
 class CTicketWriter {
 public:
     CTicketWriter(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level)

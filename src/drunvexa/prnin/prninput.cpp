@@ -26,7 +26,7 @@ struct CPRNSettings {
     std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
 };
 
-// A document of the input that reads its job. It keeps no page's content.
+// Wraps a document of the input that reads its job. It keeps no page's content.
 class CPRNDocument : public IJobDocument {
 public:
     CPRNDocument(const shared_ptr<IDocument>& document, bool discardFetchedPages)
@@ -73,7 +73,7 @@ bool startsWithEPSComment(CJobReader reader) {
     return true;
 }
 
-// The format of a file that is one document without any PJL.
+// Returns the format of a file that is one document without any PJL.
 std::optional<eFormat> recognisePlainFile(const shared_ptr<CJobData>& data) {
     CJobReader reader(data);
     if (reader.startsWith("%PDF"))

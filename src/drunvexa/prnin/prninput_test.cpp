@@ -1,4 +1,6 @@
 // Print files of jobs in several languages, with their headers.
+#include "drunvexa/prnin/prninput.h"
+
 #include "drunvexa/pclxlin/pxltest.h"
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/printjob/jobreader.h"
@@ -79,6 +81,33 @@ TEST_F(PrnInput, anErrorComesAfterTheJobsBeforeIt) {
     EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
 }
 
+TEST_F(PrnInput, theCallersSettingsApply) {
+    const auto input = getInput<IPRNInput>();
+    input->setMode(true);
+    const shared_ptr<IPage> page = open(pjlJob("", "PCLXL", greenXL))->getDocument(0)->getPage(0);
+    page->getContent();
+    page->releaseContent();
+    EXPECT_EQ(errorOf([&] { page->getContent(); }), errGeneral);
+
+    const std::string prescribe = pjlJob("", "PCL", "!R! FONT 1; EXIT;\f");
+    const auto inkOf = [&] { return countInk(render(open(prescribe)->getDocument(0)->getPage(0)->getContent())); };
+    EXPECT_GT(inkOf(), 0u);
+    input->setPCL5Option(true);
+    EXPECT_EQ(inkOf(), 0u);
+}
+
+TEST_F(PrnInput, theEnvironmentCanForceQuotedControlCodes) {
+    constexpr const char* variable = "VEXA_PRNIN_FORCE_TBCP";
+    const std::string job =
+        pjlJob("", "POSTSCRIPT", "%!PS\n(\x01\x44) length 1 eq {1 0 0 setrgbcolor} if clippath fill showpage\n");
+    EXPECT_EQ(coloursOf(open(job)), "#");
+    setenv(variable, "true", 1);
+    EXPECT_EQ(coloursOf(IInput::create(root, eFormatPRN)->open(sequential(job))), "r");
+    setenv(variable, "yes", 1);
+    EXPECT_EQ(errorOf([&] { IInput::create(root, eFormatPRN); }), errGeneralConfiguration);
+    unsetenv(variable);
+}
+
 TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
     const struct {
         std::string header;
@@ -90,6 +119,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
         {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
         {"@PJL EOJ\033%-12345X", ePjlEndOfData},
+        {"\4\033%-12345X@PJL comment 5\" disk\n@PJL SET A=1\n%!PS", ePjlPostScript, "A=1;"},
         {"@PJL SET A=\"open\n", std::nullopt},
         {"@PJL SET A=1", std::nullopt},
         {"@PCL\n", std::nullopt},

@@ -17,7 +17,7 @@ enum annotation_flags { annotation_hidden = 2, annotation_prints = 4 };
 
 // Every appearance stream of every annotation: an array, or an error.
 ps_value collect_appearances(rip_context* ctx, pdf_document* doc, const ps_array* annotations) {
-    std::vector<ps_value> found; // references, counted
+    std::vector<ps_value> found; // It owns a reference to each.
     const auto release = [&] {
         for (ps_value v : found)
             ps_unref(ctx, v);

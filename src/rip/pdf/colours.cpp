@@ -130,7 +130,7 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     colour.space = space;
     colour.flags = static_cast<uint32_t>(code);
     colour.icc_index = profile;
-    std::fill_n(colour.levels, 4, level_unpainted); // so that the first values count as new
+    std::fill_n(colour.levels, 4, level_unpainted); // The first values are to count as new.
     RETURN_IF_FAILED(colour_separation_setup(ctx, colour));
     return colour_devicen_setup(ctx, colour);
 }
@@ -264,7 +264,7 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
 
 struct intent_frame {
     pdf_exec_state* state;
-    ps_value program; // counted
+    ps_value program; // The frame owns a reference to it.
     ps_value intent;
     bool ran;
 
@@ -303,7 +303,7 @@ rip_status op_intent(rip_context* ctx, ps_object*) {
     frame->state = state;
     frame->program = program;
     frame->intent = intent;
-    state->gs->rendering_intent = intent; // findcolorrendering takes the name from the stack
+    state->gs->rendering_intent = intent; // The program takes the name from the stack.
     return rip_status::again;
 }
 

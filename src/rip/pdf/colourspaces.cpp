@@ -59,13 +59,14 @@ class translator {
 public:
     translator(rip_context* ctx, pdf_exec_state& state) : ctx(ctx), state(state), doc(state.document) {}
 
-    int32_t profile = -1; // of an ICC-based space that was met; -2: it isn't registered
+    // The number of the profile of an ICC-based space that was met, or -2 if that profile isn't registered.
+    int32_t profile = -1;
 
-    // The caller's reference, or an error. The given array stays as it is.
+    // Returns a new reference, or an error. The given array stays as it is.
     ps_value translate(ps_value space) {
         if (!ps_is_array(space))
             return rip_status::typecheck;
-        if (++depth > 8) // spaces in a circle
+        if (++depth > 8) // The spaces form a circle.
             return rip_status::rangecheck;
         const ps_value result = by_family(space.as<ps_array>());
         --depth;
@@ -308,7 +309,7 @@ private:
     rip_status register_profile(ps_value given, int64_t n) {
         const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
-        if (!ps_is_string(data.get())) // the alternate does without it
+        if (!ps_is_string(data.get())) // The alternate space does without it.
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
         icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};
@@ -348,7 +349,7 @@ private:
         if (family == "DeviceN"_n && array->length > 4 && !ctx->dom) {
             ps_holder attributes(ctx, item(array, 4));
             if (ps_is_dict(attributes.get())) {
-                const int32_t own_profile = profile; // that of a colorant must not become the whole space's
+                const int32_t own_profile = profile; // A colorant's must not become the whole space's.
                 translate_colorants(attributes.get().as<ps_dict>());
                 profile = own_profile;
                 return make_array(ctx, {family, names, alternate, transform, attributes.release()});

@@ -120,7 +120,7 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
                 while (shift < 10 && strchr(" \r\n", text[shift]) && text[shift])
                     ++shift;
             }
-            entry.offset += shift; // the entry is indented
+            entry.offset += shift; // The entry is indented.
         }
         if (entry.offset < 0 || entry.generation != -1)
             continue;
@@ -128,7 +128,7 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
             return rip_status::syntaxerror;
         rip_printf(ctx, "%%%%[ Warning: Could not load xref object %d ]%%%%\n%%%%[ Attempting recovery... ]%%%%\n",
                    static_cast<int>(i));
-        entry = {}; // no longer asked for, and its neighbours can be read
+        entry = {}; // Nobody asks for it again, and its neighbours can be read.
     }
     return rip_status::ok;
 }
@@ -231,7 +231,7 @@ static ps_value compressed_read(rip_context* ctx, pdf_document* doc, int32_t num
     const auto at = static_cast<size_t>(index);
     const auto start = static_cast<size_t>(entry.starts[at]);
     size_t end = at + 1 < entry.starts.size() ? static_cast<size_t>(entry.starts[at + 1]) : entry.data.size();
-    if (end < start) // the objects are in another order
+    if (end < start) // The objects lie in another order.
         end = entry.data.size();
     ps_string* text =
         ps_string_from(ctx, {reinterpret_cast<const char*>(entry.data.data()) + start, end - start}, ctx->vm_mode);

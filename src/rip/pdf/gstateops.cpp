@@ -17,7 +17,7 @@ namespace {
 
 // The path is no part of what Q restores.
 struct grestore_frame {
-    rip_path* path; // counted
+    rip_path* path; // The frame owns a reference to it.
     device_point point, start;
     bool has_point, restored;
 
@@ -96,7 +96,7 @@ rip_status op_Q(rip_context* ctx, ps_object*) {
 // Drawings move the origin tens of thousands of times without a `Q`, and in single precision it would drift by whole
 // pixels. So what each step loses is added up, and is made good as soon as it amounts to something.
 void make_good(float& translation, double exact, double& lost) {
-    constexpr double tolerated = 1.0 / 256; // pixels
+    constexpr double tolerated = 1.0 / 256; // This is in pixels.
     lost += exact - translation;
     if (!std::isfinite(lost)) {
         lost = 0;
@@ -141,9 +141,11 @@ rip_status op_i(rip_context* ctx, ps_object*) {
 struct extgstate_frame {
     enum step : uint8_t { entries, after_procedure, fill_colour, stroke_colour, soft_mask, done };
     pdf_exec_state* state;
-    ps_dict* dict;    // counted
-    ps_value program; // counted: what the exec loop runs
-    ps_value mask;    // counted: the soft mask's dictionary
+    // The frame owns references to the dictionary, to the program that the exec loop runs, and to the soft mask's
+    // dictionary.
+    ps_dict* dict;
+    ps_value program;
+    ps_value mask;
     uint32_t slot;
     step next;
     bool colours_changed;
@@ -169,7 +171,7 @@ struct extgstate_frame {
                 if (value.get() == ps_no_value)
                     continue;
                 ps_value result = apply(ctx, entry.key, value.get(), entry.value);
-                if (result.is_error()) // the other entries still hold
+                if (result.is_error()) // The other entries still hold.
                     result = pdf_tolerate(ctx, result.status(), loss_setting);
                 if (result != rip_status::ok)
                     return result;
@@ -564,7 +566,7 @@ struct extgstate_frame {
             return rip_status::ok;
         if (ps_is_array(given) && given.object()->executable())
             return rip_status::ok;
-        if (given.is_name() || ps_is_array(given)) { // of several, the first one that is known
+        if (given.is_name() || ps_is_array(given)) { // Of several names the first known one counts.
             const std::span names =
                 given.is_name() ? std::span<const ps_value>(&given, 1)
                                 : std::span<const ps_value>(given.as<ps_array>()->items, given.as<ps_array>()->length);
@@ -617,6 +619,10 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
         return rip_status::undefined;
     if (!ps_is_dict(found))
         return rip_status::typecheck;
+    if (state->reports.settings) {
+        content_setting report{*ctx->op, found};
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control_content_setting, &report, sizeof report)));
+    }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;

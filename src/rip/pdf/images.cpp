@@ -16,7 +16,7 @@
 namespace rip {
 namespace {
 
-// The colour space of the image, or the one that came with its data. The caller's reference, or ps_no_value.
+// Returns a new reference to the image's colour space or to the one that came with its data, or ps_no_value.
 ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
     const ps_value own = pdf_dict_resolve_in_place(ctx, state.document, image, "ColorSpace"_n);
     if (own != ps_no_value && !own.is_null())
@@ -28,10 +28,12 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
 struct image_frame {
     enum step : uint8_t { begin, announce_space, choose_intent, run_intent, mask_colour, paint, painted, end, done };
     pdf_exec_state* state;
-    ps_dict* image;       // counted: what is painted in this round
-    ps_dict* matte;       // counted: one pixel in the matte colour
-    ps_value program;     // counted
-    colour_record colour; // of the image's space
+    // The frame owns references to what is painted in this round, to a pixel in the matte colour, and to the program
+    // that selects an intent.
+    ps_dict* image;
+    ps_dict* matte;
+    ps_value program;
+    colour_record colour; // It has the image's space.
     step next;
     bool soft_mask, matte_due, stencil, gsaved;
 
@@ -282,6 +284,11 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
     pdf_set(ctx, state->image_dict, held.release());
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "ID"_n, image); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        pdf_set(ctx, state->image_dict, rip_status::ok);
+        return pdf_inline_image_skip(ctx, *state);
+    }
     ps_ref(state->content_file);
     const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file, ps_dict_get(image, "Filter"_n),
                                             ps_dict_get(image, "DecodeParms"_n));
@@ -321,7 +328,7 @@ rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
             break;
         file->body->take(-1);
     }
-    return rip_status::ok;
+    return accepted(pdf_op_notify(ctx, state, "EI"_n));
 }
 
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing) {

@@ -69,7 +69,7 @@ float parse_version(rip_context* ctx, std::string_view text) {
     return ps_parse_option_number(ctx, number.c_str(), &value) ? static_cast<float>(value) : 1;
 }
 
-// A file for a string or file operand; the caller's reference, or an error.
+// Returns a new reference to the file that a string or file operand names, or an error.
 ps_value open_source(rip_context* ctx, ps_value source) {
     if (!ps_is_file(source) && !ps_is_string(source))
         return rip_status::typecheck;
@@ -86,7 +86,7 @@ public:
     opener(rip_context* ctx, ps_value source, ps_value password, ps_value certificate)
         : ctx(ctx), source(source), password(password), certificate(certificate) {}
 
-    // The document with the caller's reference, or an error.
+    // Returns a new reference to the document, or an error.
     ps_value run() {
         const ps_holder file_held(ctx, open_source(ctx, source));
         if (!ps_is_file(file_held.get()))
@@ -238,7 +238,7 @@ private:
         ps_holder properties(ctx, get(doc, root, "OCProperties"_n));
         if (properties.get() == ps_no_value || properties.get().is_null())
             return rip_status::ok;
-        const bool repairs = ctx->params.repair_broken_pdf; // the pages can be shown without their layers
+        const bool repairs = ctx->params.repair_broken_pdf; // The pages can be shown without their layers.
         if (!ps_is_dict(properties.get()))
             return repairs ? rip_status::ok : rip_status::ioerror;
         const ps_value configuration = get(doc, properties.get(), "D"_n);
@@ -324,7 +324,7 @@ rip_status read_request(ps_value operand, page_request& request) {
         return rip_status::typecheck;
     request.contents = ps_dict_get(dict, "Contents"_n);
     request.resources = ps_dict_get(dict, "Resources"_n);
-    if (!ps_is_string(request.contents)) // the annotations belong to the page's own content
+    if (!ps_is_string(request.contents)) // The annotations belong to the page's own content.
         request.flags = exec_page_dictionary;
     if (ps_dict_get(dict, "WantAllAnnotations"_n).is_true())
         request.flags |= exec_all_annotations;
@@ -377,7 +377,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
             ps_pop(ctx, 2);
             return rip_status::ok;
         }
-        request.flags |= exec_skip_content; // annotations alone
+        request.flags |= exec_skip_content; // Only the annotations are drawn.
     }
     ps_holder group(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Group"_n));
     if (!ps_is_dict(group.get()) && !group.get().is_null() && group.get() != ps_no_value &&
@@ -539,7 +539,7 @@ const operator_row pdf_small_operators[] = {
     {"BX", op_begin_compatibility},
     {"EX", op_end_compatibility},
     {"PS", op_postscript},
-    {"QQ", [](rip_context*, ps_object*) { return rip_status::ok; }}, // a producer's slip, which means nothing
+    {"QQ", [](rip_context*, ps_object*) { return rip_status::ok; }}, // Some producers write it, and it means nothing.
     {"R", op_reference},
     {},
 };

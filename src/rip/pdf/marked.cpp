@@ -132,7 +132,7 @@ private:
             const bool on = one == visibility::visible;
             const bool shows = on != (all_off || any_off);
             result = shows ? visibility::visible : visibility::hidden;
-            if (shows != (all_on || all_off)) // an "all" ends with what hides, an "any" with what shows
+            if (shows != (all_on || all_off)) // An "all" ends with what hides, an "any" with what shows.
                 return rip_status::ok;
         }
         return rip_status::ok;
@@ -185,7 +185,7 @@ private:
 
     rip_context* ctx;
     pdf_document* doc;
-    int expressions = 0; // how many have been evaluated
+    int expressions = 0; // It counts those that have been evaluated.
 };
 
 } // namespace
@@ -202,8 +202,8 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 namespace {
 
 struct layer_state {
-    int32_t depth;  // of marked content
-    int32_t hidden; // the depth at which hidden content began; 0: none
+    int32_t depth;  // So much marked content is open.
+    int32_t hidden; // Hidden content began at this depth; 0 means that nothing is hidden.
     content_reports settings;
 };
 
@@ -281,9 +281,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
     case control::content_operator:
         if (state.hidden && static_cast<const content_operator*>(data)->name == "Do"_n)
             return rip_status::handled;
-        return state.settings.text_objects || state.settings.xobjects
-                   ? dev_control_next(ctx, code, data, argument, node->next)
-                   : rip_status::ok;
+        return state.settings.any_operator() ? dev_control_next(ctx, code, data, argument, node->next) : rip_status::ok;
     case control::content_reports: {
         RETURN_IF_FAILED(accepted(dev_control_next(ctx, code, data, argument, node->next)));
         auto& reports = *static_cast<content_reports*>(data);
@@ -307,7 +305,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
 
 const dev_class pdf_optional_content_device = {
     .name = device_name,
-    .flags = 0, // those of the chain behind it
+    .flags = 0, // The flags of the chain behind it hold.
     .state = 0,
     .fill = layers_fill,
     .stroke = layers_stroke,

@@ -66,7 +66,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
         return page == 1 ? ps_ref(doc->pages) : ps_value(rip_status::rangecheck);
     loop_guard loop;
     int64_t first = 1;
-    ps_dict* node = doc->pages.as<ps_dict>(); // nodes hold each other, once they are resolved in place
+    ps_dict* node = doc->pages.as<ps_dict>(); // Nodes hold each other once they are resolved in place.
     while (node) {
         if (loop.came_back(reinterpret_cast<uintptr_t>(node)))
             return rip_status::rangecheck;
@@ -87,7 +87,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
             const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
             if (!ps_is_dict(kid)) {
                 if (ctx->params.repair_broken_pdf && !kid.is_error())
-                    continue; // a page that is lost
+                    continue; // This page is lost.
                 return kid.is_error() ? kid : ps_value(rip_status::typecheck);
             }
             if (pdf_is_ref(reference))
@@ -173,7 +173,7 @@ namespace {
 
 constexpr ps_value box_keys[] = {ps_no_value, "CropBox"_n, "ArtBox"_n, "TrimBox"_n, "BleedBox"_n};
 
-// The page that the two top operands name; the caller's reference, or an error.
+// Returns a new reference to the page that the two top operands name, or an error.
 ps_value operand_page(rip_context* ctx, pdf_document*& doc) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;

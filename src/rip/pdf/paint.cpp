@@ -128,7 +128,10 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "fill or stroke"));
-    const int variant = operator_variant(self);
+    // A path that a device has taken over is not painted, but it ends here, and it may still clip.
+    const rip_status answer = pdf_op_notify(ctx, *state, static_cast<ps_operator*>(self)->name.literal());
+    RETURN_IF_FAILED(answer);
+    const int variant = answer == rip_status::handled ? 0 : operator_variant(self);
     if (variant & closes)
         RETURN_IF_FAILED(path_close(ctx));
     auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);
@@ -160,7 +163,12 @@ rip_status op_end_path(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (ctx->gs->path->empty() && !ctx->gs->has_current_point()) // a pending clip waits for a path
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "n"_n); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        state->pending_clip = false;
+        return gs_newpath(ctx);
+    }
+    if (ctx->gs->path->empty() && !ctx->gs->has_current_point()) // A pending clip waits for a path.
         return rip_status::ok;
     if (!state->pending_clip)
         return gs_newpath(ctx);
@@ -185,9 +193,10 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
 struct shading_frame {
     enum step : uint8_t { begin, made, set, paint, end, done };
     pdf_exec_state* state;
-    ps_dict* pattern;  // counted
-    ps_value instance; // counted: the pattern that was made
-    rip_path* area;    // counted
+    // The frame owns references to the description, to the pattern that was made of it, and to the area to fill.
+    ps_dict* pattern;
+    ps_value instance;
+    rip_path* area;
     step next;
     bool saved;
 
@@ -302,11 +311,16 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         return rip_status::undefined;
     if (!ps_is_dict(found))
         return rip_status::typecheck;
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "sh"_n, found); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))
         return push_shading(ctx, *state, found);
-    ps_dict* copy =
-        ps_dict_new(ctx, source->capacity, source->attributes & attr_global); // the background is for patterns
+    // The background is for patterns alone.
+    ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
     if (!copy)
         return rip_status::VMerror;
     const ps_holder held(ctx, copy);

@@ -54,8 +54,8 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
 // The name of the pattern lies on the operand stack.
 struct make_pattern_frame {
     pdf_exec_state* state;
-    ps_value description; // counted
-    ps_value instance;    // counted
+    // The frame owns references to both.
+    ps_value description, instance;
     bool begun;
 
     ps_value run(cont_frame& frame) {

@@ -22,7 +22,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     ps_dict* dict = pdf_dict_of(object.get());
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
-    if (depth > 16) // functions in a circle
+    if (depth > 16) // The functions form a circle.
         return rip_status::limitcheck;
     for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
                          "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
@@ -88,7 +88,7 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, "ColorSpace"_n);
     if (given == ps_no_value)
         return rip_status::undefined;
-    if (ps_dict_get(dict, "ICCBased"_n) == ps_no_value) { // not prepared before
+    if (ps_dict_get(dict, "ICCBased"_n) == ps_no_value) { // It wasn't prepared before.
         const ps_holder space(ctx, pdf_colour_space_for(ctx, state, given));
         ps_value plain = space.get();
         if (plain.is_error())
@@ -210,8 +210,8 @@ struct prepare_frame {
     };
     pdf_exec_state* state;
     step next;
-    uint32_t slot;    // of the category's dictionary
-    ps_value program; // counted: what the exec loop runs
+    uint32_t slot;    // This is the next one of the category's dictionary.
+    ps_value program; // The frame owns a reference to what the exec loop runs.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -279,7 +279,7 @@ private:
         return rip_status::ok;
     }
 
-    // Prepares entry after entry. Each answers what takes its place (the caller's reference), ps_no_value to remove
+    // Prepares entry after entry. Each returns a new reference to what takes its place, ps_no_value to remove
     // it, or an error.
     using prepare_entry = ps_value (prepare_frame::*)(rip_context*, ps_value value);
     ps_value category(rip_context* ctx, resource_category which, step after, prepare_entry prepare) {

@@ -53,7 +53,7 @@ rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& ma
     ps_pop(ctx, std::max(ps_operand_count(ctx) - marks.operands, 0));
     while (ctx->gs->save_counts > marks.save_counts) {
         saved_kind& kind = ctx->gs->saved->kind;
-        if (kind != saved_kind::gsave && kind != saved_kind::replay) // somebody else's, such as that of a `save`
+        if (kind != saved_kind::gsave && kind != saved_kind::replay) // It is somebody else's, such as that of a `save`.
             break;
         kind = saved_kind::gsave;
         if (rip_status status = gs_pop(ctx); status != rip_status::ok)

@@ -214,7 +214,7 @@ private:
     ps_file* file;
     pdf_xref_result& result;
     int64_t length;
-    int64_t work = 0; // bytes read to classify objects
+    int64_t work = 0; // So many bytes were read to classify objects.
     ps_value trailer{rip_status::ok};
     std::vector<int32_t> streams;
     struct {

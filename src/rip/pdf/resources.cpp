@@ -62,7 +62,7 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
     return resources;
 }
 
-// Of this node alone: the caller's reference, or ps_no_value.
+// Returns a new reference to what this node itself has, or ps_no_value.
 static ps_value own_resources(rip_context* ctx, pdf_document* doc, const ps_dict* node) {
     const ps_value given = ps_dict_get(node, "Resources"_n);
     const ps_value found = pdf_resolve(ctx, doc, given);
@@ -71,7 +71,7 @@ static ps_value own_resources(rip_context* ctx, pdf_document* doc, const ps_dict
     return found.is_null() ? ps_no_value : found;
 }
 
-// The Resources that hold for a page; the caller's reference, or an error.
+// Returns a new reference to the Resources that hold for a page, or an error.
 static ps_value inherited_resources(rip_context* ctx, pdf_document* doc, ps_dict* page) {
     loop_guard loop;
     ps_value node = page;
@@ -145,7 +145,7 @@ static ps_value field_search(ps_value list, ps_value name, bool arrays_allowed) 
 static ps_value field_find(rip_context* ctx, pdf_document* doc, ps_value field, ps_value list, int depth) {
     if (!ps_is_dict(field))
         return rip_status::typecheck;
-    if (depth == 64) // parents in a circle
+    if (depth == 64) // The parents form a circle.
         return rip_status::ok;
     const ps_holder name(ctx, pdf_dict_get_resolved(ctx, doc, field.as<ps_dict>(), "T"_n));
     const ps_holder parent(ctx, pdf_dict_get_resolved(ctx, doc, field.as<ps_dict>(), "Parent"_n));
@@ -154,7 +154,7 @@ static ps_value field_find(rip_context* ctx, pdf_document* doc, ps_value field, 
     const ps_value match = field_find(ctx, doc, parent.get(), list, depth + 1);
     if (!ps_is_dict(match))
         return match;
-    if (name.get() == ps_no_value) // a widget without a name of its own is its parent's
+    if (name.get() == ps_no_value) // A widget without a name of its own is its parent's.
         return match;
     const ps_value kids = ps_dict_get(match.as<ps_dict>(), "Kids"_n);
     return kids == ps_no_value ? ps_value(rip_status::ok) : field_search(kids, name.get(), false);

@@ -30,7 +30,7 @@ enum class crypt_method : uint8_t { none, identity, rc4, aes128, aes256 };
 
 struct crypt_filter {
     ps_value name{rip_status::ok};
-    bytes key; // empty: the file's
+    bytes key; // If it is empty, the file's key counts.
     crypt_method method = crypt_method::none;
 };
 
@@ -41,7 +41,8 @@ struct crypt_state {
     bool by_certificate = false;
     bool metadata = true;
     std::vector<crypt_filter> filters;
-    int stream_filter = -1, string_filter = -1; // in `filters`; -1: the file's key with RC4, -2: none
+    // These are places in `filters`. There, -1 stands for the file's key with RC4, and -2 for no encryption.
+    int stream_filter = -1, string_filter = -1;
 
     const crypt_filter* find(ps_value name) const {
         for (const crypt_filter& filter : filters)
@@ -462,7 +463,7 @@ public:
             const size_t at = output.size();
             output.insert(output.end(), data.begin(), data.end());
             if (stream_cipher)
-                (*stream_cipher)(&output[at], data.size());
+                (*stream_cipher)(output.data() + at, data.size());
             return rip_status::ok;
         }
         // The first block starts the chain.

@@ -276,11 +276,11 @@ private:
             }
             return rip_status::ok;
         case drawn_run:
-            if ((mode == 3 && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
+            if ((hides_drawn_glyphs() && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
                 next = end;
                 return rip_status::ok;
             }
-            return show_drawn_run(ctx, mode == 3);
+            return show_drawn_run(ctx, hides_drawn_glyphs());
         case capture_end:
             next = drawn_run;
             end_capture(ctx);
@@ -303,6 +303,13 @@ private:
             break;
         }
         return rip_status::finished;
+    }
+
+    // Glyphs of Type 3 fonts draw themselves, however text is to be painted. Only since PDF 2.0 does text that merely
+    // clips leave them out.
+    bool hides_drawn_glyphs() const {
+        const int32_t mode = job->state.gs->text.render_mode;
+        return mode == 3 || (mode == 7 && job->state.document->version >= 2);
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.

@@ -97,12 +97,13 @@ namespace {
 struct group_begin_frame {
     enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };
     pdf_exec_state* state;
-    ps_value dict;      // counted: the group, or the soft mask
-    ps_value group;     // counted: the group's attributes
-    ps_value colours;   // counted: a soft mask's backdrop
-    ps_value space;     // counted: the blending space
-    ps_value function;  // counted: a soft mask's transfer function
-    int32_t space_code; // 0: none
+    // The frame owns references to all of these.
+    ps_value dict;      // This is the group, or the soft mask.
+    ps_value group;     // These are the group's attributes.
+    ps_value colours;   // A soft mask has its backdrop here.
+    ps_value space;     // This is the blending space.
+    ps_value function;  // A soft mask has its transfer function here.
+    int32_t space_code; // It is 0 without a blending space.
     step next;
     bool soft_mask, by_alpha;
     tr_group_params params;

@@ -56,7 +56,7 @@ namespace {
 struct form_frame {
     enum step : uint8_t { save, clip, paint, restore, tell, run_program, end_program, run_cached, end_cached, done };
     pdf_exec_state* state;
-    ps_dict* form; // counted
+    ps_dict* form; // The frame owns a reference to it.
     step next;
     bool ignore_dos_chars, is_proxy;
     uint8_t object_format;
@@ -365,7 +365,7 @@ private:
 struct do_frame {
     enum step : uint8_t { colour, begin_content, flush, overprint, paint, end_content, done };
     pdf_exec_state* state;
-    pdf_stream* stream; // counted
+    pdf_stream* stream; // The frame owns a reference to it.
     step next;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }

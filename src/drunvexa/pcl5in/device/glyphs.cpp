@@ -71,8 +71,8 @@ void CGlyphsAccumulator::addGlyph(const Pcl5PlacedCharacter& placed) {
     Matrix fromDevice;
     if (!invertMatrix(placed.emToDevice, fromDevice))
         return;
-    m_run =
-        CRun{placed.font.face->getDOMFont(), placed.emToDevice, fromDevice, placed.character.sideways, placed.isLabel};
+    m_run = CRun{placed.font.face->getDOMFont(), placed.emToDevice, fromDevice,
+                 placed.character.sideways,      placed.isLabel,    placed.font.face->getInfo().hasHeavyStrokes};
     appendCluster(*m_clusters, placed.character, 0);
     if (!m_paint.mode.sourceTransparent) {
         m_run->cell = placed.font.face->getGlyphBounds(placed.character.glyph);
@@ -84,7 +84,12 @@ void CGlyphsAccumulator::addGlyph(const Pcl5PlacedCharacter& placed) {
 
 shared_ptr<IDOMGlyphs> CGlyphsAccumulator::createRun(const CRun& run,
                                                      const shared_ptr<IGlyphsClusters>& clusters) const {
-    const shared_ptr<IDOMGlyphs> glyphs = IDOMGlyphs::create(m_canvas.getFactory(), {}, 1, {}, nullptr, run.font);
+    // Simulated bold moves the glyphs up and to the right by the width that it adds to each edge.
+    constexpr double addedToEdge = 0.01;
+    const Point origin = run.hasHeavyStrokes ? Point{-addedToEdge, addedToEdge} : Point{};
+    const shared_ptr<IDOMGlyphs> glyphs = IDOMGlyphs::create(m_canvas.getFactory(), {}, 1, origin, nullptr, run.font);
+    if (run.hasHeavyStrokes)
+        glyphs->setStyleSimulations(IDOMGlyphs::eStyleBold);
     glyphs->setSideways(run.sideways);
     glyphs->setFromClusters(clusters);
     return glyphs;
@@ -93,7 +98,8 @@ shared_ptr<IDOMGlyphs> CGlyphsAccumulator::createRun(const CRun& run,
 shared_ptr<IDOMGlyphs> CGlyphsAccumulator::createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const {
     const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create();
     appendCluster(*clusters, character, 0);
-    return createRun({font.face->getDOMFont(), {}, {}, character.sideways, false}, clusters);
+    return createRun({font.face->getDOMFont(), {}, {}, character.sideways, false, font.face->getInfo().hasHeavyStrokes},
+                     clusters);
 }
 
 shared_ptr<IDOMNode> CGlyphsAccumulator::createCell(const shared_ptr<IDOMBrush>& brush) const {

@@ -41,6 +41,7 @@ private:
         Matrix fromDevice;
         bool sideways;
         bool isLabel;
+        bool hasHeavyStrokes;
         double penX = 0;            // where the last character stands
         Rect cell = DIZ::emptyRect; // opaque text has one character in a run; this is its box
     };

@@ -3,6 +3,8 @@
 #include "drunvexa/printjob/jobsettings.h"
 #include "drunvexa/printjob/tickets.h"
 
+#include "controller/text/textencoding.h"
+
 using namespace DIZ;
 
 namespace DrunVexa::pcl5 {
@@ -169,7 +171,9 @@ shared_ptr<CPageLevelMetadata> buildPageMetadata(const shared_ptr<IDrunVexa>& ro
     if (setup.outputBin != 0)
         features.push_back({CTicketName::keyword("PageOutputBin"),
                             CTicketName::own("Bin" + std::to_string(uint32_t(setup.outputBin)))});
-    features.push_back({CTicketName::own("PagePCLMediaType"), CTicketName::own(setup.mediaType.name)});
+    // A name that isn't text can only come from a job, so it has no number that could stand for it.
+    if (dizIsValidUtf8(setup.mediaType.name))
+        features.push_back({CTicketName::own("PagePCLMediaType"), CTicketName::own(setup.mediaType.name)});
     const shared_ptr<CPageLevelMetadata> metadata = makeJobPageMetadata(
         root, sheet.width * pointsToPageUnits, sheet.height * pointsToPageUnits, setup.copies, features);
     if (isLandscape(setup.orientation))

@@ -14,7 +14,7 @@ namespace DrunVexa::pcl5 {
 
 // Returns the scalable faces in the order in which selection prefers them, then Line Printer. Each is opened at its
 // first use.
-std::vector<FacePtr> createInternalFaces(const shared_ptr<IDrunVexa>& root);
+std::vector<FacePtr> createInternalFaces(const shared_ptr<IDrunVexa>& root, eCourier courier);
 
 // These create a face from a downloaded font header. They throw if the header is malformed or of an unknown format.
 FacePtr createSoftFace(const shared_ptr<IDrunVexa>& root, const CDownload& header);

@@ -9,6 +9,9 @@ class IDOMFont;
 
 namespace DrunVexa::pcl5 {
 
+// Courier of medium weight has thin strokes. Jobs can ask the printer for a darker version of it.
+enum class eCourier : uint8_t { regular, dark };
+
 // Holds what font selection knows of a face.
 struct Pcl5FaceInfo {
     enum class eKind : uint8_t { builtIn, builtInCopy, linePrinter, downloaded };
@@ -31,6 +34,7 @@ struct Pcl5FaceInfo {
     double underlineDistance = 0; // below the baseline, in ems
     int32_t resolution = 0;       // of a bitmap face, in dots per inch
     double bitmapHeight = 0;      // points
+    bool hasHeavyStrokes = false; // its glyphs are drawn heavier than its font has them
 };
 
 // Lengths are in ems.

@@ -91,12 +91,12 @@ void takeCharacteristics(FontCharacteristics& wanted, const Pcl5FaceInfo& face, 
 
 } // namespace
 
-CPcl5FontRegistry::CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root)
-    : m_root(root), m_internalFaces(createInternalFaces(root)) {}
+CPcl5FontRegistry::CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root, eCourier courier)
+    : m_root(root), m_internalFaces(createInternalFaces(root, courier)) {}
 
 CPcl5FontRegistry::~CPcl5FontRegistry() = default;
 
-// Null for a value that names none.
+// Returns null for a value that names no symbol set.
 SymbolSetPtr CPcl5FontRegistry::findSymbolSet(int32_t value) const {
     const auto own = m_userSymbolSets.find(value);
     return own != m_userSymbolSets.end() ? own->second.set : IPcl5SymbolSet::findBuiltIn(value);
@@ -124,6 +124,15 @@ CPcl5Font CPcl5FontRegistry::matchFont(FontCharacteristics wanted) const {
         face = findBest(set);
     }
     return {face, face->getInfo().isBound() ? nullptr : set, wanted.symbolSet};
+}
+
+void CPcl5FontRegistry::wantInternalFont(FontCharacteristics& wanted, uint32_t number) const {
+    if (number >= m_internalFaces.size())
+        return;
+    const Pcl5FaceInfo& face = m_internalFaces[number]->getInfo();
+    // Symbol fonts have a set of their own; the others take the job's.
+    const bool hasOwnSet = face.kind == Pcl5FaceInfo::eKind::builtIn && face.symbolSet != 0;
+    takeCharacteristics(wanted, face, hasOwnSet ? face.symbolSet : wanted.symbolSet);
 }
 
 void CPcl5FontRegistry::selectFontByAttributes(FontCriteria& criteria) {

@@ -60,10 +60,13 @@ public:
     // The callback is given a face that was deleted, or null before a face is added.
     using ChangeCallback = std::function<void(const IPcl5UnderlyingFont* deleted)>;
 
-    explicit CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root);
+    explicit CPcl5FontRegistry(const shared_ptr<IDrunVexa>& root, eCourier courier = eCourier::regular);
     ~CPcl5FontRegistry();
     void setFontChangeCallback(ChangeCallback callback) { m_changeCallback = std::move(callback); }
 
+    // Asks for the internal face with this number. They count from 0 in the order of the table of built-in fonts, and
+    // Line Printer is the last. Where there is none, nothing changes.
+    void wantInternalFont(FontCharacteristics& wanted, uint32_t number) const;
     // A symbol set that no face can serve gives way to Roman-8.
     void selectFontByAttributes(FontCriteria& criteria);
     // A font with a number also gives the criteria its own characteristics. Without such a font nothing changes.

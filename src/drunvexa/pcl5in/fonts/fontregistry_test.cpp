@@ -91,9 +91,22 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
              "\033(9X",
          "drawn 1200"},
         {"@PJL SET PITCH=12\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 996"},
+        {"@PJL SET FONTNUMBER=5\n@PJL ENTER LANGUAGE=PCL\n\033(s4099T\033E", "PrintRoman-Bold 1200"},
+        {"@PJL SET FONTNUMBER=79\n@PJL ENTER LANGUAGE=PCL\n", "StandardSymbolsPS 1200"},
+        {"@PJL SET FONTNUMBER=80\n@PJL ENTER LANGUAGE=PCL\n", "drawn 850"},
+        {"@PJL SET FONTNUMBER=81\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 1195"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(fontOf(c.job + "A"), c.font) << testing::PrintToString(c.job);
+}
+
+TEST_F(Pcl5Fonts, courierOfMediumWeightCanBeDark) {
+    const auto countInkOf = [&](const std::string& settings, const std::string& text) {
+        return countInk(render(pagesOf(settings + "@PJL ENTER LANGUAGE=PCL\n" + smallPage + text).at(0), 600.0 / 96));
+    };
+    const std::string dark = "@PJL SET COURIER=DARK\n", medium = "\033*p100YH", bold = "\033(s3B" + medium;
+    EXPECT_GT(countInkOf(dark, medium), 1.3 * countInkOf("", medium));
+    EXPECT_EQ(countInkOf(dark, bold), countInkOf("", bold));
 }
 
 TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {

@@ -26,7 +26,7 @@ struct Component {
     Point offset;
 };
 
-// It has contours or components.
+// A character has contours or components.
 struct IntellifontCharacter {
     IntellifontOutline outline;
     std::vector<Component> components = {};

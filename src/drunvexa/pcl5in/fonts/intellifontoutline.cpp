@@ -20,7 +20,7 @@ struct Region {
     bool overlaps(const Region& other) const { return start < other.end && other.start < end; }
 };
 
-// Two counts, all x, all y, then auxiliary entries, which shape curves and aren't used here.
+// A contour has two counts, all x, all y, and auxiliary entries, which shape curves and aren't used here.
 class CContour {
 public:
     CContour(const CDownload& data, size_t offset) : m_data(data.from(offset)) {

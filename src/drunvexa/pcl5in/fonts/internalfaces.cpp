@@ -19,8 +19,8 @@ namespace {
 
 constexpr double internalUnderlineDistance = 0.2;
 
-Pcl5FaceInfo describeRow(const CBuiltInFontRow& row) {
-    constexpr uint16_t symbolTypeface = 16686, boundDingbatsTypeface = 45358;
+Pcl5FaceInfo describeRow(const CBuiltInFontRow& row, eCourier courier) {
+    constexpr uint16_t courierTypeface = 4099, symbolTypeface = 16686, boundDingbatsTypeface = 45358;
     const bool isBound = row.typeface == symbolTypeface || row.typeface == boundDingbatsTypeface;
     const SymbolSetPtr ownSet = isBound ? IPcl5SymbolSet::findBuiltIn(row.symbolSet) : nullptr;
     return {.kind = Pcl5FaceInfo::eKind::builtIn,
@@ -33,7 +33,8 @@ Pcl5FaceInfo describeRow(const CBuiltInFontRow& row) {
             .strokeWeight = row.strokeWeight,
             .fixedPitch = !row.proportional,
             .width = row.width,
-            .underlineDistance = internalUnderlineDistance};
+            .underlineDistance = internalUnderlineDistance,
+            .hasHeavyStrokes = courier == eCourier::dark && row.typeface == courierTypeface && row.strokeWeight == 0};
 }
 
 // The printer sizes its oldest faces in points of 0.01383 inch, so their text is a little narrower than their ems say.
@@ -114,10 +115,10 @@ private:
 
 } // namespace
 
-std::vector<FacePtr> createInternalFaces(const shared_ptr<IDrunVexa>& root) {
+std::vector<FacePtr> createInternalFaces(const shared_ptr<IDrunVexa>& root, eCourier courier) {
     std::vector<FacePtr> faces;
     for (const CBuiltInFontRow& row : getBuiltInFontTable())
-        faces.push_back(std::make_shared<CPcl5BuiltInFont>(root, row, describeRow(row)));
+        faces.push_back(std::make_shared<CPcl5BuiltInFont>(root, row, describeRow(row, courier)));
     faces.push_back(std::make_shared<CPcl5LinePrinterFont>(root));
     return faces;
 }

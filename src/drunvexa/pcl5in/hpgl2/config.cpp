@@ -19,7 +19,9 @@ void setDefaults(PCL5Context& context) {
     env.config.scaling.reset();
     env.config.window.reset();
     env.line = {};
-    env.fill = {};
+    const FillStyle oldStyle = std::exchange(env.fill, {}).style;
+    env.fill.style.rasterInCurrentPen = oldStyle.rasterInCurrentPen;
+    env.fill.style.pclUserPattern = oldStyle.pclUserPattern;
     env.fill.anchor = env.config.p1;
     env.screen.type = eFillType::solid;
     env.characters = {};
@@ -47,7 +49,8 @@ void defaultValues(CPlotter& plotter) {
 void initialize(CPlotter& plotter) {
     constexpr uint32_t bitsOfEightPens = 3;
     hpgl2_initialize(plotter.context);
-    plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
+    if (plotter.context.config.supportsColor)
+        plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
     plotter.updateCoordinates();
 }
 
@@ -119,6 +122,7 @@ void rotate(CPlotter& plotter) {
     for (Point* point : {&plotter.state.pen, &plotter.env.fill.anchor})
         *point = pcl5_transform_point(*point, before, plotter.getToDevice());
     plotter.state.carriageReturnPoint = plotter.state.pen;
+    plotter.env.fill.userAnchor.reset();
 }
 
 // What was given in user units stays as large as it is.
@@ -165,10 +169,12 @@ void mergeControl(CPlotter& plotter) {
     constexpr int32_t off = 0, on = 1, ropMerge = 168;
     uint8_t& code = plotter.context.mpe().print_model.mode.code;
     const std::optional<int32_t> mode = plotter.scanner.readInt16();
-    const int32_t given = plotter.scanner.readInt16().value_or(ropMerge);
+    const int32_t given = plotter.scanner.readInt().value_or(ropMerge);
+    if (mode == on && (given < 0 || given > UINT8_MAX))
+        pcl5_fail("Invalid rop code.");
     if (mode == off)
         code = ropSourceOrPaint;
-    else if (mode == on && given >= 0 && given <= UINT8_MAX)
+    else if (mode == on)
         code = uint8_t(given);
 }
 

@@ -2,6 +2,8 @@
 #include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/hpgl2/vectors.h"
 
+#include <bit>
+
 namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
@@ -37,16 +39,18 @@ private:
     std::optional<double> readNumber() {
         constexpr int firstDigit = 63, firstLastDigit64 = 191;
         const int base = 1 << m_bitsPerDigit;
-        uint64_t bits = 0;
-        for (int shift = 0; shift < 32 && !atEnd(); shift += m_bitsPerDigit) {
+        uint32_t bits = 0;
+        for (int shift = 0; !atEnd(); shift += m_bitsPerDigit) {
             const int byte = base == 32 ? m_input.get() & 0x7F : m_input.get();
             const int firstLastDigit = base == 32 ? firstDigit + base : firstLastDigit64;
             const bool isLast = byte >= firstLastDigit;
             const int digit = byte - (isLast ? firstLastDigit : firstDigit);
             if (digit < 0 || digit >= base)
                 break;
-            bits |= uint64_t(digit) << shift;
-            if (isLast && bits <= UINT32_MAX)
+            if (std::bit_width(uint32_t(digit)) > 32 - shift)
+                pcl5_fail("PE value overflow - please report to core group");
+            bits |= uint32_t(digit) << shift;
+            if (isLast)
                 return bits & 1 ? -double(bits >> 1) : double(bits >> 1);
         }
         return std::nullopt;
@@ -71,8 +75,10 @@ private:
             return true;
         case fractionBits: {
             const std::optional<double> count = readNumber();
-            if (!count || std::abs(*count) > mostFractionBits)
+            if (!count)
                 return false;
+            if (std::abs(*count) > mostFractionBits)
+                pcl5_fail("fraction bit count too large");
             m_unit = std::exp2(-*count);
             return true;
         }

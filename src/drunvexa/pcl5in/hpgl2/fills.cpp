@@ -74,8 +74,10 @@ void screenedVectors(CPlotter& plotter) {
 
 void anchorCorner(CPlotter& plotter) {
     const std::optional<Point> corner = plotter.scanner.atEnd() ? Point{} : plotter.scanner.readPoint();
-    if (corner)
-        plotter.env.fill.anchor = plotter.fromUser(*corner);
+    if (!corner)
+        return;
+    plotter.env.fill.userAnchor = corner;
+    plotter.env.fill.anchor = plotter.fromUser(*corner);
 }
 
 void transparencyMode(CPlotter& plotter) {
@@ -83,12 +85,13 @@ void transparencyMode(CPlotter& plotter) {
         plotter.env.fill.transparent = mode == 1;
 }
 
-// A pattern of only the pens 0 and 1 is one of ink and no ink, which can take another pen's colour.
-PatternBitmap makeRasterFill(uint32_t width, uint32_t height, const Bytes& pens) {
+// A pattern of only the pens 0 and 1 is one of ink and no ink, which can take another pen's colour. A monochrome
+// printer takes every pen but 0 for ink.
+PatternBitmap makeRasterFill(uint32_t width, uint32_t height, const Bytes& pens, bool supportsColor) {
     PatternBitmap bitmap;
     bitmap.width = width;
     bitmap.height = height;
-    bitmap.colour = std::ranges::max(pens) > 1;
+    bitmap.colour = supportsColor && std::ranges::max(pens) > 1;
     if (bitmap.colour) {
         bitmap.bitsPerPixel = 8;
         bitmap.rows = pens;
@@ -97,7 +100,7 @@ PatternBitmap makeRasterFill(uint32_t width, uint32_t height, const Bytes& pens)
     bitmap.rows.resize(bitmap.getRowBytes() * height);
     for (uint32_t y = 0; y < height; ++y) {
         for (uint32_t x = 0; x < width; ++x)
-            bitmap.rows[y * bitmap.getRowBytes() + x / 8] |= uint8_t(pens[y * width + x] << (7 - x % 8));
+            bitmap.rows[y * bitmap.getRowBytes() + x / 8] |= uint8_t((pens[y * width + x] != 0) << (7 - x % 8));
     }
     return bitmap;
 }
@@ -113,13 +116,18 @@ void rasterFillDefinition(CPlotter& plotter) {
     PatternBitmapPtr& pattern = plotter.state.rasterFills[size_t(index - 1)];
     if (scanner.atEnd())
         pattern.reset();
-    const int32_t width = scanner.readInt16().value_or(0), height = scanner.readInt16().value_or(0);
-    if (std::min(width, height) < 1 || std::max(width, height) > longestSide)
+    const std::optional<int32_t> width = scanner.readInt16(), height = scanner.readInt16();
+    if (!width || !height)
         return;
-    Bytes pens(size_t(width * height));
+    if (*width < 1 || *width > longestSide)
+        pcl5_fail("RF width out of range. ");
+    if (*height < 1 || *height > longestSide)
+        pcl5_fail("RF height out of range. ");
+    Bytes pens(size_t(*width * *height));
     for (size_t i = 0; i < pens.size() && !scanner.atEnd(); ++i)
         pens[i] = uint8_t(scanner.readInt().value_or(0));
-    pattern = std::make_shared<const PatternBitmap>(makeRasterFill(uint32_t(width), uint32_t(height), pens));
+    pattern = std::make_shared<const PatternBitmap>(
+        makeRasterFill(uint32_t(*width), uint32_t(*height), pens, plotter.context.config.supportsColor));
 }
 
 } // namespace

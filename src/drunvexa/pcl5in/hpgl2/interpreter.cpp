@@ -102,6 +102,8 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     const CPcl5GraphicsState pclGraphics = context.graphics();
     const Matrix cursorToDevice = pcl5_direction_matrix(context);
     CPlotter plotter(context);
+    if (FillInfo& fill = plotter.env.fill; fill.userAnchor)
+        fill.anchor = plotter.fromUser(*fill.userAnchor);
     if (penTakesCursor) {
         plotter.state.pen = pcl5_transform_point(context.state.cursor.position, cursorToDevice, plotter.getToDevice());
         plotter.state.carriageReturnPoint = plotter.state.pen;

@@ -70,7 +70,7 @@ TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
 }
 
 TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
-    for (const std::string font : {"", "SD2,1,7,4148;"}) {
+    for (const std::string font : {"", "SD2,1;", "SD2,1,7,4148;"}) {
         SCOPED_TRACE(font);
         const auto label = [&](const std::string& settings) {
             return measure(font + "SR10,20;PA50,50;" + settings + "LBHH\003");
@@ -84,6 +84,22 @@ TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
         EXPECT_NEAR(upwards.top, plain.right, 0.5);
         EXPECT_NEAR(upwards.left, 100 - plain.top, 0.5);
     }
+}
+
+// The stick font gives every letter the same cell and has no curves; the arc font is proportional and round.
+TEST_F(Hpgl2Plots, strokeFontsDiffer) {
+    const std::string stick = "SR10,20;PA10,50;", arc = "SD2,1;" + stick;
+    const auto widthOf = [&](const std::string& label) { return measure(label).right - 10; };
+    EXPECT_NEAR(widthOf(stick + "LBIIIH\003"), widthOf(stick + "LBHHHH\003"), 1);
+    EXPECT_LT(widthOf(arc + "LBIIIH\003"), widthOf(arc + "LBHHHH\003") - 10);
+    const auto areaOf = [&](const std::string& font) { return measure(font + "SR40,80;PA30,10;SD6,-7;LBO\003").area; };
+    EXPECT_GT(std::abs(areaOf("") - areaOf("SD2,1;")), 1);
+}
+
+TEST_F(Hpgl2Plots, impossibleParametersEndTheJob) {
+    for (const std::string plot : {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;",
+                                   "CR5,5,0,9,0,9;PC1,5,5,5;", "PE>\xF9\xBF\xBF;", "PE?????C;"})
+        EXPECT_EQ(errorOf([&] { pagesOf(start + plot); }), errPCL5) << testing::PrintToString(plot);
 }
 
 TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {

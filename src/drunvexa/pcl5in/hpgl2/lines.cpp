@@ -21,11 +21,11 @@ void selectPen(CPlotter& plotter) {
 }
 
 void penWidth(CPlotter& plotter) {
-    constexpr double widestPen = 32677;
+    constexpr double widestPen = 32677, narrowestPen = -32678;
     std::vector<double>& widths = plotter.getPalette().pen_widths;
     const double width = plotter.scanner.readReal16().value_or(getDefaultPenWidth(plotter));
     const std::optional<int32_t> pen = plotter.scanner.readInt();
-    if (width < 0 || width > widestPen)
+    if (width < narrowestPen || width > widestPen)
         return;
     if (!pen)
         std::ranges::fill(widths, width);
@@ -66,7 +66,7 @@ void colorRange(CPlotter& plotter) {
     HPGL2ColorRange range;
     for (size_t i = 0; i < range.black.size() && (i > 0 || !plotter.scanner.atEnd()); ++i) {
         const std::optional<Point> blackAndWhite = plotter.scanner.readPoint16();
-        if (!blackAndWhite || blackAndWhite->x == blackAndWhite->y)
+        if (!blackAndWhite)
             return;
         range.black[i] = blackAndWhite->x;
         range.white[i] = blackAndWhite->y;
@@ -96,6 +96,8 @@ void penColor(CPlotter& plotter) {
         const std::optional<double> value = plotter.scanner.readNumber();
         if (!value)
             return;
+        if (range.black[i] == range.white[i])
+            pcl5_fail("Bad color component");
         const double level = (*value - range.black[i]) / (range.white[i] - range.black[i]);
         color[i] = uint8_t(std::lround(std::clamp(level, 0.0, 1.0) * UINT8_MAX));
     }
@@ -170,14 +172,20 @@ void lineAttributes(CPlotter& plotter) {
     }
 }
 
-void symbolMode(CPlotter& plotter) {
+// Any character but these is the symbol.
+bool endsSymbolMode(int code) {
     constexpr int enquiry = 5;
+    return code == ';' || code == 0 || code == enquiry || code == escape;
+}
+
+void symbolMode(CPlotter& plotter) {
     CJobReader& input = plotter.scanner.getInput();
-    const int first = input.peek();
-    plotter.env.line.symbol = 0;
-    if (first == ';' || first == enquiry || first == escape || first == CJobReader::endOfData)
+    if (input.atEnd())
         return;
-    input.get();
+    plotter.env.line.symbol = 0;
+    if (endsSymbolMode(input.peek()))
+        return;
+    const int first = input.get();
     const bool hasSecond = plotter.env.characters.twoByteCodes && !input.atEnd();
     plotter.env.line.symbol = uint16_t(hasSecond ? first << 8 | input.get() : first);
 }

@@ -93,6 +93,8 @@ struct FillInfo {
     FillStyle style;
     Hatch hatch, crossHatch;
     Point anchor; // patterns and hatch lines pass through it
+    // The anchor as a command gave it. The next visit finds its place anew, as the frame may have changed by then.
+    std::optional<Point> userAnchor;
     bool transparent = true;
 };
 

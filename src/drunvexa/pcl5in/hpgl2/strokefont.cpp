@@ -9,28 +9,28 @@ struct StrokeGlyph {
     uint8_t advance;
     uint16_t firstPoint, pointCount;
 };
+// The kind is 'm' for a move, 'l' for a line, and 'c' for each of a curve's three points.
 struct StrokePoint {
     int8_t x, y;
-    uint8_t penDown;
+    char kind;
 };
 #include "../data/pcl/strokefont.inc"
 
-// Both fonts are one set of shapes, whose capitals are this high and usually this wide.
-constexpr Point capitalSize{16, 21};
+// The glyphs of a font, and its grid unit in ems.
+struct StrokeFontTable {
+    std::span<const StrokeGlyph> glyphs;
+    Point unit;
+};
+constexpr double unitsPerCell = 48;
+constexpr StrokeFontTable stickFont{stickGlyphs, {stickCell.x / unitsPerCell, stickCell.y / unitsPerCell}};
+constexpr StrokeFontTable arcFont{arcGlyphs, {0.885 * 0.7 / unitsPerCell, 0.885 / unitsPerCell}};
 
-constexpr Point stickLetter{stickCell.x * 2 / 3, stickCell.y * 2 / 3};
-constexpr Point arcUnit{0.885 * 0.7 / 24, 0.885 * 0.75 / capitalSize.y};
+const StrokeFontTable& getTable(eStrokeFont font) { return font == eStrokeFont::stick ? stickFont : arcFont; }
 
-const StrokeGlyph* findGlyph(uint16_t code) {
-    const auto found = std::ranges::lower_bound(strokeGlyphs, code, {}, &StrokeGlyph::code);
-    return found != std::end(strokeGlyphs) && found->code == code ? found : nullptr;
-}
-
-// A letter of the stick font is centred in its part of the cell, and narrowed if it is wider.
-Matrix fitIntoStickCell(std::span<const StrokePoint> points) {
-    const auto [left, right] = std::ranges::minmax(points, {}, &StrokePoint::x);
-    const double unit = stickLetter.x / std::max<double>(right.x - left.x, capitalSize.x);
-    return {unit, 0, 0, stickLetter.y / capitalSize.y, (stickLetter.x - (left.x + right.x) * unit) / 2, 0};
+const StrokeGlyph* findGlyph(eStrokeFont font, uint16_t code) {
+    const std::span<const StrokeGlyph> glyphs = getTable(font).glyphs;
+    const auto found = std::ranges::lower_bound(glyphs, code, {}, &StrokeGlyph::code);
+    return found != glyphs.end() && found->code == code ? &*found : nullptr;
 }
 
 } // namespace
@@ -40,20 +40,27 @@ double getStrokeAdvance(eStrokeFont font, uint16_t code) {
         return 0;
     if (font == eStrokeFont::stick)
         return stickCell.x;
-    const StrokeGlyph* glyph = findGlyph(code);
-    return glyph ? glyph->advance * arcUnit.x : 0;
+    const StrokeGlyph* glyph = findGlyph(font, code);
+    return glyph ? glyph->advance * getTable(font).unit.x : 0;
 }
 
 CPcl5Path makeStrokeGlyph(eStrokeFont font, uint16_t code, const Matrix& matrix) {
     CPcl5Path path;
-    const StrokeGlyph* glyph = findGlyph(code);
-    if (!glyph || glyph->pointCount == 0)
+    const StrokeGlyph* glyph = findGlyph(font, code);
+    if (!glyph)
         return path;
-    const std::span points = std::span(strokePoints).subspan(glyph->firstPoint, glyph->pointCount);
-    const Matrix toEms = font == eStrokeFont::stick ? fitIntoStickCell(points) : Matrix{arcUnit.x, 0, 0, arcUnit.y};
-    const Matrix whole = DIZ::concat(toEms, matrix);
-    for (const StrokePoint& point : points)
-        path.lineTo({double(point.x), double(point.y)}, whole, true, point.penDown);
+    const Point& unit = getTable(font).unit;
+    const Matrix whole = DIZ::concat(Matrix{unit.x, 0, 0, unit.y}, matrix);
+    const auto pointAt = [](size_t i) { return Point{double(strokePoints[i].x), double(strokePoints[i].y)}; };
+    const size_t end = size_t{glyph->firstPoint} + glyph->pointCount;
+    for (size_t i = glyph->firstPoint; i < end; ++i) {
+        if (strokePoints[i].kind == 'c') {
+            path.curveTo(pointAt(i), pointAt(i + 1), pointAt(i + 2), whole);
+            i += 2;
+        } else {
+            path.lineTo(pointAt(i), whole, true, strokePoints[i].kind == 'l');
+        }
+    }
     return path;
 }
 
