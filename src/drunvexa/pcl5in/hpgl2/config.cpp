@@ -51,6 +51,8 @@ void initialize(CPlotter& plotter) {
     hpgl2_initialize(plotter.context);
     if (plotter.context.config.supportsColor)
         plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
+    else
+        std::ranges::fill(plotter.getPalette().pen_widths, defaultPenWidth);
     plotter.updateCoordinates();
 }
 

@@ -108,6 +108,13 @@ TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
 }
 
+// The hatch lines stand 20 user units apart. In a frame of half the size they still pass through the anchor.
+TEST_F(Hpgl2Plots, theAnchorFollowsTheFrame) {
+    const std::string hatch = "PW0.635;AC10,0;FT3,20,90;", fill = "PA0,0;RA100,100;";
+    EXPECT_NEAR(measure(hatch + fill).left, 8.75, 0.5);
+    EXPECT_NEAR(measure(hatch + "\033%0A\033*c360x360Y\033%0B" + fill).left, 3.75, 0.5);
+}
+
 TEST_F(Hpgl2Plots, randomPlotsDoNoHarm) {
     const std::string commands =
         "AAACADARATBRBZCFCICPCRDFDIDRDTDVEAEPERESEWFIFNFPFTINIPIRIWLALBLMLOLTMCNPPAPCPDPEPMPRPU"
