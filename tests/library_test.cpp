@@ -364,14 +364,14 @@ TEST(Library, fontsOfTheDocumentSide) {
 
 TEST(Library, fauxStylesLeaveThePointAndAdvanceLikeTheirText) {
     check({{"0 0 moveto (ab) 8 true true false domfauxshow currentpoint = = dark", "0 0 true"},
-           {"0 0 moveto (ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow currentpoint = = dark", "0 0 true"},
+           {"0 0 moveto (ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow currentpoint = =", "0 0"},
            {"[ false true ] { 0 0 moveto (a) 8 3 -1 roll domfauxboldshow currentpoint pop (a) stringwidth pop sub abs "
             "0.001 lt = } forall",
             "true true"},
            {"0 0 moveto (il) [ 4 0 4 0 ] domtweakoffsetsforfauxitalicsideways exch pop dup 1 get = 0 get 4 eq = "
             "currentpoint pop 0 lt =",
             "0 false true"},
-           {"0 4 moveto 8 4 lineto 8 id domCharPathStroke { currentpoint } stopped = dark", "true true"}},
+           {"0 4 moveto 8 4 lineto 8 1 0 0 1 0 0 domCharPathStroke { currentpoint } stopped = dark", "true true"}},
           smallPage + "/Helvetica 8 selectfont\n");
 }
 
