@@ -41,7 +41,8 @@ struct BandPages : testing::Test {
         const Pixels plain = page("filepage", "", program);
         EXPECT_GT(std::count(plain.begin(), plain.end(), 0), 100) << program;
         // One band; many; and so little memory that the records are spilled.
-        for (const char* options : {"", ";bandsize=1600", ";totalsize=8000;bandsize=3040"}) {
+        for (const char* options :
+             {"", ";bandsize=1600", ";bandsize=1600;bufsize=5000", ";totalsize=8000;bandsize=3040"}) {
             const Pixels banded = page("fileband", options, program);
             size_t different = 0, first = 0;
             for (size_t i = plain.size(); i-- > 0;)

@@ -1,6 +1,7 @@
 #include "distilled.h"
 
 #include "psinstance.h"
+#include "rip/kernel/domjob.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -108,8 +109,11 @@ std::string PDFFile::picture(int page) const {
     return result;
 }
 
-PDFFile distil(const std::string& job, const std::string& parameters) {
+PDFFile distil(const std::string& job, const std::string& parameters, bool isArchival) {
+    rip::dom_globals archival{.job_flags = rip::dom_pdf_output | rip::dom_pdf_a};
     PsInstance instance("", "%lib%distinit.ps");
+    if (isArchival)
+        instance.context->dom = &archival;
     instance.runJob("<< " + parameters + " >> setdistillerparams\n" + job);
     return PDFFile(instance.readFile("%diz%out.pdf"), instance.takeOutput());
 }

@@ -30,8 +30,8 @@ private:
 };
 
 // Runs the job in a new distiller instance, after `setdistillerparams` with these entries. A test program
-// can do this or use the SDK, but not both: each starts the engine.
-PDFFile distil(const std::string& job, const std::string& parameters = {});
+// can do this or use the SDK, but not both: each starts the engine. An archival job is one of the SDK's, for PDF/A.
+PDFFile distil(const std::string& job, const std::string& parameters = {}, bool isArchival = false);
 // What a shell command prints.
 std::string runCommand(const std::string& command);
 int countOf(const std::string& text, const std::string& part);

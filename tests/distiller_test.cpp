@@ -103,6 +103,20 @@ TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
     EXPECT_EQ(distil("showpage distflagerror").bytes, "");
 }
 
+TEST(DistillerPages, theJobDecidesWhatAPageIs) {
+    const struct {
+        const char *job, *picture;
+    } cases[] = {
+        {"0 0 2 2 rectclip", ""},
+        {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
+        {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(smallPage + c.job);
+        EXPECT_EQ(file.bytes.empty() ? "" : file.picture().substr(0, 17), c.picture) << c.job;
+    }
+}
+
 // Pages that share some forms and graphics states, and a stream that is too long for memory.
 const std::string manyPages = smallPage + R"(
     /forms [ 1 1 4 { [ exch /pop cvx exch 0 1 2 /rectfill cvx ] cvx
@@ -126,6 +140,18 @@ TEST(DistillerFile, everyFormOfItIsSoundAndShowsTheSame) {
         EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.run("qpdf --check $F"));
         EXPECT_EQ(file.picture(247), "...#...#/...#...#") << c.parameters;
         EXPECT_EQ(countOf(file.bytes, "/ObjStm") > 0, countOf(c.parameters, "/All") > 0) << c.parameters;
+    }
+}
+
+TEST(DistillerFile, aLinearisedOneTellsWhereItsArticlesAreListed) {
+    for (const char* form : {"", "/CompatibilityLevel 1.5 /CompressObjects /All"}) {
+        const PDFFile file = distil(smallPage + R"(3 { all [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark
+            [/Title (B) /Rect [0 0 1 1] /ARTICLE pdfmark showpage } repeat)",
+                                    std::string("/Optimize true ") + form);
+        EXPECT_EQ(file.messages + file.complaints(), "") << form;
+        EXPECT_EQ(countOf(file.text(), "/Threads"), 1);
+        // The hint stream's dictionary gives the places of its tables: the pages come first, then what they share.
+        EXPECT_PRED_FORMAT2(IsSubstring, "/A ", file.run("grep -a -o '/S [0-9]*/A [0-9]*' $F")) << form;
     }
 }
 
@@ -219,7 +245,7 @@ TEST(DistillerMarks, buildTheDocument) {
         {"[/Rect [0 0 1 1] /Action << /Subtype /URI /URI (u) >> /LNK pdfmark", "/A << /S /URI /URI (u) >>"},
         {"[/Dest /b /View [/Fit] /DEST pdfmark [/Dest /a /DEST pdfmark", "0 R /XYZ null null null ] (b) ["},
         {"[/Title (A) /Count -2 /OUT pdfmark 3 { [/Title (B) /OUT pdfmark } repeat", "<< /Count 2 /First"},
-        {"2 { [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark } repeat", "/I << /Title (A) >>"},
+        {"2 { [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark } repeat", "<< /Title (A) >>"},
         {"[/Title (one) /DOCINFO pdfmark [/Title (two) /DOCINFO pdfmark", "/Title (one)"},
         {"[/CropBox [1 0 3 2] /PAGES pdfmark showpage", "/CropBox [ 1 0 3 2 ]"},
         {"[(i) (ii) (iv) (A-09) (Cover)] { [/Label 3 -1 roll /PAGELABEL pdfmark showpage } forall",
@@ -233,12 +259,28 @@ TEST(DistillerMarks, buildTheDocument) {
         {"[/_objdef {s} /type /stream /OBJ pdfmark /d [(41) (42>)] def /i -1 def [{s} { /i i 1 add def d i get } "
          "/ASCIIHexDecode filter /PUT pdfmark [{Catalog} {s} /Metadata pdfmark",
          "stream AB"},
+        {"[/_objdef {d} /type /dict /OBJ pdfmark [{d} << 3 (x) >> /PUT pdfmark [{Catalog} << /X {d} >> /PUT pdfmark",
+         "<< /i3 (x) >>"},
         {"[/Span << /Lang (en) >> /BDC pdfmark [/StBMC pdfmark [/EMC pdfmark", "f EMC"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job + " all showpage");
         EXPECT_EQ(file.complaints(), "") << c.job << file.messages;
         EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.text()) << c.job;
+    }
+}
+
+TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
+    const char* job =
+        R"([ /_objdef {f} /BBox [0 0 1 1] /BP pdfmark all [/EP pdfmark /note { /Contents exch /ANN pdfmark } def
+        [/Rect [0 0 1 1] /F 4 (kept) note [/Rect [0 0 1 1] /F 4 /CA 1 /AP << /N {f} >> (kept) note
+        [/Rect [0 0 1 1] (unprinted) note [/Rect [0 0 1 1] /F 6 (hidden) note [/Rect [0 0 1 1] /F 36 (unseen) note
+        [/Rect [0 0 1 1] /F 4 /CA 0.5 (pale) note [/Rect [0 0 1 1] /F 4 /AP << /N {f} /D {f} >> (changing) note showpage)";
+    for (const bool isArchival : {false, true}) {
+        const PDFFile file = distil(smallPage + job, {}, isArchival);
+        EXPECT_EQ(file.messages + file.complaints(), "");
+        EXPECT_EQ(countOf(file.text(), "/Contents (kept)"), 2);
+        EXPECT_EQ(countOf(file.text(), "/Contents ("), isArchival ? 2 : 7);
     }
 }
 

@@ -78,13 +78,25 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/CIEBasedDEF sRGB 1 get dup /Table [2 2 2 [<000000 000000 000000 000000> <000000 00FF00 000000 00FF00>]] put"
          "] setcolorspace 1 0 1 setcolor box",
          "GGGG"},
-        {"/InlineImageThreshold 0",
+        {flate,
          "/PSDuotoneList [(Black) (Red)] def /inks [/DeviceN PSDuotoneList /DeviceRGB { 0 }] def "
          "/PhotoshopDuotoneAltColorSpace [/Indexed /DeviceRGB 1 <00FFFF 0000FF>] def "
          "/PhotoshopDuotoneColorSpace [/Indexed inks 1 <0000 FFFF>] def "
          "PhotoshopDuotoneColorSpace setcolorspace 4 1 8 [0 255] <01010101> row",
          "BBBB",
          {"/Black /Red /None /None /None"}},
+        // The same for samples that are inks. A tone between two steps takes the colour of the nearest.
+        {flate,
+         "/PSDuotoneList [(Black) (Red)] def /inks [/DeviceN PSDuotoneList /DeviceRGB { 0 }] def "
+         "/PhotoshopDuotoneAltColorSpace [/Indexed /DeviceRGB 1 <00FFFF 0000FF>] def "
+         "/PhotoshopDuotoneColorSpace [/Indexed inks 1 <0000 FFFF>] def "
+         "inks setcolorspace 4 1 8 [0 1 0 1] <FFFF F0F0 FFFF F0F0> row",
+         "BBBB",
+         {"/Black /Red /None /None /None"}},
+        {"",
+         "/DefaultRGB sRGB /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice 0 0 1 setrgbcolor box",
+         "BBBB",
+         {"/ICCBased"}},
         {"/ColorConversionStrategy /UseDeviceDependentColor", "sRGB setcolorspace 0 0 0 setcolor box", "####"},
         {"/ColorConversionStrategy /UseDeviceIndependentColor", "1 1 1 setrgbcolor box", "...."},
     });

@@ -239,6 +239,83 @@ TEST(DistillerText, wholeTrueTypeFonts) {
     EXPECT_GT(file.bytes.size(), 100000U);
 }
 
+// The driver's font has pictures of glyphs, by codes of its own.
+TEST(DistillerText, fontsMayStandForTheTrueTypeFontBehindThem) {
+    const std::string job = trueTypeFont() + squares + R"(
+        /codes 256 string dup 97 65 put dup 98 66 put def
+        /like { findfont dup length 5 add dict copy dup /ReverseCMap codes put } def
+        /show2 { /P exch definefont 10 scalefont setfont 9 9 moveto (ab) show } def )";
+    const struct {
+        const char *job, *fonts, *words;
+    } cases[] = {
+        {"/Squares like dup /DistillerAlias /Serif put show2", "Serif TrueType yes yes;", "A B "},
+        {"/Courier like dup /DistillerAlias /Serif put show2", "Serif TrueType yes yes;", "AB "},
+        {"/Squares like dup /DistillerAlias /Missing put show2", "[none] Type 3 yes no;", "ab "},
+        // Glyph 36 of the TrueType font is an A.
+        {"/codes 256 string def /Squares like dup /DistillerAlias (Serif) put dup /distNTfont 5 put dup /Page 1 put "
+         "/Serif findfont /CharStrings get dup /A 256 97 add put /B 256 98 add put show2",
+         "Serif TrueType yes yes;", ""},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(job + c.job);
+        EXPECT_EQ(file.messages + file.complaints() + fontsOf(file), c.fonts) << c.job;
+        if (*c.words)
+            EXPECT_EQ(wordsOf(file), c.words) << c.job;
+    }
+}
+
+TEST(DistillerText, proceduresThatShowOtherFontsAreTextOfThose) {
+    const std::string job = trueTypeFont() + R"(
+        /define { /proc exch def << /FontType 3 /FontMatrix matrix /FontBBox [0 0 0 0] /Encoding StandardEncoding
+                  /BuildChar /proc load /T42Name /Serif /T42Font /Serif findfont >> } def
+        /one 1 string def /begin1 { one 0 3 -1 roll put pop 0.7 0 0 0 0.7 0.7 setcachedevice 0 0 moveto } def
+        /run { /W exch definefont 20 scalefont setfont 9 9 moveto (AB) show } def )";
+    const struct {
+        const char *job, *fonts, *content;
+    } cases[] = {
+        {"{ begin1 /Serif findfont setfont one show } define run", "Serif TrueType yes yes;", "(A"},
+        {"{ begin1 /Helvetica 1 selectfont one false charpath 0.05 setlinewidth stroke } define dup /T42Name undef run",
+         "Helvetica Type 1 no no;", "1 Tr"},
+        // Another character's outline is just a drawing.
+        {"{ begin1 /Helvetica 1 selectfont (x) false charpath 0.05 setlinewidth stroke } define dup /T42Name undef run",
+         "[none] Type 3 yes no;", "(AB)Tj"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(job + c.job);
+        EXPECT_EQ(file.messages + file.complaints() + fontsOf(file), c.fonts) << c.job;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.content, file.content()) << c.job;
+    }
+}
+
+TEST(DistillerText, optionsKeepWhatIsUsuallyLeftOut) {
+    const struct {
+        int option;
+        const char *job, *kept;
+    } cases[] = {
+        {28, "/Courier 10 selectfont 9 9 moveto (a) show 40 9 moveto (  ) show", "-2500( )"},
+        {29,
+         "/Squares findfont dup length dict copy dup /FontBBox [0 -9 300 200] put /P exch definefont 10 scalefont "
+         "setfont 9 9 moveto (a) show",
+         "/FontBBox [ 0 -9 300 200 ]"},
+    };
+    for (const auto& c : cases) {
+        const std::string option = "/OffDrunOptimizations " + std::to_string(1 << c.option);
+        EXPECT_PRED_FORMAT2(IsNotSubstring, c.kept, distil(squares + c.job).text());
+        EXPECT_PRED_FORMAT2(IsSubstring, c.kept, distil(squares + c.job, option).text());
+    }
+}
+
+TEST(DistillerText, aSitesOwnCollectionBringsItsCharacters) {
+    EXPECT_PRED_FORMAT2(IsSubstring, "stream site's own",
+                        distil(trueTypeFont() + R"(
+        << /Password () /GenericResourceDir (%ram%) >> setsystemparams
+        (%ram%CMap/Acme-Signs-002) (w) file dup (site's own) writestring closefile
+        /S << common /CIDFontType 2 /CIDFontName /S /CIDCount 99 /GDBytes 2 /CIDMap 2
+              /CIDSystemInfo << /Registry (Acme) /Ordering (Signs) /Supplement 2 >> >> /CIDFont defineresource
+        10 scalefont setfont 9 9 moveto 34 glyphshow)")
+                            .text());
+}
+
 TEST(DistillerText, codesOfAReversedMap) {
     EXPECT_EQ(
         distil("[ 256 { /x } repeat ] dup 7 /a put << 2 /a >> distreversecmap dup 2 get = 3 get = 0 0 1 1 rectfill")

@@ -91,7 +91,18 @@ TEST(OtherSubrs, aFontsOwnProceduresRunOncePerGlyph) {
     check({{"<< >> [ 0 9 2 2 5 call result 1 4 call result hsbw ] type1 dup length dict copy "
             "dup /Private << /lenIV -1 /OtherSubrs [ 4 { {} } repeat { 10 mul } { FontName = exch sub } ] >> put "
             "1 use (aa) width",
-            "Own 140"}},
+            "Own 140"},
+           {"<< /FontType 2 /Private << /OtherSubrs [ { sub 10 mul } ] >> "
+            "/CharStrings << /.notdef <0e> /a [ 2 9 2 0 call result 0 <16 0e> ] code >> >> base copy 1 use (a) width",
+            "70"},
+           {"<< /CIDFontType 0 /CIDFontName /C /FontBBox [ 0 0 1 1 ] /CIDCount 2 /FDBytes 0 /GDBytes 1 /CIDMapOffset 0 "
+            "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> "
+            "/FDArray [ << /FontType 1 /FontMatrix matrix /Private << /lenIV -1 /OtherSubrs [ 4 { {} } repeat "
+            "{ 10 mul } ] >> >> ] "
+            "/GlyphDirectory << 0 [ 0 0 hsbw ] code 1 [ 0 7 1 4 call result hsbw ] code >> "
+            ">> /C exch /CIDFont defineresource /F /Identity-H 3 -1 roll 1 array astore composefont setfont "
+            "<00010001> width",
+            "140"}},
           tools);
 }
 

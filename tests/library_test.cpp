@@ -291,9 +291,96 @@ TEST(Library, selfContainedProcedures) {
     EXPECT_EQ(instance.takeOutput(), "true\ntrue\nfalse\nfalse\nfalse\n");
 }
 
-TEST(Library, labSpaceForTheDocumentSide) {
-    check({{"-100 100 -100 100 .9505 1 1.089 0 0 0 dommakelabcsa setcolorspace 100 0 0 setcolor clippath fill dark",
-            "false"}},
+TEST(Library, colourSpacesForTheDocumentSide) {
+    check({{"2.2 white dommakecalgraycsa setcolorspace 1 setcolor light", "true"},
+           {"1 1 1 .4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505 white dommakecalrgbcsa setcolorspace "
+            "1 1 1 setcolor light",
+            "true"},
+           {"-100 100 -100 100 white dommakelabcsa setcolorspace 100 0 0 setcolor light", "true"},
+           {"sGrayCSA setcolorspace 0 setcolor light", "false"},
+           {"1 [ [ 1 2 ] [ 3 4 ] ] dommakelookupproc exec = =", "4 3"},
+           {"/icc [ /Indexed [ /DeviceRGB << /ICCIndex 7 >> ] 0 <000000> ] def icc getDOMICCIndexParam = = "
+            "/CSAHashMap << 1 icc 2 /DeviceRGB >> def domclearcachediccspaces CSAHashMap { pop = } forall",
+            "7 ICCBased 2"},
+           {"true true setoverprintandmode currentoverprint =", "true"}},
+          smallPage + "/white { .9505 1 1.089 0 0 0 } def /light { clippath fill 1 lastbytes 0 get 200 gt = } def");
+}
+
+TEST(Library, paintForTheDocumentSide) {
+    // A node stands for a grey square here.
+    const std::string operands = R"(
+        /VexaDOMPaintNode { dup 0 ge { setgray } { pop } ifelse 0 0 8 8 rectfill } def
+        /unit { 1 0 0 1 0 0 } def /cell { unit 0 0 8 8 8 8 } def
+        /common { false unit 0 false /DeviceGray } def
+        clippath)";
+    check({{"cell 0.2 setdomvisualbrushpattern fill 1 pixel", "51"},
+           {"1 cell 0.2 null 5 setDOMColoredTilingPatternBrush 1 cell 0 null 5 setDOMColoredTilingPatternBrush "
+            "fill 1 pixel domcleartilingbrushcache 5 lookupDOMTilingBrushCache =",
+            "51 false"},
+           {"0.2 setgray 1 cell -1 null 5 setDOMUncoloredTilingPatternBrush fill 1 pixel", "51"},
+           {"1 common 0 8 0 8 unit << /FunctionType 0 /Domain [ 0 8 0 8 ] /Range [ 0 1 ] /Size [ 2 2 ] "
+            "/BitsPerSample 8 >> <33333333> domfinishtype0function null setDOMType1ShadingPatternBrush 1 pixel",
+            "51"},
+           {"2 common 0 0 8 0 0 1 true true ramp 5 setDOMType2ShadingPatternBrush 1 pixel "
+            "clippath unit 5 setDOMShading = 1 pixel domclearshadingbrushcache unit 5 setDOMShading =",
+            "51 true 51 false"},
+           {"3 0 0 8 8 true unit 1 1 false /DeviceGray 4 4 0 4 4 9 0 1 true true ramp null "
+            "setDOMType3ShadingPatternBrush 1 pixel",
+            "51"},
+           {"5 common false [ 0 0 .2 9 0 .2 0 9 .2 9 9 .2 ] false 2 true null null setDOMType4567ShadingPatternBrush "
+            "1 pixel",
+            "51"},
+           {"4 common 8 8 8 0 255 0 255 0 1 6 true <00000033 00630033 00006333> false 0 false null null "
+            "setDOMType4567ShadingPatternBrush 1 pixel",
+            "51"},
+           {"/DeviceGray 0 0 8 8 true false 0.2 dompainttransparencygroup 1 pixel", "51"},
+           {"/execform { begin SMask = BC == TR type = end } def /distmakeTTfunctionfordict { pop pop } def "
+            "/Alpha 0 0 8 8 0.5 1 true false 0.2 ramp null 9 domsetsoftmask",
+            "2 [ 0.5 ]  integertype"},
+           {"<< /FormType 1 /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop 0.2 VexaDOMPaintNode } >> 8 0 0 8 0 0 "
+            "domexectransformedform 1 pixel",
+            "51"},
+           {"newpath 0 4 moveto 8 4 lineto 2 4 0 0 4 0 0 domCharPathStroke 1 pixel", "0"}},
+          smallPage + operands);
+}
+
+TEST(Library, textForTheDocumentSide) {
+    const std::string operands = R"(
+        /program { (%ttfont%n019002g_V8_1.ttf) (r) file } def
+        /inked { false 64 lastbytes { 128 lt or } forall = } def
+        /Helvetica 8 selectfont 0 0 moveto)";
+    check({{"false [ 1 2 ] false 0 1 program (k) domdefinesimplefont 0 FontPtrMap (k) get 10 2 domsetfont "
+            "domcurrentfontiscid = FontPtrMap (k) get 0 get =",
+            "false 2"},
+           {"/Resident [ 1 2 ] false 0 1 program (k) domdefineresidentfont FontPtrMap (k) get 1 get /Embedded get =",
+            "false"},
+           {"null -1 null false false false true [ 1 2 ] false 0 1 program (k) domdefinecidfont "
+            "1 FontPtrMap (k) get 10 2 domsetfont currentfont /WMode get = <00010002> domsplitshowstring length =",
+            "1 2"},
+           {"<< /Registry (Adobe) /Ordering (Japan1) /Supplement 2 /InvCIDMap << 5 34 >> /UnencodedRanges [ 6 9 ] >> "
+            "4 (0123456789ab) true /Resident true false false [ [ 1 2 ] [ 1 3 ] ] false 0 1 "
+            "program << >> /ReusableStreamDecode filter (k) "
+            "domdefinecidfont 0 FontPtrMap (k) get 10 2 domsetfont currentfont /FDepVector get length = "
+            "<00050007> stringwidth pop 0 gt =",
+            "2 true"},
+           {"/VexaDOMLookupGlyph { pop } def /VexaDOMGetGlyphMetrics { pop 1 0 0 0 1 1 } def "
+            "/VexaDOMGetGlyphColoredFlag { pop false } def /VexaDOMPaintNode { pop 0 0 1 1 rectfill } def "
+            "null false 0 1 (<< /FontType 3 /FontMatrix matrix /OrigFontMatrix matrix /FontBBox [ 0 0 1 1 ] "
+            "/InternalFont 1 /BuildGlyph { dombuildglyph } >>) (k) domdefinetype3font "
+            "0 FontPtrMap (k) get 8 2 domsetfont 0 8 moveto (a) show 1 pixel",
+            "0"},
+           {"(ab) 8 true true false domfauxshow inked", "true"},
+           {"(ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow inked", "true"},
+           {"/dist_settextrendermode { = } def (a) 8 domdistdvfauxboldshow = (a) [ 1 0 ] 8 domdistdvfauxboldxyshow =",
+            "2 0 true 2 0 true"},
+           {"/ABCDEF+Name strippdftag = /ABCDeF+Name strippdftag =", "Name ABCDeF+Name"}},
+          smallPage + operands);
+}
+
+TEST(Library, filesForTheDocumentSide) {
+    check({{"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"},
+           {"/A fontnametostring = (a\\) run) fontnametostring dup = cvx exec (a\\) run) cvn eq =",
+            "/A (a\\) run) cvn true"}},
           smallPage);
 }
 
@@ -368,9 +455,6 @@ TEST(Library, fauxStylesLeaveThePointAndAdvanceLikeTheirText) {
            {"[ false true ] { 0 0 moveto (a) 8 3 -1 roll domfauxboldshow currentpoint pop (a) stringwidth pop sub abs "
             "0.001 lt = } forall",
             "true true"},
-           {"0 0 moveto (il) [ 4 0 4 0 ] domtweakoffsetsforfauxitalicsideways exch pop dup 1 get = 0 get 4 eq = "
-            "currentpoint pop 0 lt =",
-            "0 false true"},
            {"0 4 moveto 8 4 lineto 8 1 0 0 1 0 0 domCharPathStroke { currentpoint } stopped = dark", "true true"}},
           smallPage + "/Helvetica 8 selectfont\n");
 }
@@ -412,8 +496,7 @@ TEST(Library, patternsOfTheDocumentSide) {
 }
 
 TEST(Library, stubsOfHostFonts) {
-    check({{"/Abc fontnametostring = (a\\(b) fontnametostring = (a b) cvn fontnametostring =",
-            "/Abc (a\\(b) cvn (a b) cvn"},
+    check({{"/Abc fontnametostring = (a\\(b) fontnametostring =", "/Abc (a\\(b) cvn"},
            {"(%ram%source) (w) file dup (text) writestring closefile (%ram%source) (%ram%copy) copyfile "
             "(%ram%copy) (r) file 9 string readstring pop =",
             "text"}});

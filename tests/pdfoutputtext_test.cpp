@@ -272,6 +272,17 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
     EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Japan1)", cids.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "/W [ 66 [ 602.1 ] ]", cids.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Identity)", cids.text());
+
+    // A font that brings its own CIDs: glyph 68 is the letter a, and the other has none.
+    const PDFFile mapped = writeRun(japanese, [](IDOMGlyphs& run) {
+        CEDLVector<uint16_t> glyphs(6);
+        glyphs[5] = 68;
+        dynamicCast<IDOMFontOpenType>(run.getFont())
+            ->setCIDMap(new CRCObjectSingle<IDOMFontOpenType::CCIDMap>("Adobe", "GB1", 2, glyphs));
+    });
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (GB1)", mapped.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/W [ 5 [ 602.1 ] ]", mapped.text());
+    EXPECT_EQ(wordsOf(mapped), "ab ");
 }
 
 } // namespace

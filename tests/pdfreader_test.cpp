@@ -354,11 +354,60 @@ TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
         EXPECT_TRUE(show(boxProgram(true, mischief)).starts_with("%%[ Warning, font has invalid")) << mischief;
 }
 
+// The width of the box, 1000, is twice the number that the charstring gives to the font's own procedure.
+TEST_F(PdfReader, runsTheProceduresThatCharstringsCall) {
+    const std::string box(
+        "\x8B\xFA\x7C\x0D\x8B\x16\xF8\x88\x8C\x8F\x0C\x10\x0C\x11\x06\xFA\x7C\x07\xFE\x7C\x06\x09\x0E");
+    const std::string program =
+        "%!\n/RD { string currentfile exch readstring pop } def /ND { def } def /Box << /FontName /Box /FontType 1 "
+        "/PaintType 0 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 0 0] /Encoding StandardEncoding "
+        "/Private << /lenIV -1 /OtherSubrs [ { } { } { } { } { 2 mul } ] >> /CharStrings 2 dict dup begin "
+        "/.notdef 4 RD \x8B\x8B\x0D\x0E ND /a " +
+        std::to_string(box.size()) + " RD " + box + " ND end >> definefont pop";
+    EXPECT_EQ(draw(pageWithFont("/F 2 Tf (a) Tj", boxFont, stream("", program))),
+              "........\n........\n##......\n##......\n");
+}
+
 TEST_F(PdfReader, aFontThatTheJobHasDefinedIsFoundByName) {
     const std::string file = pageWithFont("/F 3 Tf (a) Tj", "/Subtype /Type1", "null");
     const std::string box = "........\n###.....\n###.....\n###.....\n";
     EXPECT_EQ(draw(file, boxProgram(true) + " 1"), box);
     EXPECT_NE(draw(file), box);
+}
+
+// A job can bring fonts that only its own procedures draw, and choose which of them stands for another.
+TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
+    const std::string matrix = " /FontMatrix matrix /FontBBox [0 0 1 1] ";
+    const std::string square = " { pop pop 1 0 0 0 1 1 setcachedevice 0 0 1 1 rectfill } ";
+    const std::string type3 = "<< /FontType 3 /Encoding StandardEncoding" + matrix + "/BuildChar" + square + ">> ";
+    const std::string drawn = "/Drawn " + type3 + "definefont pop ";
+    const auto set = [](const std::string& name, const std::string& entries) {
+        return "/" + name + " << " + entries + " >> /ProcSet defineresource pop ";
+    };
+    const std::string simple = "/Subtype /Type1 /FirstChar 97 /Widths [2000] /FontDescriptor << /Flags 32 >>",
+                      composite = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
+                                  "/BaseFont /Box /DW 2000 >>]",
+                      squares = blankRows + "#.#.....\n";
+    const struct {
+        std::string font, text, job, told;
+    } cases[] = {
+        {simple, "(aa)", "/Box " + type3 + "definefont pop ", ""},
+        {simple, "(aa)", drawn + set("FauxFontInit", "/FixedSubstitutions << /Box /Drawn >>"), ""},
+        {simple, "(aa)",
+         drawn +
+             set("FauxFontInit", "/SubstituteFont { exch pop /Widths get 0 get 2000 eq { /Drawn } { false } ifelse }"),
+         ""},
+        {simple, "(aa)", set("FauxFontInit", "/FontDictionary " + type3),
+         "%%[ Box not found, using faux font substitution ]%%\n"},
+        {simple, "(aa)", drawn + "$error /SubstituteFont { pop /Drawn } put ", ""},
+        {composite, "<00010001>",
+         set("PDFCIDFontSubst", "/FindFont { pop /FontName get << /CIDFontType 1 /CIDSystemInfo << /Registry (Adobe) "
+                                "/Ordering (Identity) /Supplement 0 >>" +
+                                    matrix + "/BuildGlyph" + square + ">> /CIDFont defineresource }"),
+         ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;
 }
 
 TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
@@ -375,6 +424,8 @@ TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
          "%%[ Warning: FontFile has invalid type ]%%\n", "typecheck"},
         {boxFont + " /Encoding [/a]", stream("", type1),
          "%%[ Encoding is an array, not a dictionary or name.  Attempting repair ]%%\n", "typecheck"},
+        {boxFont, stream("/Length3 0", type1 + "\n0000 cleartomark"),
+         "%%[ Warning, font executes invalid cleartomark.  Attempting repair... ]%%\n", ""},
         {boxFont, stream("", "nonsense"),
          "%%[ Warning, font has invalid /FontFile stream.  Attempting to load font by name... ]%%\n", "invalidfont"},
     };

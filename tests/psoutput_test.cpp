@@ -73,6 +73,7 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
         {"1 0 0 rg 0 0 2 2 re f", "/CropBox [1 0 4 1]", "R.."},
         {"1 0 0 rg 0 0 1 1 re f", "/Rotate 90", "R./../../.."},
         {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
+        {"", "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
     };
     output->setParameter("TargetColorSpace", "DeviceRGB");
     for (const char* streaming : {"true", "false"})

@@ -24,6 +24,9 @@ TEST(FontDictionaries, scaledFontsAreKeptUntilRestore) {
     check({{"/Times-Roman findfont dup 10 scalefont exch [ 10 0 0 10 0 0 ] makefont eq =", "true"},
            {"/Times-Roman findfont dup 2 scalefont 3 scalefont dup /ScaleMatrix get 0 get tell /OrigFont get eq =",
             "6 true"},
+           {"/X /Times-Roman copyof dup /FontName /Own put definefont /OrigFont get dup /FontName get = "
+            "/FID get type =",
+            "Own fontIDtype"},
            {"/L /Times-Roman copyof definefont /f exch def save f 9 scalefont pop restore f 9 scalefont length 9 gt =",
             "true"},
            {"<< /MaxFontCache 131072 >> setsystemparams 999 setcachelimit currentcacheparams = pop = pop "
@@ -44,7 +47,10 @@ TEST(FontDictionaries, metricsMoveAndWidenGlyphs) {
             "-900 0 0 -683 238 0"},
            {"/Times-Roman copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
             "0 0 moveto (l) true charpath pathbbox pop pop tell tell",
-            "-19 0"}},
+            "-19 0"},
+           {"/Helvetica copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
+            "0 0 moveto (V) true charpath pathbbox tell tell tell tell",
+            "748 672 -19 3"}},
           fontTools);
 }
 
@@ -87,6 +93,19 @@ TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
     check(
         {{bar, rows + "................"}, {"<< /CJKBadHints true >> setuserparams " + bar, rows + "####............"}},
         fontTools);
+}
+
+// The glyph is a square whose foot lies a pixel below the line that its alignment zone puts it on. The page shows a
+// row below that line.
+TEST(FontDictionaries, farTooLargeBlueScalesAreMistakes) {
+    for (const char* scale : {"0.039625", "0.5"})
+        check({{std::string(
+                    "<< /FontType 2 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /BlueValues [ -25 0 ] /BlueScale ") +
+                    scale +
+                    " >> /CharStrings << /.notdef <72c701 7204 c7c74f06 0e> >> >> base copy 39 use 0 1 moveto (a) show "
+                    "picture",
+                "................ ##.............. ##.............. ................"}},
+              fontTools);
 }
 
 const std::string type3 = fontTools + R"(
@@ -160,6 +179,15 @@ TEST(ShowOperators, anythingExecutableServesAsProcedure) {
           fontTools);
 }
 
+TEST(ShowOperators, proceduresAreFreedAfterTheyRan) {
+    const std::string grows = "/used { vmstatus pop exch pop } def /grows { dup exec used exch exec used exch sub 1000 "
+                              "gt = } def ";
+    check(
+        {{grows + "/Courier 10 selectfont { 0 0 moveto 99 { [ /pop cvx dup ] cvx (ab) kshow } repeat } grows", "false"},
+         {grows + "{ 99 { << /BeginPage [ 1 /pop cvx dup ] cvx >> setpagedevice } repeat } grows", "false"}},
+        fontTools);
+}
+
 // Each base font prints its letter and the code that it is asked for.
 const std::string composites = fontTools + R"(
     /letter { % name letter font
@@ -209,6 +237,10 @@ TEST(CompositeFonts, cmapRangesCountByRowsAndMayOverlap) {
                 "5 begincidchar <0004> 1 <0005> 1 <0006> 1 <0007> 1 <0008> 1 endcidchar",
                 "<0003 0004 0009>"),
             "A77 A104 A109"},
+           // A base font's character is known by its own code, a CIDFont's by what the string says.
+           {job("1 beginbfchar <0050> <07> endbfchar",
+                "dup setfont 0 0 moveto 5 0 7 <0050> widthshow currentpoint pop tell <0050>"),
+            "A7 5 A7"},
            {job("2 beginbfrange <0020> <0022> [ 65 ] <0030> <0032> [ 1 2 ] endbfrange", "<0022 0031 0032>"),
             "A67 A2 A0"}},
           composites);

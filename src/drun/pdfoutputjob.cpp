@@ -32,7 +32,6 @@ std::unique_ptr<CPDFOutputJob> CPDFOutputJob::beginPDFOutputJob(const shared_ptr
     context.job_flags = getPDFJobFlags(settings);
     context.allow_restricted_fonts = settings.allowRestrictedFonts;
     context.retain_clipped_content = settings.retainClippedContent;
-    context.incremental_update = setUp.lengthOfUpdatedFile > 0;
     context.output = std::make_unique<COutputState>();
     context.output->unicodeRequired = settings.version == ePDFA2u || settings.version == ePDFUA;
     context.output->dilateMaskedImages = settings.dilateMaskedImages;

@@ -225,6 +225,10 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
       m_wrapRenderedImages(!isSet("VEXA_DONT_WRAP_RENDERED_IMAGES")) {
     m_pageContext->factory = m_factory;
     m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
+    m_pageContext->cropsImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
+    m_pageContext->patternListLimit = 10 << 20;
+    if (int32_t bytes; dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", bytes) && bytes >= 0)
+        m_pageContext->patternListLimit = bytes;
     m_engine.startDrun({.pageContext = m_pageContext.get()});
     setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
@@ -327,8 +331,7 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     return plates;
 }
 
-void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, const CPlates& plates,
-                              uint32_t resolution) {
+void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
     CPageContext& context = *m_pageContext;
     context.view = getView(page, parameters, resolution);
     context.hasTransparency = -1;
@@ -342,8 +345,6 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
     context.targetSpace = parameters.colorSpace;
-    context.target_is_rgb = plates.process.colorants.size() == 3;
-    context.target_is_gray = plates.process.colorants.size() == 1;
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
@@ -356,7 +357,7 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
     const bool colorManaged = !device.screening || device.screening->colorManaged;
     m_engine.forgetMessages();
     m_engine.setProgressMonitor(monitor);
-    setUpContext(*page, parameters, plates, device.resolution);
+    setUpContext(*page, parameters, device.resolution);
 
     CEDLString entries = "/OutputDevice (" + device.options + (colorManaged ? ";cc" : "") +
                          (plates.process.isDeviceN() ? ";dn" : "") + ";dpi=" + std::to_string(device.resolution) +

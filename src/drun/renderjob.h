@@ -79,8 +79,7 @@ private:
                           const CPlates& plates, CDevice device);
     void draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters, const CPlates& plates,
               const CDevice& device);
-    void setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, const CPlates& plates,
-                      uint32_t resolution);
+    void setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution);
     CStoredStreams bindOutput(const CEDLString& name);
 
     CProfileFile getProfileFile(const shared_ptr<IDOMICCProfile>& profile);

@@ -16,9 +16,10 @@ public:
     // loss.
     void print(IDocument& document, IPage& page);
     // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
+    // One that doesn't turn with its page stands upright on the page as it is shown.
     // A field without an appearance gets one. For that it must carry the entries that it inherits, as the results of
     // IPage::getPrintingAnnotations do.
-    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, const shared_ptr<IAnnotation>& annotation);
+    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.

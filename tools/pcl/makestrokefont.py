@@ -96,11 +96,19 @@ def left_and_width(strokes):
     return min(xs), max(xs) - min(xs)
 
 
+# Coordinates are in parts of a font's grid unit, advances in whole ones.
+PARTS_OF_UNIT = 8
+
+
+def in_parts(x, y, kind):
+    return "{%d, %d, '%s'}" % (round(x * PARTS_OF_UNIT), round(y * PARTS_OF_UNIT), kind)
+
+
 # ----- the stick font
 
 STICK_CAP_HEIGHT, STICK_LETTER_WIDTH, STICK_ADVANCE = 32, 32, 48
 WIDEST_UNSQUEEZED = 16  # Hershey units
-STICK_TOLERANCE = 1.1
+STICK_TOLERANCE = 1.5
 
 
 def distance(point, start, end):
@@ -111,9 +119,13 @@ def distance(point, start, end):
 
 
 def simplify(stroke):
-    """Leaves out the points that lie close to the line between those that stay."""
+    """Leaves out the points that lie close to the line between those that stay. Level and upright lines stay whole, so
+    that round letters become regular."""
     if len(stroke) < 3:
         return stroke
+    for i in range(1, len(stroke) - 1):
+        if any(stroke[i][axis] == neighbour[axis] for axis in (0, 1) for neighbour in (stroke[i - 1], stroke[i + 1])):
+            return simplify(stroke[:i + 1])[:-1] + simplify(stroke[i:])
     offsets = [distance(point, stroke[0], stroke[-1]) for point in stroke[1:-1]]
     farthest = offsets.index(max(offsets)) + 1
     if offsets[farthest - 1] <= STICK_TOLERANCE:
@@ -126,7 +138,7 @@ def make_stick(glyph):
     x_unit = STICK_LETTER_WIDTH / max(width, WIDEST_UNSQUEEZED)
     y_unit = STICK_CAP_HEIGHT / CAP_HEIGHT
     margin = (STICK_LETTER_WIDTH - width * x_unit) / 2
-    points = [(round((x - left) * x_unit + margin), round(y * y_unit), 'l' if i else 'm')
+    points = [in_parts((x - left) * x_unit + margin, y * y_unit, 'l' if i else 'm')
               for stroke in glyph.strokes for i, (x, y) in enumerate(simplify(stroke))]
     return STICK_ADVANCE, points
 
@@ -185,8 +197,7 @@ def make_arc(glyph):
     points = []
     for stroke in glyph.strokes:
         parts = [('m', stroke[:1])] + [('c' if len(part) == 3 else 'l', part) for part in round_off(stroke)]
-        points += [(round((x - left) * ARC_X_UNIT), round(y * ARC_Y_UNIT), kind) for kind, part in parts
-                   for x, y in part]
+        points += [in_parts((x - left) * ARC_X_UNIT, y * ARC_Y_UNIT, kind) for kind, part in parts for x, y in part]
     return round(width * ARC_X_UNIT) + ARC_SPACING if points else round(glyph.advance * ARC_X_UNIT), points
 
 
@@ -202,7 +213,7 @@ def main():
                 if glyph:
                     advance, own = make(glyph)
                     rows.append('{%d, %d, %d, %d}' % (code, advance, len(points), len(own)))
-                    points += ["{%d, %d, '%s'}" % point for point in own]
+                    points += own
             out.write('constexpr StrokeGlyph %sGlyphs[] = {\n%s};\n\n' % (name, lines_of(rows, 5)))
         out.write('constexpr StrokePoint strokePoints[] = {\n%s};\n' % lines_of(points, 8))
 

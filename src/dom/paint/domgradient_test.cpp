@@ -185,6 +185,9 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     auto fine = brush->getEquivalentGradientBrush(factory, 255);
     EXPECT_NE(brush->getEquivalentGradientBrush(factory, 100), fine);
     EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255), brush->getEquivalentGradientBrush(factory, 100));
+    const auto ends = make(false, 0);
+    ends->setBackground(IDOMColor::createFromVector(factory, ends->getColorSpace(), 1, {0.5f}));
+    EXPECT_EQ(stopsOf(ends), "0:0.5/1 0.0001:0/1 0.999:1/1 1:0.5/1 ");
     brush->setBBox({0, 0, 5, 5});
     EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255)->getBrushType(), eVisualBrush);
 

@@ -163,7 +163,8 @@ bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDO
 
 // The stops that show what the function gives between t0 and t1.
 void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
-                 const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd) {
+                 const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd,
+                 const shared_ptr<IDOMColor>& background) {
     if (function.getNumInputs() != 1)
         throwError(errBadBrush, "Shading pattern function has other than one input");
     uint32_t outputs = function.getNumOutputs();
@@ -193,18 +194,24 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         stops.push_back(
             IDOMGradientStop::create(factory, IDOMColor::createFromVector(factory, space, alpha, values), offset));
     };
+    const auto addOutside = [&](double offset) {
+        if (background)
+            stops.push_back(IDOMGradientStop::create(factory, cloneObject(*background, factory), offset));
+        else
+            add(0, offset);
+    };
     double step = 1.0 / (count - 1);
     for (uint32_t i = 0; i < count; ++i) {
         if (!needed[i])
             continue;
         std::copy_n(&samples[i * outputs], outputs, values.data());
-        // Where the shading isn't extended, it ends in a sharp step to nothing.
+        // Where the shading isn't extended, it ends in a sharp step to the background or to nothing.
         if (i == 0 && !extendStart) {
-            add(0, 0);
+            addOutside(0);
             add(1, count > 2 && step < 1e-4 ? step / 2 : 1e-4);
         } else if (i + 1 == count && !extendEnd) {
             add(1, count > 2 && step < 1e-3 ? 1 - step / 2 : 0.999);
-            add(0, 1);
+            addOutside(1);
         } else {
             add(1, i * step);
         }
@@ -311,8 +318,10 @@ public:
         shared_ptr<IDOMGradientBrush> gradient = makeGradient(factory);
         if (!gradient)
             return nullptr;
+        // A radial gradient starts at a point, which would show as a speck of the background.
+        const bool startsAtPoint = data.background && this->getBrushType() == eShadingPatternType3Brush;
         sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1], this->getColorSpace(),
-                    sampleCount, data.extendStart, data.extendEnd);
+                    sampleCount, data.extendStart || startsAtPoint, data.extendEnd, data.background);
         m_gradient = gradient;
         if (data.hasBoundingBox) {
             const Rect rect = data.boundingBox.toRect();

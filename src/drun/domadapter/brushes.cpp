@@ -2,6 +2,7 @@
 #include "dom/paint/dombrush.h"
 
 #include "common/libcmm/complexcolor.h"
+#include "controller/losses.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
@@ -63,19 +64,21 @@ CPainter::CColorManagement CPainter::colorManagementOf(const IDOMPathNode& path)
     return {path.getRenderingIntent(), path.getBlackPointCompensation(), asText.getBool()};
 }
 
+int32_t CPainter::intentOf(const CColorManagement& management, const IDOMColorSpace* space) {
+    int32_t intent = management.intent;
+    if (intent == eIntentNone)
+        intent = space ? space->getRenderingIntent() : eIntentRelativeColorimetric;
+    return intent < 0 || intent > eIntentAbsoluteColorimetric ? int32_t{eIntentRelativeColorimetric} : intent;
+}
+
 void CPainter::setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space) {
     static constexpr ps_value intents[] = {"Perceptual"_n, "RelativeColorimetric"_n, "Saturation"_n,
                                            "AbsoluteColorimetric"_n};
     static constexpr ps_value modes[] = {"Default"_n, "ON"_n, "OFF"_n};
-    int32_t intent = management.intent;
-    if (intent == eIntentNone)
-        intent = space ? space->getRenderingIntent() : eIntentRelativeColorimetric;
-    if (intent < 0 || intent > eIntentAbsoluteColorimetric)
-        intent = eIntentRelativeColorimetric;
     int32_t compensation = management.blackPointCompensation;
     if (compensation <= eBPCDefault || compensation > eBPCOff)
         compensation = m_defaultCompensation;
-    state().rendering_intent = intents[intent];
+    state().rendering_intent = intents[intentOf(management, space)];
     if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
         ps_value mode = modes[compensation];
         check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));
@@ -146,12 +149,14 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         co_await setShading(static_cast<IDOMShadingPatternBrush&>(brush), management);
         break;
     default:
+        reportLoss({"Unsupported brush type!", nullptr});
         break;
     }
 }
 
 // Pure black stays on the black channel, however its space would be converted.
-void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const {
+void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
+                         const CColorManagement& management) const {
     if (!m_page.targetSpace || m_page.targetSpace->isEquivalent(space, false) || !isPureBlack(m_page.factory, color))
         return;
     // On the device's own plates the black is pure already, and it overprints only as long as it keeps its space.
@@ -160,7 +165,8 @@ void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace
     shared_ptr<IDOMColor> black = cloneObject(*color, m_page.factory);
     IDOMImageSpotMergerFilter::CProcessConversion conversion;
     conversion.space = m_page.targetSpace;
-    conversion.intent = eIntentRelativeColorimetric;
+    conversion.intent = intentOf(management, space.get());
+    conversion.blackPointCompensation = m_page.blackPointCompensation;
     if (preserveBlack(m_page.factory, black, conversion)) {
         color = black;
         space = color->getColorSpace();
@@ -182,7 +188,7 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
 
     setRenderingIntent(management, space.get());
     if (!m_page.output && (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
-        keepBlack(color, space);
+        keepBlack(color, space, management);
 
     std::vector<float> values = componentsOf(*color, *space);
     const CEngineColorSpace* known = findColorSpace(space);

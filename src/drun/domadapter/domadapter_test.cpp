@@ -1,6 +1,7 @@
 // Pages of the page model, drawn through a whole engine instance.
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
@@ -255,12 +256,15 @@ TEST_F(DOMAdapterTest, paintsImages) {
     const auto picture = IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{2, 3, 8, 1});
     page->appendChild(place(IDOMMaskedBrush::create(factory, stencil, picture, Rect{0, 0, 8, 1}, Rect{4, 3, 8, 1}),
                             "M 0,0 L 12,0 12,6 0,6 Z"));
-    EXPECT_EQ(draw(page), "rrgg..#..#..\n"
-                          "rrgg........\n"
-                          "bb##b.b..b.b\n"
-                          "....r.b..b..\n"
-                          "............\n"
-                          "rrrrbbbb....\n");
+    for (const bool crops : {true, false}) {
+        m_page.cropsImages = crops;
+        EXPECT_EQ(draw(page), "rrgg..#..#..\n"
+                              "rrgg........\n"
+                              "bb##b.b..b.b\n"
+                              "....r.b..b..\n"
+                              "............\n"
+                              "rrrrbbbb....\n");
+    }
     EXPECT_EQ(m_messages, "");
 }
 
@@ -280,6 +284,32 @@ TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
     EXPECT_EQ(draw(page), "#...\n");
     m_context->params.threshold = 200;
     EXPECT_EQ(draw(page), "##..\n");
+}
+
+// The bridge may say that a page is opaque, and a soft edge on it needs transparency.
+TEST_F(DOMAdapterTest, tellsWhatItCannotDrawAsItShould) {
+    IDOMTrivialImage::Data record;
+    record.space = IDOMColorSpaceDeviceGray::create(factory);
+    record.width = 2;
+    record.height = 1;
+    record.rowBytes = 4;
+    record.bitsPerComponent = 8;
+    record.extraChannelType = eECAlpha;
+    const uint8_t samples[] = {0, 100, 0, 200};
+    record.samples.resize(4);
+    std::ranges::copy(samples, record.samples.begin());
+    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const auto page = IDOMFixedPage::create(factory, 4, 2);
+    for (const double y : {0, 1})
+        page->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {0, y, 4, 1}),
+                                 IDOMImageBrush::create(factory, image, Rect{0, 0, 2, 1}, Rect{0, y, 4, 1})));
+    m_page.hasTransparency = 0;
+    CLossReport report;
+    const CLossScope scope(&report);
+    EXPECT_EQ(draw(page), "..##\n..##\n");
+    EXPECT_EQ(report.describe(),
+              std::vector<std::string>{"Something could not be drawn as it should be (soft edges of images)"});
 }
 
 TEST_F(DOMAdapterTest, paintsPatterns) {

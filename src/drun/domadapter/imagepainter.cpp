@@ -341,7 +341,7 @@ struct CImageParts {
     }
 
     // False: nothing of it shows. The outline is the caller's.
-    bool place(rip_context* ctx, image_record& image, bool renders) {
+    bool place(rip_context* ctx, image_record& image, const CPageContext& page) {
         const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
         row = area.y0;
@@ -365,8 +365,12 @@ struct CImageParts {
             return true;
         }
         const int32_t margin = interpolates || maskInterpolates ? 3 : 2;
-        const image_window seen = renders ? image_rendered_part(ctx, image, width, height, margin, mask || inPicture)
-                                          : image_visible_part(ctx, image.matrix, width, height, margin);
+        const bool renders = page.job_flags & dom_render;
+        image_window seen{0, width, 0, height};
+        if (renders && page.cropsImages)
+            seen = image_rendered_part(ctx, image, width, height, margin, mask || inPicture);
+        else if (!renders)
+            seen = image_visible_part(ctx, image.matrix, width, height, margin);
         column += seen.x0;
         row += seen.y0;
         width = seen.x1 - seen.x0;
@@ -508,7 +512,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
 
 CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
     image_record image{};
-    const bool shows = parts.place(m_ctx, image, m_page.job_flags & dom_render);
+    const bool shows = parts.place(m_ctx, image, m_page);
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;

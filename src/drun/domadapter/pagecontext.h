@@ -57,6 +57,8 @@ struct CPageContext : rip::dom_globals {
     std::vector<CEDLString> spotNamesToRename;       // These spot names clash with process colorants.
     std::optional<CPageView> view;                   // Without a view the page has its own size.
     bool cachesImages = true;                        // If true, rendering keeps decoded images for the next band.
+    bool cropsImages = true;      // If true, rendering sends only the part of an image that the clip shows.
+    int32_t patternListLimit = 0; // The marks of a pattern's cell beyond so many bytes go to a file. 0 means no limit.
     // It is 1 or 0 if the bridge knows whether the page has transparency. With -1 the adapter looks.
     int8_t hasTransparency = -1;
 

@@ -171,7 +171,10 @@ private:
     const IDOMColorSpace* scaledSpace(const IDOMColorSpace* space) const {
         return m_page.writesPDF() ? nullptr : space;
     }
-    void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const;
+    void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
+                   const CColorManagement& management) const;
+    // The intent of a node, or else of the space that it paints with.
+    static int32_t intentOf(const CColorManagement& management, const IDOMColorSpace* space);
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
     // ----- colour spaces (colorspaces.cpp), kept for the page

@@ -117,6 +117,22 @@ Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, fl
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
 
+// Holds for the lists that are recorded while it lives.
+class CListLimit {
+public:
+    CListLimit(rip_context* ctx, int32_t bytes) : m_ctx(ctx), m_outer(ctx->params.disp_list_spill_bytes) {
+        if (bytes > 0)
+            ctx->params.disp_list_spill_bytes = bytes;
+    }
+    ~CListLimit() { m_ctx->params.disp_list_spill_bytes = m_outer; }
+    CListLimit(const CListLimit&) = delete;
+    CListLimit& operator=(const CListLimit&) = delete;
+
+private:
+    rip_context* const m_ctx;
+    const int32_t m_outer;
+};
+
 struct CTilePlacement {
     int32_t mode;
     Rect viewbox, viewport;
@@ -278,7 +294,10 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
-        co_await setPattern(pattern.dict, matrix, &made);
+        {
+            const CListLimit limit(m_ctx, m_page.patternListLimit);
+            co_await setPattern(pattern.dict, matrix, &made);
+        }
         if (m_page.output) // each stream has its own
             m_page.blackPointCompensation = -1;
         m_page.transparency = ofMark;

@@ -159,7 +159,7 @@ shared_ptr<IPageRaster> CPage::getPageRaster() {
 shared_ptr<IDOMFixedPage> CPage::editContent() {
     CEDLLock lock(m_lock);
     shared_ptr<IDOMFixedPage> content = getContent();
-    if (!m_edited)
+    if (!m_edited || content->isComplete())
         content->markTreeIncomplete();
     m_edited = true;
     return content;

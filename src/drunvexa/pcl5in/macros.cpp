@@ -163,8 +163,11 @@ void pcl5_run_overlay(PCL5Context& context) {
         return;
     state.overlayEnabled = false;
     const CursorState cursor = state.cursor;
+    // An overlay starts with a palette 0 of its own, which must not replace the job's.
+    const ColorState colors = state.color_state;
     runInOwnEnvironment(context, context.mpe().macro_info.overlayId, eEnvironment::overlay);
     state.cursor = cursor;
+    state.color_state = colors;
     pcl5_underline_begin(context);
     state.overlayEnabled = true;
 }

@@ -44,6 +44,12 @@ TEST_F(Pcl5Painting, palettesGiveTheForegroundColour) {
         EXPECT_EQ(paint(c.job + "\033*c2a2b0P", 1, 1), c.colour) << testing::PrintToString(c.job);
 }
 
+TEST_F(Pcl5Painting, anOverlayKeepsThePalettes) {
+    const std::string overlay = "\033&f0X\033*v1S\033*c2a2b0P\033&f1x4X";
+    const std::string job = overlay + "\033*r3U\033&p5i6C\033&p5S\f\033&p0S\033*v1S\033*p0x0Y\033*c20a20b0P";
+    EXPECT_EQ(describe(render(pagesOf(smallPage + job).at(1)), 1, 1), "r");
+}
+
 TEST_F(Pcl5Painting, monochromeModeLastsUntilItIsEnded) {
     const std::string red = "\033*r3U\033*v1S\033*p0x0Y\033*c20a20b0P\f";
     std::string colours;

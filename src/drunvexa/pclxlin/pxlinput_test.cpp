@@ -341,6 +341,11 @@ TEST_F(PxlInput, theCallersDefaultsAndFilterApply) {
     struct CTolerant : IPxlAttributeFilter {
         bool tolerate(const CEDLString& name, uint16_t) override { return name == "BeginPage"; }
     } filter;
+    struct CBanners : IMediaSizeResolver {
+        void resolve(const PValue& media, double& width, double& height) override {
+            height = media.getWideString() == u"banner" ? 5 * width : 1;
+        }
+    } banners;
     const std::string job = session(page("", u8(MediaDestination, 2) + u8(CharAngle, 0)));
     EXPECT_NE(errorMessageOf(job), "");
     input->setAttributeFilter(&filter);
@@ -355,6 +360,9 @@ TEST_F(PxlInput, theCallersDefaultsAndFilterApply) {
     EXPECT_EQ(std::lround(sheet->getWidth()), 14 * 96);
     EXPECT_EQ(describeTicket(sheet->getJobTicket()),
               "PageCopies=3 PageDuplex=TwoSidedShortEdge PageInputBin=Manual PageOutputBin=FaceUpBin ");
+    input->setMediaSizeResolver(&banners);
+    const std::string banner = session(page("", array(MediaSize, "Banner")));
+    EXPECT_EQ(std::lround(open(banner)->getDocument(0)->getPage(0)->getWidth()), 5 * 8.5 * 96);
 }
 
 TEST_F(PxlInput, errorsNameTheirCause) {

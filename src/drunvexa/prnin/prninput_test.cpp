@@ -137,5 +137,27 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
     }
 }
 
+TEST_F(PrnInput, aCallerCanReadHeadersFromItsOwnStream) {
+    const std::string jobs =
+        "\033%-12345X@PJL SET COPIES=3\n@PJL ENTER LANGUAGE=PCLXL\n)\033%-12345X@PJL ENTER LANGUAGE=PCL\n\033E";
+    const auto inMemory = IInputStream::createFromMemory(factory, jobs.data(), int64_t(jobs.size()), false, false);
+    for (const shared_ptr<IInputStream>& source : {shared_ptr<IInputStream>(inMemory), sequential(jobs)}) {
+        const shared_ptr<IInputPushbackStream> stream = IInputStream::createPushback(factory, source, false);
+        stream->open();
+        const shared_ptr<IPJLParser> parser = IPJLParser::create(root);
+        parser->setCopies(1);
+        EXPECT_EQ(parser->parse(stream), ePjlPCLXL);
+        EXPECT_EQ(stream->getByte(), ')');
+        EXPECT_EQ(parser->parse(stream), ePjlPCL5);
+        EXPECT_EQ(stream->getByte(), '\033');
+        EXPECT_EQ(stream->getByte(), 'E');
+        EXPECT_EQ(parser->parse(stream), ePjlEndOfData);
+
+        parser->clone()->removeAttributes("SET", "COPIES");
+        const std::vector<IPJLParser::CPjlAttributeValue> copies{{"", "COPIES", "1"}, {"", "COPIES", "3"}};
+        EXPECT_EQ(parser->getAttributes("SET", "COPIES"), copies);
+    }
+}
+
 } // namespace
 } // namespace DrunVexa::pxl

@@ -63,6 +63,13 @@ int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const 
     return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
 }
 
+// Undoes the page's rotation about the upper left corner.
+Matrix getUprightTurn(IPage& page, const Rect& rect) {
+    const int32_t quarters = page.getRotate() / 90 % 4;
+    const Matrix turn = concat(Matrix{1, 0, 0, 1, -rect.x, -rect.y}, getQuarterTurns((4 - quarters) % 4, 0, 0));
+    return concat(turn, Matrix{1, 0, 0, 1, rect.x, rect.y});
+}
+
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
 void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
@@ -86,7 +93,7 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
     shared_ptr<IDOMFixedPage> content;
     for (const shared_ptr<IAnnotation>& annotation : page.getPrintingAnnotations()) {
-        const shared_ptr<IDOMGroup> group = draw(document, annotation);
+        const shared_ptr<IDOMGroup> group = draw(document, page, annotation);
         if (!group)
             continue;
         if (!content)
@@ -97,7 +104,8 @@ void CAnnotationPrinter::print(IDocument& document, IPage& page) {
         content->markTreeComplete();
 }
 
-shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, const shared_ptr<IAnnotation>& annotation) {
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
+                                               const shared_ptr<IAnnotation>& annotation) {
     shared_ptr<IDOMGroup> group;
     try {
         if (const Appearance appearance = findAppearance(annotation))
@@ -110,6 +118,8 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, const shared
         else
             throw;
     }
+    if (group && annotation->getFlags() & IAnnotation::eFlagNoRotate)
+        group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(page, annotation->getRect())));
     if (group && annotation->getOptionalContentDetails(nullptr))
         group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
     return group;

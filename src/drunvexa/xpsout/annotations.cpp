@@ -231,7 +231,7 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
             }
             annotation = (*printing)[annotation->getReference()->getIdentity()];
         }
-        if (const shared_ptr<IDOMGroup> group = annotation ? printer.draw(document, annotation) : nullptr)
+        if (const shared_ptr<IDOMGroup> group = annotation ? printer.draw(document, page, annotation) : nullptr)
             content.appendChild(group);
     }
 }

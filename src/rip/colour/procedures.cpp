@@ -183,7 +183,7 @@ struct sampling_frame {
         if (const rip_status status = work->push(ctx); failed(status))
             return status;
         work->waits = true;
-        return ps_ref(work->key.procedure);
+        return work->key.procedure;
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)

@@ -309,7 +309,7 @@ struct tile_frame {
                 *++ctx->op = ps_value::of_real(p.x);
                 *++ctx->op = ps_value::of_real(p.y);
                 waits = true;
-                return ps_ref(entry.spot);
+                return entry.spot;
             }
             sampler->rank();
             if (entry.accurate && entry.px == -entry.qx)

@@ -24,7 +24,7 @@ float light_of(int v) { return static_cast<float>(v) / full_light; }
 ps_value call(rip_context* ctx, ps_value procedure, float argument) {
     if (rip_status status = ps_push(ctx, ps_value::of_real(argument)); failed(status))
         return status;
-    return ps_ref(procedure);
+    return procedure;
 }
 
 // A result of 0 to 1 as a level.

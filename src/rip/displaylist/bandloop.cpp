@@ -213,8 +213,10 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     s.band_size = config.band_size ? config.band_size : 2000000;
     s.total_budget = config.total_budget;
     // Records may take what the bands leave; without a common budget a quarter of the instance's memory.
-    const uint64_t own_budget = config.list_size ? config.list_size : mem_reserved(ctx) / 4;
-    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : own_budget;
+    s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : mem_reserved(ctx) / 4;
+    constexpr uint64_t least_buffer = 4096, largest_buffer = 64 << 20;
+    if (config.buffer_size)
+        s.budget.largest_block = std::clamp(config.buffer_size, least_buffer, largest_buffer);
     status = dev_control(ctx, control::page_list_install, list);
     ps_unref(ctx, list);
     return status;

@@ -65,7 +65,7 @@ struct dl_store_config {
     // The list and the bands share so many bytes. With 0 each has a budget of its own.
     uint64_t total_budget = 0;
     uint64_t band_size = 0;
-    uint64_t list_size = 0; // This is the list's own budget, if it has one.
+    uint64_t buffer_size = 0; // The list goes to its file in pieces of this size. 0 stands for the usual one.
 };
 // Pushes the whole chain of a banded output: "@disclist", the filters (a list that ends with null) and "@page". `job`
 // is freed through callbacks.close, also after an error: see pd_output_install.

@@ -34,7 +34,7 @@ rip_status dl_stream::spill(rip_context* ctx, part& last) {
 }
 
 rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
-    size = std::max(size, std::min(largest_size, first_size << std::min<size_t>(blocks.size(), 16)));
+    size = std::max(size, std::min(budget.largest_block, first_size << std::min<size_t>(blocks.size(), 16)));
     uint8_t* memory = nullptr;
     const bool last_in_memory = !blocks.empty() && blocks.back().memory;
     if (budget.used + size <= budget.limit || !last_in_memory)

@@ -22,6 +22,7 @@ struct dl_position {
 // The streams of one list may keep so many bytes in memory together.
 struct dl_budget {
     uint64_t limit = UINT64_MAX, used = 0;
+    size_t largest_block = size_t{256} << 10; // A stream is written to its file, and read back, block by block.
 };
 
 class dl_stream {
@@ -54,7 +55,7 @@ public:
     void clear(rip_context* ctx, bool all);
 
 private:
-    static constexpr size_t first_size = 4096, largest_size = size_t{256} << 10;
+    static constexpr size_t first_size = 4096;
     static constexpr int windows = 4;
 
     struct part {

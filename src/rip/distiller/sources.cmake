@@ -41,6 +41,7 @@ rip_folder(distiller
     job/params.cpp
     job/requests.cpp
     state.cpp
+    text/aliases.cpp
     text/embedding.cpp
     text/fontdicts.cpp
     text/fontfiles.cpp

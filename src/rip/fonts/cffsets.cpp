@@ -195,7 +195,7 @@ private:
 class cff_set_job final : public font_set_job {
 public:
     cff_set_job(rip_context* c, ps_value operand, cff_set_request r, uint32_t fonts)
-        : font_set_job(c, operand), request(std::move(r)), count(fonts), result(c), font(c) {
+        : font_set_job(c, operand), request(std::move(r)), count(fonts), result(c), font(c), running(c) {
         result.take(ps_dict_new(ctx, 2, ctx->vm_mode));
     }
 
@@ -246,14 +246,14 @@ private:
     // A font's own PostScript runs with its dictionary on the dictionary stack.
     ps_value run_text() {
         ps_string* text = ps_string_from(ctx, texts.back(), ctx->vm_mode);
-        ps_holder held(ctx, text);
+        running.take(text);
         texts.pop_back();
         if (const rip_status status = text ? ps_dstack_push(ctx, font.dict()) : rip_status::VMerror; failed(status))
             return status;
         ps_ref(font.get());
         running_text = true;
         text->attributes |= attr_exec;
-        return held.release();
+        return text;
     }
 
     rip_status keep_result() {
@@ -267,7 +267,7 @@ private:
     const cff_set_request request;
     const uint32_t count;
     uint32_t index = 0; // of the next font
-    held_value result, font;
+    held_value result, font, running;
     ps_value name = ps_null;
     std::vector<std::string> texts; // the font's PostScript that has not run yet, from the last to the first
     bool running_text = false, defining = false;

@@ -91,10 +91,10 @@ byte_buffer dict_charstrings::standard_glyph(int code) {
     return t1_decrypt(glyph_named((*standard)[static_cast<size_t>(code)]), skip);
 }
 
-// The converter knows what the OtherSubrs for flexes, hints, counters and multiple masters do. 0: it is none of the
-// font's own.
+// The converter of Type 1 charstrings knows what the OtherSubrs for flexes, hints, counters and multiple masters do.
+// Returns 0 if the number is one of those, or if the font has no procedure for it.
 ps_value dict_charstrings::own_procedure(int number) const {
-    const bool is_standard = number < 4 || (number >= 12 && number <= 28 && number != 26);
+    const bool is_standard = !type2 && t1_knows_procedure(number);
     const ps_value procedure =
         numbered_entry(font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n), static_cast<uint32_t>(number));
     const bool is_empty = ps_is_array(procedure) && procedure.as<ps_array>()->length == 0;
@@ -103,7 +103,7 @@ ps_value dict_charstrings::own_procedure(int number) const {
 
 bool dict_charstrings::has_own_procedures() const {
     const ps_value all = font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n);
-    for (uint32_t i = 0; !type2 && ps_is_array(all) && i < all.as<ps_array>()->length; ++i)
+    for (uint32_t i = 0; ps_is_array(all) && i < all.as<ps_array>()->length; ++i)
         if (own_procedure(static_cast<int>(i)))
             return true;
     return false;
@@ -134,18 +134,25 @@ void dict_charstrings::try_out(charstring_workspace& work, font_bytes charstring
 bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance) {
     work.shape.clear();
     const byte_buffer plain = t1_decrypt(charstring, skip);
+    if (answers) {
+        answers->used = 0;
+        answers->open.reset();
+    }
     if (type2) {
         const auto standard = [this](uint32_t code) {
             component = standard_glyph(static_cast<int>(code));
             return font_bytes(component);
         };
-        const bool fine = work.machine.draw(plain, values, work.shape, hints, {&global_subrs, standard, masters});
+        const auto call = [this](int number, std::vector<double>& arguments) {
+            std::vector<double> results;
+            const own_call answer = call_own(number, arguments, results);
+            if (answer == own_call::answered)
+                arguments = std::move(results);
+            return answer != own_call::failed;
+        };
+        const bool fine = work.machine.draw(plain, values, work.shape, hints, {&global_subrs, standard, masters, call});
         advance = {work.machine.advance, 0};
         return fine;
-    }
-    if (answers) {
-        answers->used = 0;
-        answers->open.reset();
     }
     weights = masters;
     ideographic = values.language_group == 1;

@@ -29,6 +29,29 @@ struct charstring_answers {
     std::optional<charstring_call> open; // The glyph has stopped at this call.
 };
 
+// These answers of all glyphs of a program have been worked out so far.
+class program_answers {
+public:
+    // Returns null if the glyph's procedures were not asked yet.
+    charstring_answers* of(uint32_t glyph) {
+        const auto known = by_glyph.find(glyph);
+        return known == by_glyph.end() ? nullptr : &known->second;
+    }
+    // Returns the next call that the interpreter has to make for a glyph. `try_out` runs the glyph with what there is.
+    template<class TryOut> std::optional<charstring_call> open_call(uint32_t glyph, const TryOut& try_out) {
+        constexpr size_t most_calls = 256; // Each one runs the glyph again from its start.
+        const auto [place, is_new] = by_glyph.try_emplace(glyph);
+        if (is_new || place->second.open)
+            try_out();
+        return place->second.results.size() < most_calls ? place->second.open : std::nullopt;
+    }
+    void add(uint32_t glyph, std::vector<double> results) { by_glyph[glyph].results.push_back(std::move(results)); }
+    void clear() { by_glyph.clear(); }
+
+private:
+    std::unordered_map<uint32_t, charstring_answers> by_glyph;
+};
+
 class dict_charstrings final : t1_font {
 public:
     // `font` has the Private dictionary, and tells the kind of the charstrings by its FontType.

@@ -82,7 +82,7 @@ public:
         const located found = locate(cid);
         if (found.charstring.empty())
             return false;
-        const part& own = parts[found.dict];
+        const part& own = part_with_answers(cid, found);
         out.enter(own.matrix);
         const float em = units / std::hypot(own.matrix.c, own.matrix.d);
         const bool fine = own.charstrings->draw(work, found.charstring, em, out, advance);
@@ -93,9 +93,24 @@ public:
     program_kind kind() const override { return program_kind::charstrings; }
     const program_description* describe(rip_context*) override { return &description; }
 
+    std::optional<charstring_call> open_call(uint32_t cid) override {
+        const located found = locate(cid);
+        if (found.charstring.empty() || !parts[found.dict].charstrings->has_own_procedures())
+            return std::nullopt;
+        return answers.open_call(cid,
+                                 [&] { part_with_answers(cid, found).charstrings->try_out(work, found.charstring); });
+    }
+    void answer_call(uint32_t cid, std::vector<double> results) override { answers.add(cid, std::move(results)); }
+    void forget_glyphs() override {
+        glyph_program::forget_glyphs();
+        for (const part& p : parts)
+            p.charstrings->answers = nullptr;
+        answers.clear();
+    }
+
     bool export_glyph(rip_context*, uint32_t cid, exported_glyph& out, std::optional<float> width) override {
         const located found = locate(cid);
-        const bool fine = parts[found.dict].charstrings->flatten(work, found.charstring, width, out);
+        const bool fine = part_with_answers(cid, found).charstrings->flatten(work, found.charstring, width, out);
         out.dict = static_cast<uint8_t>(found.dict);
         return fine;
     }
@@ -110,6 +125,13 @@ private:
         uint32_t dict = 0;
     };
 
+    // The part that draws the glyph knows what its procedures have answered.
+    const part& part_with_answers(uint32_t cid, const located& glyph) {
+        const part& own = parts[glyph.dict];
+        own.charstrings->answers = answers.of(cid);
+        return own;
+    }
+
     void add_part(rip_context* ctx, const ps_dict* dict) {
         auto charstrings = std::make_unique<dict_charstrings>(ctx, dict);
         const ps_dict* priv = font_dict_entry(dict, "Private"_n);
@@ -121,6 +143,7 @@ private:
                 return number < subrs ? piece(static_cast<size_t>(at) + static_cast<size_t>(number) * step, step, width)
                                       : font_bytes();
             };
+        calls_postscript = calls_postscript || charstrings->has_own_procedures();
         parts.push_back({font_matrix_entry(dict, "FontMatrix"_n).value_or(rip_matrix{0.001F, 0, 0, 0.001F, 0, 0}),
                          std::move(charstrings)});
     }
@@ -168,6 +191,7 @@ private:
     ps_value directory; // held by the listing where it is an object
     byte_buffer data;
     std::vector<part> parts;
+    program_answers answers;
     program_description description;
     charstring_workspace work;
     size_t map_at = 0;

@@ -5,6 +5,8 @@
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 namespace rip {
 
@@ -211,10 +213,11 @@ private:
             return status;
         text_code& c = out.back();
         const size_t length = before.size() - text.size();
+        const std::optional<int32_t> from_cmap = std::exchange(base_font_code, std::nullopt);
         uint32_t whole = modal_number;
         for (uint8_t byte : before.first(length))
             whole = whole << 8 | byte;
-        c.root_code = static_cast<int32_t>(whole);
+        c.root_code = from_cmap.value_or(static_cast<int32_t>(whole));
         c.nbytes = static_cast<uint8_t>(length);
         if (const font_record& root = *font_of_dict(levels[0].dict)->record; root.has_wmode)
             c.vertical = root.vertical;
@@ -282,6 +285,8 @@ private:
         ps_value selector = found.name ? found.name : ps_value::of_int(found.cid);
         if (found.name && knows_codes_only(record))
             selector = ps_value::of_int(std::max(code_of_name(record, found.name), 0));
+        if (found.mapped && !found.name && !map.rearranged && !record.by_cid())
+            base_font_code = static_cast<int32_t>(uint32_t{found.font} << 8 | (found.cid & 0xff));
         out.push_back(character(next.dict, next.outer, static_cast<int32_t>(found.code), selector));
         return rip_status::ok;
     }
@@ -308,6 +313,9 @@ private:
     std::vector<font_level> levels; // the root, and what escapes or shifts have chosen below it
     std::vector<text_code>& out;
     uint32_t modal_number = 0;
+    // widthshow knows a base font's character by the number of the font and the character's code in it, whatever bytes
+    // the CMap has read.
+    std::optional<int32_t> base_font_code;
     bool just_chosen = true;
 };
 

@@ -350,6 +350,24 @@ rip_status enter(rip_context* ctx, ps_value key, ps_dict* dict) {
     return ctx->vm_mode && ps_is_dict(all) ? put(all.as<ps_dict>()) : rip_status::ok;
 }
 
+// OrigFont leads from a scaled font to the one that it was made from, and from that one to itself. A dictionary that
+// held itself would stay until the next restore, so a twin takes its place.
+rip_status name_original(rip_context* ctx, ps_dict* dict, font_record* record, const rip_matrix& matrix) {
+    const rip_matrix scale = font_matrix_entry(dict, "ScaleMatrix"_n).value_or(identity_matrix);
+    if (!mtx_is_identity(scale) && font_dict_entry(dict, "OrigFont"_n))
+        return rip_status::ok;
+    ps_dict* twin = ps_dict_new(ctx, dict->count + 1, dict->attributes & attr_global);
+    const ps_holder held(ctx, twin);
+    if (!twin)
+        return rip_status::VMerror;
+    ps_dict_remove(ctx, dict, "OrigFont"_n);
+    if (rip_status status = ps_dict_copy_into(ctx, dict, twin); failed(status))
+        return status;
+    if (rip_status status = font_attach(ctx, twin, record, matrix); failed(status))
+        return status;
+    return put_new(ctx, dict, "OrigFont"_n, ps_ref(ps_value(twin)));
+}
+
 // What every font has, whether its program says so or not.
 rip_status complete_entries(rip_context* ctx, ps_value key, ps_dict* dict, const font_record* record) {
     rip_status status = rip_status::ok;
@@ -411,6 +429,8 @@ rip_status font_define(rip_context* ctx, ps_value key, ps_dict* dict) {
     font_record* record = definer.make(type, matrix);
     const ps_holder held(ctx, record);
     rip_status status = record ? complete_entries(ctx, key, dict, record) : definer.error;
+    if (!failed(status))
+        status = name_original(ctx, dict, record, matrix);
     if (!failed(status))
         status = font_attach(ctx, dict, record, matrix);
     if (failed(status)) {

@@ -242,7 +242,10 @@ face_program::~face_program() = default;
 bool face_program::read(font_bytes bytes, int index, tt_glyph_source* source) {
     s->data = bytes;
     s->index_in_file = index;
-    return s->open(index, source);
+    if (!s->open(index, source))
+        return false;
+    calls_postscript = s->type1 && s->type1->calls_own_procedures();
+    return true;
 }
 
 face_program* face_program::open(std::vector<uint8_t> data, bool cids, int index) {

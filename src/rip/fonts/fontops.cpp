@@ -244,27 +244,47 @@ rip_status op_currentcacheparams(rip_context* ctx, ps_object*) {
     return push_ints(ctx, {ctx->system->max_font_cache, ctx->params.min_font_compress, ctx->params.max_font_item});
 }
 
-// name .emulation name, or string: the installed font that looks like the missing one, or the CFF data of a new one
+// Returns what the FontDescriptor of a font dictionary tells.
+font_description described_font(rip_context* ctx, const ps_dict* font) {
+    const ps_dict* descriptor = font_dict_entry(font, "FontDescriptor"_n);
+    const auto number = [&](ps_value key) { return font_real_entry(descriptor, key, 0); };
+    font_description wanted{font_text_entry(ctx, descriptor, "FontName"_n), font_int_entry(descriptor, "Flags"_n, 0)};
+    wanted.stem_v = number("StemV"_n);
+    wanted.stem_h = number("StemH"_n);
+    wanted.weight = number("FontWeight"_n);
+    wanted.italic_angle = number("ItalicAngle"_n);
+    const float ascent = number("Ascent"_n);
+    const bool distrusts = font_entry(font, "PDFWriter"_n).is_true();
+    wanted.cap_height = distrusts ? 0 : wanted.believed_height(number("CapHeight"_n), ascent);
+    wanted.x_height = wanted.believed_height(number("XHeight"_n), ascent);
+    return wanted;
+}
+
+// name .emulation name, or string: the font that looks like the missing one, or the CFF data of a new one. A font
+// dictionary may describe the missing font instead.
 rip_status op_emulation(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    if (!ctx->op->is_name())
+    if (!ctx->op->is_name() && !ps_is_dict(*ctx->op))
         return rip_status::typecheck;
-    const substitute_faces found = substitute_font(ctx, {ps_name_chars(ctx, *ctx->op)}, true);
+    const substitute_faces found = substitute_font(ctx,
+                                                   ctx->op->is_name() ? font_description{ps_name_chars(ctx, *ctx->op)}
+                                                                      : described_font(ctx, ctx->op->as<ps_dict>()),
+                                                   true);
     if (!found)
         return rip_status::invalidfont;
-    if (found.drawn == found.known) {
-        const ps_value name = ps_name_intern(ctx, found.known->name());
-        if (name.is_error())
-            return name.status();
-        *ctx->op = name;
+    const ps_value name = ps_name_intern(ctx, found.drawn->name());
+    if (name.is_error())
+        return name.status();
+    if (found.drawn == found.known || find_font(ctx, name) != ps_no_value) {
+        replace_operand(ctx, *ctx->op, name);
         return rip_status::ok;
     }
     ps_string* data = ps_string_new(ctx, found.drawn->data().size(), attr_global);
     if (!data)
         return rip_status::VMerror;
     std::ranges::copy(found.drawn->data(), data->bytes);
-    *ctx->op = data;
+    replace_operand(ctx, *ctx->op, data);
     return rip_status::ok;
 }
 

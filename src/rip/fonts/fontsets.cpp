@@ -27,7 +27,7 @@ public:
         if (defined)
             return rip_status::ok;
         if (!std::exchange(filtered, true) && option("Filter"_n) != ps_no_value)
-            return ps_ref(option("Filter"_n));
+            return option("Filter"_n);
         if (!ps_has_operands(ctx, 2))
             return rip_status::stackunderflow;
         const ps_value name = ctx->op[-1], font = *ctx->op;
@@ -96,7 +96,7 @@ ps_value font_set_job::call(std::initializer_list<ps_value> operands, ps_value t
     for (ps_value v : operands)
         if (rip_status status = ps_push_ref(ctx, v); failed(status))
             return status;
-    return ps_ref(then);
+    return then;
 }
 
 ps_value font_set_job::take_result() const { return ps_has_operands(ctx, 1) ? *ctx->op-- : ps_null; }

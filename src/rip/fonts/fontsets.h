@@ -26,7 +26,8 @@ public:
 protected:
     ps_value option(ps_value key) const { return font_entry(options, key); }
     bool is_selected(ps_value name) const; // True unless the option FontName leaves this font out.
-    // Pushes the operands, each with a reference of its own, and answers `then` for the interpreter to run.
+    // Pushes the operands, each with a reference of its own, and answers `then` for the interpreter to run. The caller
+    // keeps `then` alive.
     ps_value call(std::initializer_list<ps_value> operands, ps_value then) const;
     // Pops the top operand and hands over the stack's reference. An empty stack gives the null object.
     ps_value take_result() const;

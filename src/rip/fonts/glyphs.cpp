@@ -384,17 +384,22 @@ bool text_takes_masks(const rip_context* ctx) {
 
 namespace {
 
-// The line width of a stroked font, which is measured in glyph space, for as long as it lives.
+// As long as it lives, lines are those of a stroked font: as wide as the font says in glyph space, with mitred corners
+// and round ends whatever the job has chosen for its own lines.
 class glyph_pen {
 public:
-    glyph_pen(gstate* state, const font_instance& font) : gs(state), before(gs->half_line_width) {
+    glyph_pen(gstate* state, const font_instance& font)
+        : gs(state), width_before(gs->half_line_width), flags_before(gs->paint_flags) {
+        constexpr uint32_t round_caps = 0x10;
+        gs->paint_flags = (gs->paint_flags & ~uint32_t{paint_line_cap | paint_line_join}) | round_caps;
         const rip_matrix& m = font.matrix;
         const float scale = std::sqrt(std::fabs((m.a * m.d - m.b * m.c) * gs->ctm_inv_det));
         gs->half_line_width = font.record->stroke_width / 2 * scale;
         gs_stroke_margin(gs);
     }
     ~glyph_pen() {
-        gs->half_line_width = before;
+        gs->half_line_width = width_before;
+        gs->paint_flags = flags_before;
         gs_stroke_margin(gs);
     }
     glyph_pen(const glyph_pen&) = delete;
@@ -402,7 +407,8 @@ public:
 
 private:
     gstate* gs;
-    float before;
+    float width_before;
+    uint32_t flags_before;
 };
 
 rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) {

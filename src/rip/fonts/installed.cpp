@@ -55,10 +55,8 @@ face_program* job_font(rip_context* ctx, const std::string& name) {
     const ps_value key = ps_name_intern(ctx, name);
     const ps_dict* dict = key.is_name() ? font_dict_entry(ctx->font_directory, key) : nullptr;
     const font_instance* font = font_of_dict(dict);
-    if (!font || !font->record->program || !font->record->program->from_job)
-        return nullptr;
-    return remembered(ctx, "%job%" + std::to_string(font->record->serial) + name,
-                      [&] { return font_of_dictionary(ctx, dict); });
+    return font && font->record->program && font->record->program->from_job ? program_of_dictionary(ctx, dict)
+                                                                            : nullptr;
 }
 
 // The host's fonts come last, so that a job that needs none of them never makes the host look for them.
@@ -144,6 +142,17 @@ substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, 
 }
 
 } // namespace
+
+bool font_is_known(rip_context* ctx, std::string_view name) { return any_font(ctx, without_subset_tag(name)); }
+
+face_program* program_of_dictionary(rip_context* ctx, const ps_dict* font) {
+    const font_instance* defined = font_of_dict(font);
+    if (!defined || !defined->record->program)
+        return nullptr;
+    const std::string key =
+        "%job%" + std::to_string(defined->record->serial) + std::string(font_text_entry(ctx, font, "FontName"_n));
+    return remembered(ctx, key, [&] { return font_of_dictionary(ctx, font); });
+}
 
 face_program* installed_font(rip_context* ctx, std::string_view name) {
     return remembered(ctx, "%font%" + std::string(name), [&] { return read_font(ctx, name, 0); });

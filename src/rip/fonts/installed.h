@@ -1,12 +1,14 @@
 // Fonts of the machine, and which of them stands for a font that a document names but doesn't hold.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <string_view>
 
 namespace rip {
 
 class face_program;
+struct ps_dict;
 struct rip_context;
 
 // Returns the font of this name in %font%, borrowed, or null if there is none.
@@ -14,6 +16,11 @@ face_program* installed_font(rip_context* ctx, std::string_view name);
 // Returns the font for East Asian characters and others that the usual substitutes lack, borrowed, or null if there is
 // none.
 face_program* wide_font(rip_context* ctx);
+
+// True when the engine, the job or the host has a font program of exactly this name.
+bool font_is_known(rip_context* ctx, std::string_view name);
+// Returns the program of a Type 1, Type 2 or Type 42 font dictionary, borrowed, or null for any other font.
+face_program* program_of_dictionary(rip_context* ctx, const ps_dict* font);
 
 // What a PDF font descriptor tells. Numbers that it doesn't give are 0.
 struct font_description {
@@ -31,6 +38,11 @@ struct font_description {
     std::string_view name;
     int32_t flags = 0;
     float stem_v = 0, stem_h = 0, weight = 0, italic_angle = 0, cap_height = 0, x_height = 0;
+
+    // A height that exceeds the ascent or doesn't exceed a stem is a mistake, and counts as missing.
+    float believed_height(float given, float ascent) const {
+        return std::abs(given) <= std::abs(ascent) && std::abs(given) > std::abs(stem_v) ? std::abs(given) : 0;
+    }
 };
 
 // The programs are borrowed, and null when there is no font.

@@ -43,6 +43,13 @@ public:
                     "cvx exec } stopped\n");
     }
 
+    // Measures all glyphs of a font, for which its own OtherSubrs have to run. The program keeps what they answer.
+    void run_own_procedures(const ps_dict* font) {
+        if (font_of_dict(font)->record->program->calls_postscript && !failed(ps_push_ref(ctx, ps_value(font))))
+            feed("dup setfont gsave nulldevice /CharStrings get "
+                 "{ pop 0 0 moveto { glyphshow } stopped { pop } if } forall grestore\n");
+    }
+
     rip_context* ctx;
 
 private:
@@ -135,7 +142,10 @@ face_program* font_of_postscript(std::span<const uint8_t> program, std::string_v
         return nullptr;
     sandbox instance;
     const ps_dict* font = instance.run(program) ? defined_font(instance.ctx, name) : nullptr;
-    return font ? font_of_dictionary(instance.ctx, font) : nullptr;
+    if (!font)
+        return nullptr;
+    instance.run_own_procedures(font);
+    return instance.ctx ? font_of_dictionary(instance.ctx, font) : nullptr;
 }
 
 } // namespace rip

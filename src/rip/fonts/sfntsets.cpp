@@ -26,7 +26,7 @@ class sfnt_set_job final : public font_set_job {
 public:
     // `file` is a string with the bytes of the whole file.
     sfnt_set_job(rip_context* c, ps_value operand, ps_value file, sfnt_use u, bool own)
-        : font_set_job(c, operand), data(c, ps_ref(file)), use(u), from_job(!own), font(c), candidates(c),
+        : font_set_job(c, operand), data(c, ps_ref(file)), use(u), from_job(!own), font(c), candidates(c), running(c),
           index(static_cast<uint32_t>(font_int_entry(options, "Index"_n, 0))) {}
     ~sfnt_set_job() override {
         for (ps_value v : fonts)
@@ -161,7 +161,7 @@ private:
         if (!program)
             return rip_status::VMerror;
         program->attributes |= attr_exec;
-        const ps_holder held(ctx, program);
+        running.take(program);
         return then(&sfnt_set_job::take_encodings, call({wanted}, program));
     }
 
@@ -360,7 +360,7 @@ private:
     const bool from_job;
     step next = &sfnt_set_job::begin_font;
     std::vector<ps_value> fonts; // that are defined; counted
-    held_value font, candidates;
+    held_value font, candidates, running;
 
     // the font at hand
     uint32_t index;

@@ -181,14 +181,14 @@ ps_value show_job::prepare_program_glyph() {
     if (!call) {
         next = stage::cdevproc_ran;
         const rip_status status = layout_push_question(ctx, c);
-        return failed(status) ? ps_value(status) : ps_ref(c.record()->cdevproc);
+        return failed(status) ? ps_value(status) : c.record()->cdevproc;
     }
     next = stage::call_ran;
     operands_before_call = ps_operand_count(ctx);
     rip_status status = begin_font_dictionaries();
     for (auto v = call->arguments.rbegin(); v != call->arguments.rend() && !failed(status); ++v)
         status = ps_push(ctx, ps_value::of_real(static_cast<float>(*v)));
-    return failed(status) ? ps_value(status) : ps_ref(call->procedure);
+    return failed(status) ? ps_value(status) : call->procedure;
 }
 
 rip_status show_job::take_call_results() {
@@ -439,7 +439,7 @@ ps_value show_job::begin_procedure() {
     }
     *++ctx->op = ps_ref(c.procedure);
     next = stage::procedure_ran;
-    return ps_ref(ps_dict_get(ctx->systemdict, "stopped"_n));
+    return ps_dict_get(ctx->systemdict, "stopped"_n);
 }
 
 rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {

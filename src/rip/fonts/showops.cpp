@@ -132,6 +132,12 @@ rip_status op_charpath(rip_context* ctx, ps_object*) {
         return rip_status::stackunderflow;
     if (!ctx->op->is_bool())
         return rip_status::typecheck;
+    if (rip_status status = check_string(ctx->op[-1]); failed(status))
+        return status;
+    if (!ctx->gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    if (!font_of_dict(ctx->gs->font))
+        return rip_status::invalidfont;
     std::unique_ptr<show_job> job;
     const show_purpose purpose = ctx->op->is_true() ? show_purpose::stroke_outline : show_purpose::outline;
     if (rip_status status = take_string(ctx, ctx->op[-1], purpose, job); failed(status))
@@ -180,7 +186,7 @@ struct kshow_frame {
             return status;
         *++ctx->op = ps_value::of_int(bytes[position - 1]);
         *++ctx->op = ps_value::of_int(bytes[position]);
-        return ps_ref(procedure);
+        return procedure;
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         rip_context* ctx = frame.ctx;
@@ -241,7 +247,7 @@ struct cshow_frame {
         }
         next = stage::told;
         glyph = {job->codes[index], job->font, std::exchange(ctx->fonts->telling, &glyph)};
-        return ps_ref(procedure);
+        return procedure;
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         rip_context* ctx = frame.ctx;

@@ -49,17 +49,11 @@ public:
     float units_per_em() const override { return units; }
 
     std::optional<charstring_call> open_call(uint32_t glyph) override {
-        constexpr size_t most_calls = 256; // Each one runs the glyph again from its start.
         if (is_numbered(glyph))
             return std::nullopt;
-        const auto [place, is_new] = answers.try_emplace(glyph);
-        if (is_new || place->second.open)
-            charstrings.try_out(work, charstring(glyph));
-        return place->second.results.size() < most_calls ? place->second.open : std::nullopt;
+        return answers.open_call(glyph, [&] { charstrings.try_out(work, charstring(glyph)); });
     }
-    void answer_call(uint32_t glyph, std::vector<double> results) override {
-        answers[glyph].results.push_back(std::move(results));
-    }
+    void answer_call(uint32_t glyph, std::vector<double> results) override { answers.add(glyph, std::move(results)); }
 
     void forget_glyphs() override {
         glyph_program::forget_glyphs();
@@ -90,8 +84,7 @@ private:
     static bool is_numbered(uint32_t glyph) { return glyph < first_named_glyph; }
     // Also hands the glyph's answers to `charstrings`.
     font_bytes charstring(uint32_t glyph) {
-        const auto known = answers.find(glyph);
-        charstrings.answers = known == answers.end() ? nullptr : &known->second;
+        charstrings.answers = answers.of(glyph);
         return string_bytes(ps_dict_get(glyphs, ps_name_of_index(glyph - first_named_glyph)));
     }
 
@@ -101,7 +94,7 @@ private:
     float units;
     program_description description;
     bool letters_measured = false;
-    std::unordered_map<uint32_t, charstring_answers> answers;
+    program_answers answers;
     charstring_workspace work;
 };
 

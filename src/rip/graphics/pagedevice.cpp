@@ -163,7 +163,7 @@ ps_value device_frame::step(rip_context* ctx) {
         *++ctx->op = ps_value::of_int(page->page_count);
         *++ctx->op = ps_value::of_int(2); // the device goes
         at = end_page_answer;
-        return ps_ref(procedure);
+        return procedure;
     }
     case end_page_answer: {
         bool wanted;
@@ -271,7 +271,7 @@ ps_value device_frame::step(rip_context* ctx) {
         if (procedure == ps_no_value)
             return go_on;
         RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
-        return ps_ref(procedure);
+        return procedure;
     }
     case report_policies: {
         at = finished;
@@ -281,7 +281,7 @@ ps_value device_frame::step(rip_context* ctx) {
         if (procedure == ps_no_value || report->count == 0)
             return go_on;
         RETURN_IF_FAILED(ps_push(ctx, std::exchange(report, nullptr)));
-        return ps_ref(procedure);
+        return procedure;
     }
     case finished:
         return rip_status::ok;
@@ -593,7 +593,7 @@ struct page_frame {
             *++ctx->op = ps_value::of_int(page->page_count);
             *++ctx->op = ps_value::of_int(mode == copypage);
             at = end_page_answer;
-            return ps_ref(procedure);
+            return procedure;
         }
         case end_page_answer:
             at = host_step;
@@ -650,7 +650,7 @@ struct page_frame {
             if (procedure == ps_no_value)
                 return go_on;
             RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
-            return ps_ref(procedure);
+            return procedure;
         }
         case finished:
             return rip_status::ok;

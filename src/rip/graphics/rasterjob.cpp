@@ -232,7 +232,8 @@ dl_store_config memory_of(const rip_context* ctx, const raster_job& job) {
     dl_store_config config;
     config.total_budget = total;
     config.band_size = band;
-    config.list_size = static_cast<uint64_t>(std::max<int64_t>(o.buffer_size, 0));
+    if (total == 0)
+        config.buffer_size = static_cast<uint64_t>(std::max<int64_t>(o.buffer_size, 0));
     if (!o.temp.empty())
         config.spool_prefix = o.temp.c_str();
     return config;

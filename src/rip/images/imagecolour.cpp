@@ -59,7 +59,7 @@ struct table_frame {
         const ps_value argument = ps_value::of_real(static_cast<float>(entry) / (entries - 1));
         if (rip_status status = ps_push(ctx, argument); failed(status))
             return status;
-        return ps_ref(procedure);
+        return procedure;
     }
 
     ps_value run(cont_frame& frame) {

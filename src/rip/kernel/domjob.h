@@ -29,10 +29,7 @@ enum dom_job_flags : uint32_t {
 
 struct dom_globals {
     uint32_t job_flags = dom_render;
-    // The process colorants of such a target keep their names.
-    bool target_is_rgb = false, target_is_gray = false;
     bool allow_restricted_fonts = true;    // Fonts with a restrictive licence may be embedded in a PDF.
-    bool incremental_update = false;       // The PDF is appended to an existing file.
     bool retain_clipped_content = false;   // Marks that lie wholly outside the clip are written too.
     const char* compliance_note = nullptr; // This static text tells what the PDF writer last objected to.
 };

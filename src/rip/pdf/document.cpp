@@ -6,6 +6,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/fonts.h"
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
@@ -51,10 +52,12 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
         ps_unref(ctx, v);
     for (const auto& [number, font] : doc->fonts)
         ps_unref(ctx, font);
+    pdf_font_forget_answers(ctx, *doc);
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
     doc->fonts.~unordered_map();
+    doc->font_answers.~vector();
     doc->xref.~vector();
     doc->security.password.~vector();
     doc->streams.~pdf_stream_cache();

@@ -96,6 +96,12 @@ struct pdf_document : ps_object { // type_pdf_file
     ps_value lab_parameters;
     // The loaded fonts (type_pdf_font) are kept by object number.
     std::unordered_map<int32_t, ps_value> fonts;
+    // PostScript was asked for these fonts on this page. The references are counted.
+    struct font_answer {
+        ps_value font;   // This is the font's dictionary or an indirect reference to it.
+        ps_value answer; // This is null if PostScript doesn't know the font either.
+    };
+    std::vector<font_answer> font_answers;
     ps_value trailer;
     ps_value optional_content; // This is /OCProperties, or ps_no_value.
     ps_value oc_configuration;

@@ -2,6 +2,7 @@
 #include "rip/pdf/fonts.h"
 
 #include "rip/fonts/cff/reader.h"
+#include "rip/fonts/fontsets.h"
 #include "rip/fonts/installed.h"
 #include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
@@ -25,6 +26,7 @@ pdf_font_data::~pdf_font_data() {
     ps_unref(context, record);
     ps_unref(context, fallback);
     ps_unref(context, source);
+    ps_unref(context, shown_by);
     ps_unref(context, char_procs);
     ps_unref(context, resources);
 }
@@ -267,36 +269,62 @@ public:
 
     std::shared_ptr<const code_map> load_to_unicode() {
         const ps_holder given(ctx, get(font, "ToUnicode"_n));
-        return read_unicode_map(stream_bytes(given.get()));
+        const std::vector<uint8_t> text = stream_bytes(given.get());
+        auto map = read_unicode_map(text);
+        if (!map && !text.empty())
+            font_warning(ctx, "Failed to interpret ToUnicode stream object " +
+                                  std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
+        return map;
+    }
+
+    // Returns the dictionary that tells PostScript of a font that it may know (lib/resource/ProcSet/PDFFonts), or
+    // ps_no_value if there is no need to ask.
+    ps_value question() {
+        if (!find_description() || procedures || name.empty() || has_program() || font_is_known(ctx, name))
+            return ps_no_value;
+        ps_dict* asked = ps_dict_new(ctx, 12, 0);
+        ps_holder held(ctx, asked);
+        rip_status status = rip_status::ok;
+        entry_writer out(ctx, asked, status);
+        const int32_t number = number_of_reference(source);
+        const std::string plain(name.size() > 7 && name[6] == '+' ? name.substr(7) : name);
+        out.put("BaseFont"_n, ps_name_intern(ctx, plain));
+        out.put("FontName"_n, ps_name_intern(ctx, plain + "##" + std::to_string(number)));
+        out.put("CIDFont"_n, ps_value::of_bool(composite));
+        out.integer("Index"_n, number);
+        out.put("PDFWriter"_n, ps_value::of_bool(doc->flags & pdf_by_pdfwriter));
+        out.put("PDFfile"_n, ps_ref(ps_value(doc)));
+        const ps_holder whole(ctx, pdf_object_deep_resolve(ctx, doc, described));
+        out.put("PDFFontDict"_n, ps_ref(whole.get()));
+        for (ps_value key : {"FontDescriptor"_n, "Widths"_n, "FirstChar"_n, "CIDSystemInfo"_n})
+            if (const ps_value value = font_entry(pdf_dict_of(whole.get()), key); value != ps_no_value)
+                out.put(key, ps_ref(value));
+        bool named = false;
+        encoding names;
+        if (!composite)
+            read_encoding(names, named);
+        if (!composite && names[0].is_name())
+            if (ps_array* codes = out.array("Encoding"_n, names.size()))
+                std::ranges::copy(names, codes->items);
+        return failed(status) ? ps_value(status) : held.release();
     }
 
     ps_value load() {
-        const ps_holder subtype(ctx, get(font, "Subtype"_n));
-        const bool composite = subtype.get() == "Type0"_n, procedures = subtype.get() == "Type3"_n;
-        const ps_holder descendants(ctx, composite ? get(font, "DescendantFonts"_n) : ps_no_value);
-        const ps_holder descendant(ctx, first_dictionary(descendants.get()));
-        if (composite && !ps_is_dict(descendant.get()))
+        if (!find_description())
             return rip_status::invalidfont;
-        ps_dict* described = composite ? descendant.get().as<ps_dict>() : font;
-        const ps_holder found(ctx, get(described, "FontDescriptor"_n));
-        descriptor = ps_is_dict(found.get()) ? found.get().as<ps_dict>() : nullptr;
-        flags = descriptor ? static_cast<int32_t>(number_of(descriptor, "Flags"_n, 0)) : 0;
-        const ps_holder base(ctx, get(described, "BaseFont"_n));
-        name = base.get().is_name() ? ps_name_chars(ctx, base.get()) : "";
-
         font_record* record = font_record_new(ctx, procedures ? font_type::type3 : font_type::type1);
         if (!record)
             return rip_status::VMerror;
         auto data = std::make_unique<pdf_font_data>(ctx, record);
         if (composite)
-            read_collection(*data, described);
+            read_collection(*data);
         if (!procedures)
-            RETURN_IF_FAILED(choose_program(*data, described, composite));
+            RETURN_IF_FAILED(choose_program(*data));
         rip_status status = rip_status::ok;
         if (procedures)
             status = load_type3(*data);
         else if (composite)
-            status = load_composite(*data, described);
+            status = load_composite(*data);
         else
             status = load_simple(*data);
         if (failed(status))
@@ -314,6 +342,29 @@ public:
 
 private:
     using source_kind = pdf_font_data::text_source;
+
+    // Finds the dictionary that describes the glyphs, and what it says of them. Returns false if there is none.
+    bool find_description() {
+        const ps_holder subtype(ctx, get(font, "Subtype"_n));
+        composite = subtype.get() == "Type0"_n;
+        procedures = subtype.get() == "Type3"_n;
+        described = font;
+        if (composite) {
+            const ps_holder descendants(ctx, get(font, "DescendantFonts"_n));
+            descendant.take(first_dictionary(descendants.get()));
+            described = descendant.dict();
+        }
+        if (!described)
+            return false;
+        held_descriptor.take(get(described, "FontDescriptor"_n));
+        descriptor = held_descriptor.dict();
+        flags = descriptor ? static_cast<int32_t>(number_of(descriptor, "Flags"_n, 0)) : 0;
+        const ps_holder base(ctx, get(described, "BaseFont"_n));
+        name = base.get().is_name() ? ps_name_chars(ctx, base.get()) : "";
+        return true;
+    }
+
+    static int32_t number_of_reference(ps_value v) { return pdf_is_ref(v) ? pdf_ref_number(v) : -1; }
 
     ps_value get(const ps_dict* dict, ps_value key) { return pdf_dict_get_resolved(ctx, doc, dict, key); }
     float number_of(const ps_dict* dict, ps_value key, float usual) {
@@ -342,9 +393,15 @@ private:
 
     // ----- the program
 
+    bool has_program() {
+        return std::ranges::any_of(std::array{"FontFile"_n, "FontFile2"_n, "FontFile3"_n}, [this](ps_value key) {
+            return descriptor && pdf_is_stream(ps_holder(ctx, get(descriptor, key)).get());
+        });
+    }
+
     // Leaves the record without one when no font at all is installed.
-    rip_status choose_program(pdf_font_data& data, ps_dict* described, bool composite) {
-        RETURN_IF_FAILED(open_program(described, composite));
+    rip_status choose_program(pdf_font_data& data) {
+        RETURN_IF_FAILED(open_program());
         face_program* drawn = face;
         embedded = face != nullptr;
         if (!embedded) {
@@ -371,7 +428,7 @@ private:
     }
 
     // Sets `face`, with a reference, when the file has a program that can be used.
-    rip_status open_program(const ps_dict* described, bool composite) {
+    rip_status open_program() {
         const bool repairs = ctx->params.repair_broken_pdf;
         for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
             const ps_holder file(ctx, descriptor && !face ? get(descriptor, key) : ps_no_value);
@@ -390,7 +447,7 @@ private:
                     return rip_status::invalidfont;
                 font_warning(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
             }
-            read_program(file.get(), declared, composite);
+            read_program(file.get(), declared);
             if (face && face->is_sfnt() && !face->truetype() &&
                 pdf_is_stream(ps_holder(ctx, get(described, "CIDToGIDMap"_n)).get()))
                 font_warning(ctx, "OpenType/CFF font using CIDToGIDMap");
@@ -399,13 +456,23 @@ private:
     }
 
     // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
-    void read_program(ps_value file, const program_declaration& declared, bool composite) {
+    void read_program(ps_value file, const program_declaration& declared) {
         std::vector<uint8_t> bytes = stream_bytes(file);
         const bool segments = bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1;
         const bool type1 = segments || (!bytes.empty() && bytes[0] == '%');
+        // A program of which the file says that it has no trailer must not clear the stack as trailers do.
+        constexpr size_t trailer_end = 64;
+        if (type1 && ctx->params.repair_broken_pdf &&
+            number_of(file.as<pdf_stream>()->dictionary, "Length3"_n, -1) == 0 &&
+            as_text(bytes).find("cleartomark", bytes.size() - std::min(bytes.size(), trailer_end)) !=
+                std::string_view::npos)
+            rip_printf(ctx, "%%%%[ Warning, font executes invalid cleartomark.  Attempting repair... ]%%%%\n");
         face = face_program::open(std::move(bytes), composite);
-        if (!face && type1)
-            face = font_of_postscript(stream_bytes(file), name);
+        if (type1 && (!face || face->calls_postscript))
+            if (face_program* run = font_of_postscript(stream_bytes(file), name)) {
+                program_release(face);
+                face = run;
+            }
         if (!face) {
             damaged = true;
             if (ctx->params.block_font_fallback)
@@ -427,7 +494,7 @@ private:
     }
 
     // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
-    substitute_faces find_substitute(const pdf_font_data& data) {
+    substitute_faces find_substitute(pdf_font_data& data) {
         font_description wanted{name, flags};
         if (descriptor) {
             wanted.stem_v = number_of(descriptor, "StemV"_n, 0);
@@ -436,6 +503,12 @@ private:
             wanted.italic_angle = number_of(descriptor, "ItalicAngle"_n, 0);
             if (ctx->params.use_faux_fonts)
                 read_heights(wanted);
+        }
+        if (const ps_dict* answer = pdf_font_answer(*doc, source)) {
+            if (face_program* same = composite ? nullptr : program_of_dictionary(ctx, answer))
+                return {same, same, true};
+            data.shown_by = ps_ref(ps_value(answer));
+            return substitute_font(ctx, wanted, false);
         }
         if (const std::string other = base35_replacement(); !other.empty())
             if (const substitute_faces found = font_by_name(ctx, {other}))
@@ -461,13 +534,9 @@ private:
         return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
     }
 
-    // Heights that exceed the ascent or don't exceed a stem are mistakes.
     void read_heights(font_description& wanted) {
-        const float ascent = std::abs(number_of(descriptor, "Ascent"_n, 0));
-        const auto height = [&](ps_value key) {
-            const float given = std::abs(number_of(descriptor, key, 0));
-            return given <= ascent && given > std::abs(wanted.stem_v) ? given : 0;
-        };
+        const float ascent = number_of(descriptor, "Ascent"_n, 0);
+        const auto height = [&](ps_value key) { return wanted.believed_height(number_of(descriptor, key, 0), ascent); };
         wanted.cap_height = doc->flags & pdf_by_pdfwriter ? 0 : height("CapHeight"_n);
         wanted.x_height = height("XHeight"_n);
     }
@@ -630,7 +699,7 @@ private:
 
     // ----- Type 0
 
-    rip_status load_composite(pdf_font_data& data, ps_dict* descendant) {
+    rip_status load_composite(pdf_font_data& data) {
         const ps_holder map(ctx, get(font, "Encoding"_n));
         if (map.get().is_name()) {
             data.codes = code_map_named(ctx, ps_name_chars(ctx, map.get()));
@@ -655,24 +724,24 @@ private:
         if (!data.codes)
             return rip_status::invalidfont;
 
-        const ps_holder to_glyph(ctx, get(descendant, "CIDToGIDMap"_n));
+        const ps_holder to_glyph(ctx, get(described, "CIDToGIDMap"_n));
         data.cid_to_gid = stream_bytes(to_glyph.get());
 
-        data.default_width = number_of(descendant, "DW"_n, 1000) / 1000;
-        read_widths(descendant, "W"_n, 1, data.widths);
-        const ps_holder usual(ctx, get(descendant, "DW2"_n));
+        data.default_width = number_of(described, "DW"_n, 1000) / 1000;
+        read_widths("W"_n, 1, data.widths);
+        const ps_holder usual(ctx, get(described, "DW2"_n));
         if (float v[2]; pdf_get_numbers(ctx, doc, usual.get(), v)) {
             data.default_vertical[0] = v[0] / 1000;
             data.default_vertical[1] = v[1] / 1000;
         }
         if (data.codes->vertical)
-            read_widths(descendant, "W2"_n, 3, data.vertical);
+            read_widths("W2"_n, 3, data.vertical);
         return rip_status::ok;
     }
 
     // first [w ...] or first last w; `n` numbers for each CID
-    void read_widths(ps_dict* descendant, ps_value key, size_t n, pdf_cid_widths& widths) {
-        const ps_holder list(ctx, get(descendant, key));
+    void read_widths(ps_value key, size_t n, pdf_cid_widths& widths) {
+        const ps_holder list(ctx, get(described, key));
         if (!ps_is_array(list.get()))
             return;
         std::vector<float> before;
@@ -718,8 +787,8 @@ private:
         return entry.get().is_name() ? std::string(ps_name_chars(ctx, entry.get())) : "";
     }
 
-    void read_collection(pdf_font_data& data, ps_dict* descendant) {
-        const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
+    void read_collection(pdf_font_data& data) {
+        const ps_holder info(ctx, get(described, "CIDSystemInfo"_n));
         if (!ps_is_dict(info.get()))
             return;
         auto* entries = info.get().as<ps_dict>();
@@ -781,11 +850,12 @@ private:
     pdf_document* doc;
     ps_dict* font;
     ps_value source;
-    ps_dict* descriptor = nullptr;
+    held_value descendant{ctx}, held_descriptor{ctx};
+    ps_dict *described = nullptr, *descriptor = nullptr; // A composite font is described by its descendant.
     int32_t flags = 0;
     std::string_view name;
     face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
-    bool embedded = false, damaged = false;
+    bool composite = false, procedures = false, embedded = false, damaged = false;
 };
 
 } // namespace
@@ -809,6 +879,13 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     if (!loaded.is_error() && number >= 0)
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
+}
+
+ps_value pdf_font_question(rip_context* ctx, pdf_document* doc, ps_value font) {
+    if (pdf_is_ref(font) && doc->fonts.contains(pdf_ref_number(font)))
+        return ps_no_value;
+    const ps_holder dict(ctx, pdf_resolve(ctx, doc, font));
+    return ps_is_dict(dict.get()) ? font_loader(ctx, doc, dict.get().as<ps_dict>(), font).question() : ps_no_value;
 }
 
 ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
@@ -835,11 +912,13 @@ void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
     auto& fonts = state.document->fonts;
     const bool all = fonts.size() > most_fonts;
     std::erase_if(fonts, [&](const auto& item) {
-        if (!all && !item.second.template as<pdf_font>()->data->type3)
+        const pdf_font_data& font = *item.second.template as<pdf_font>()->data;
+        if (!all && !font.type3 && !font.shown_by)
             return false;
         ps_unref(ctx, item.second);
         return true;
     });
+    pdf_font_forget_answers(ctx, *state.document);
 }
 
 } // namespace rip

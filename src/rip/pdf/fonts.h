@@ -75,6 +75,9 @@ public:
     bool damaged = false;
     // True when nothing in the file tells the substitute which characters the codes stand for.
     bool guessed = false;
+    // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a
+    // reference to it; it is 0 for all others.
+    ps_value shown_by{rip_status::ok};
     std::array<pdf_glyph, 256> simple{};
 
     // ----- composite (Type 0) fonts
@@ -155,6 +158,18 @@ struct pdf_drawn_glyph {
 
 // Loads the font of a font dictionary, or of an indirect reference to one. Returns a new reference or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
+
+// ----- fonts that only PostScript knows (fontquestions.cpp)
+
+// Before a font is loaded for the first time: asks PostScript for it, if neither the file nor the engine has it.
+// Returns `again` after pushing a frame, which runs `then` once the answer is there, and otherwise ok.
+rip_status pdf_font_ask(rip_context* ctx, pdf_document* doc, ps_value font, rip_status (*then)(rip_context*));
+// Returns the dictionary with which PostScript has answered, borrowed, or null.
+const ps_dict* pdf_font_answer(const pdf_document& doc, ps_value font);
+void pdf_font_forget_answers(rip_context* ctx, pdf_document& doc);
+// Returns what PostScript is asked, as a new reference, ps_no_value if there is no need to ask, or an error.
+ps_value pdf_font_question(rip_context* ctx, pdf_document* doc, ps_value font);
+
 // Loads a stand-in of this name for text whose font is not defined. Returns a new reference or an error.
 ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name);
 

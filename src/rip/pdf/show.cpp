@@ -1,6 +1,8 @@
 // Tf, and the operators that show text: Tj, TJ, ' and ".
 //
 // A string is laid out as a whole, then filled, stroked and kept for the clip as the rendering mode tells.
+#include "rip/fonts/operators.h"
+#include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
@@ -107,7 +109,7 @@ private:
 
     void tell_losses(bool lacks_glyphs) const {
         const pdf_font_data& shown = data();
-        if (state.gs->text.render_mode == 3 || (shown.embedded && !lacks_glyphs))
+        if (state.gs->text.render_mode == 3 || shown.shown_by || (shown.embedded && !lacks_glyphs))
             return;
         const std::string_view name = shown.name.empty() ? "unnamed" : std::string_view(shown.name);
         if (shown.embedded)
@@ -132,7 +134,7 @@ private:
         float stretch = 1;
         bool from_fallback = false, lacks_glyphs = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
-        const auto placed = [&] { return font_data.type3 ? procedures.size() : glyphs.size(); };
+        const auto placed = [&] { return procedures.empty() ? glyphs.size() : procedures.size(); };
         if (!glyph_by_glyph)
             runs.push_back({rest, end, placed(), placed()});
         while (!rest.empty()) {
@@ -142,6 +144,9 @@ private:
             rest = rest.subspan(c.nbytes);
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
+            } else if (font_data.shown_by) {
+                const float x = -c.origin.x * size, y = -c.origin.y * size;
+                procedures.push_back({c.cid, {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y}});
             } else {
                 lacks_glyphs |= c.glyph.missing || font_data.is_damaged(c.glyph.glyph);
                 if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
@@ -181,6 +186,8 @@ struct show_op_frame {
         capture_end,
         procedure,
         procedure_end,
+        postscript, // a font that only PostScript can draw
+        postscript_end,
         end
     };
     text_job* job;    // owned
@@ -246,6 +253,10 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
+            if (job->data().shown_by) {
+                next = postscript;
+                return pdf_mark_colour(ctx, state, 0);
+            }
             next = job->data().type3 ? drawn_run : fill_colour;
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case fill_colour:
@@ -299,10 +310,32 @@ private:
             saved = false;
             RETURN_IF_FAILED(gs_pop(ctx));
             return end_bracket(ctx);
+        case postscript:
+            next = hides_drawn_glyphs() || job->procedures.empty() ? end : postscript_end;
+            return next == end ? rip_status::ok : show_through_postscript(ctx);
+        case postscript_end:
+            next = end;
+            saved = false;
+            return gs_pop(ctx);
         case end:
             break;
         }
         return rip_status::finished;
+    }
+
+    // Like the glyphs of a Type 3 font, these are always filled.
+    rip_status show_through_postscript(rip_context* ctx) {
+        const pdf_font_data& font = job->data();
+        const rip_matrix& m = job->matrix;
+        const float size = job->state.gs->text.size;
+        RETURN_IF_FAILED(gs_push(ctx));
+        saved = true;
+        gs_set_ctm(ctx, {m.a * size, m.b * size, m.c * size, m.d * size, m.tx, m.ty});
+        RETURN_IF_FAILED(font_set_current(ctx, font.shown_by.as<ps_dict>()));
+        std::vector<chosen_glyph> glyphs;
+        for (const placed_procedure& glyph : job->procedures)
+            glyphs.push_back({ps_value::of_int(glyph.code), glyph.at});
+        return text_show_glyphs(ctx, glyphs);
     }
 
     // Glyphs of Type 3 fonts draw themselves, however text is to be painted. Only since PDF 2.0 does text that merely
@@ -512,6 +545,11 @@ rip_status op_font(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     const ps_value name = ctx->op[-1].literal();
     const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, name);
+    if (named != ps_no_value)
+        if (const rip_status asked =
+                pdf_font_ask(ctx, state->document, named, [](rip_context* c) { return op_font(c, nullptr); });
+            asked == rip_status::again)
+            return asked;
     rip_status status = named == ps_no_value ? rip_status::undefined : pdf_font_choose(ctx, *state, named, size);
     if (named == ps_no_value && ctx->params.repair_broken_pdf) {
         if (const ps_holder font(ctx, form_default_font(ctx, state->document, name)); font.get() != ps_no_value)

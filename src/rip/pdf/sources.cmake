@@ -10,6 +10,7 @@ rip_folder(pdf
     content.cpp
     contentfile.cpp
     document.cpp
+    fontquestions.cpp
     fonts.cpp
     gstateops.cpp
     images.cpp

@@ -29,8 +29,8 @@ void put_hint_values(const cff_private& values, xlat_text& out) {
         put_list(out, "/FamilyBlues", values.family_blues);
     if (values.family_other_blues.count > 0)
         put_list(out, "/FamilyOtherBlues", values.family_other_blues);
-    if (values.blue_scale != usual.blue_scale && values.blue_scale > 0 && values.blue_scale < 1)
-        out.format("/BlueScale %8.6f ;\n", double{values.blue_scale});
+    if (const float scale = values.sound_blue_scale(); scale != usual.blue_scale && scale > 0)
+        out.format("/BlueScale %8.6f ;\n", double{scale});
     if (values.blue_shift != usual.blue_shift)
         out << "/BlueShift " << values.blue_shift << " ;\n";
     if (values.blue_fuzz != usual.blue_fuzz)

@@ -3,6 +3,7 @@
 #include "transforms/formunpacker.h"
 #include "transforms/maskpage.h"
 #include "transforms/type3unpacker.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include "common/libpack/imagecodec.h"
 #include "dom/paint/dombrush.h"
@@ -15,9 +16,13 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/geometry/domshape.h"
+#include "dom/paint/domimagebrush.h"
+#include "drun/domadapter/imagearea.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <cmath>
 #include <optional>
+#include <span>
 
 using namespace DIZ;
 
@@ -28,9 +33,16 @@ namespace {
 using Paths = std::vector<shared_ptr<IDOMPathNode>>;
 using Shape = shared_ptr<IDOMShape>;
 
+// Where the samples of a path's image lie, and which of them show.
+struct CSampleSpace {
+    Matrix toPath, toPage;
+    int32_t left, top, right, bottom;
+};
+
 // One fill or one stroke.
 struct CMark {
-    shared_ptr<IDOMPathNode> path; // null where the colour varies within the shape
+    shared_ptr<IDOMPathNode> path; // null where the colour varies within the shape, and not with an image's samples
+    std::optional<CSampleSpace> samples;
     IDOMNode* parent;
     Shape shape;
     CDOMIntRect bounds;
@@ -43,6 +55,18 @@ struct CRegion {
     Shape shape;
     Marks marks;
 };
+
+// The first image among the marks, or null.
+const CMark* findImage(const Marks& marks) {
+    const auto image = std::ranges::find_if(marks, [](const CMark* mark) { return mark->samples.has_value(); });
+    return image == marks.end() ? nullptr : *image;
+}
+
+bool shareSamples(const Marks& marks) {
+    const CMark* image = findImage(marks);
+    return std::ranges::all_of(
+        marks, [&](const CMark* mark) { return !mark->samples || mark->samples->toPage == image->samples->toPage; });
+}
 
 bool isSolid(const shared_ptr<IDOMBrush>& brush) { return !brush || brush->getBrushType() == eSolidColorBrush; }
 
@@ -64,6 +88,7 @@ public:
         m_varying = createEmptyShape();
         if (!divide(all->getDeviceBounds(), marks))
             return {};
+        joinPicturesIfMany();
         Paths paths = renderWithin(*m_varying);
         orderRegions();
         fillRegions(paths);
@@ -120,9 +145,12 @@ private:
         if (const auto path = dynamicCast<IDOMPathNode>(node)) {
             const shared_ptr<IDOMBrush> paint = path->getFill() ? path->getFill() : path->getStroke();
             if (paint && path->getGeometry()) {
-                narrow(place, path->getClip(), concat(path->getRenderTransform(), place.matrix));
-                add(*node, place.solid && isSolid(paint) ? path : nullptr,
-                    path->getShape(place.matrix, m_resolution, m_factory), place);
+                const Matrix toPage = concat(path->getRenderTransform(), place.matrix);
+                narrow(place, path->getClip(), toPage);
+                const auto samples =
+                    unlessDamaged([&] { return place.solid ? findSamples(*path, toPage) : std::nullopt; });
+                add(*node, samples || (place.solid && isSolid(paint)) ? path : nullptr,
+                    path->getShape(place.matrix, m_resolution, m_factory), place, samples);
             }
         } else if (const auto group = dynamicCast<IDOMGroup>(node);
                    group && node->getNodeType() != eNodeCharPathGroup) {
@@ -135,6 +163,33 @@ private:
         }
     }
 
+    // Only for an image that fills the whole path by itself.
+    std::optional<CSampleSpace> findSamples(const IDOMPathNode& path, const Matrix& pathToPage) const {
+        const auto brush = dynamicCast<IDOMImageBrush>(path.getFill());
+        if (!m_context.settings.keepFragmentBrushMatrix || !brush || brush->getBrushType() != eImageBrush ||
+            brush->getTileMode() != eTileNone || brush->getTransform().b != 0 || brush->getTransform().c != 0)
+            return {};
+        const domadapter::CPixelArea shown =
+            domadapter::areaOf(brush->getViewbox(), domadapter::CSampleGrid::of(m_factory, *brush->getImageSource()));
+        Rect covered = brush->getViewport();
+        const double x = covered.width / shown.width, y = covered.height / shown.height;
+        const Matrix toViewport{x, 0, 0, y, covered.x - shown.x * x, covered.y - shown.y * y};
+        const CSampleSpace samples{concat(toViewport, brush->getTransform()),
+                                   concat(concat(toViewport, brush->getTransform()), pathToPage),
+                                   shown.x0,
+                                   shown.y0,
+                                   shown.x1,
+                                   shown.y1};
+        transformRectBounds(brush->getTransform(), covered);
+        const double tolerance = 1e-3 * (covered.width + covered.height);
+        const Rect box = path.getGeometry()->getBounds(true);
+        const bool fills =
+            box.x >= covered.x - tolerance && box.x + box.width <= covered.x + covered.width + tolerance &&
+            box.y >= covered.y - tolerance && box.y + box.height <= covered.y + covered.height + tolerance;
+        Matrix inverse;
+        return fills && invertMatrix(samples.toPage, inverse) ? std::optional(samples) : std::nullopt;
+    }
+
     void narrow(CPlace& place, const shared_ptr<IDOMPathGeometry>& clip, const Matrix& matrix) const {
         if (!clip)
             return;
@@ -143,10 +198,11 @@ private:
         place.clip = inside;
     }
 
-    void add(IDOMNode& node, const shared_ptr<IDOMPathNode>& path, const Shape& shape, const CPlace& place) {
+    void add(IDOMNode& node, const shared_ptr<IDOMPathNode>& path, const Shape& shape, const CPlace& place,
+             const std::optional<CSampleSpace>& samples = {}) {
         shape->intersectWith(place.clip);
         if (!shape->isEmpty())
-            m_marks.push_back({path, node.parentNode(), shape, shape->getDeviceBounds(), place.chosen});
+            m_marks.push_back({path, samples, node.parentNode(), shape, shape->getDeviceBounds(), place.chosen});
     }
 
     // ----- regions
@@ -175,6 +231,10 @@ private:
             return divide(first, marks) && divide(second, marks);
         }
         for (CRegion& region : cutTile(IDOMShape::create(m_factory, tile, m_resolution), marks)) {
+            if (!shareSamples(region.marks)) {
+                m_varying->unionWith(region.shape);
+                continue;
+            }
             const auto [known, isNew] = m_regionOf.try_emplace(region.marks, m_regions.size());
             if (isNew)
                 m_regions.push_back(std::move(region));
@@ -222,6 +282,45 @@ private:
         return regions;
     }
 
+    // Each region over an image is a picture of its own, so many of them are better drawn together.
+    void joinPicturesIfMany() {
+        constexpr int64_t mostPictures = 200, mostSamples = 64 << 20;
+        int64_t pictures = 0, samples = 0;
+        for (const CRegion& region : m_regions)
+            if (const CMark* image = findImage(region.marks)) {
+                const CDOMIntRect area = getSampleArea(region, *image);
+                samples += int64_t{area.width} * area.height;
+                ++pictures;
+            }
+        if (pictures <= mostPictures && samples <= mostSamples)
+            return;
+        std::erase_if(m_regions, [this](const CRegion& region) {
+            if (!findImage(region.marks))
+                return false;
+            m_varying->unionWith(region.shape);
+            return true;
+        });
+    }
+
+    CDOMIntRect getSampleArea(const CRegion& region, const CMark& image) const {
+        constexpr double nearly = 1e-3;
+        const double unit = 96.0 / m_resolution;
+        Rect box = region.shape->getBounds();
+        box = {box.x * unit, box.y * unit, box.width * unit, box.height * unit};
+        Matrix toSamples;
+        invertMatrix(image.samples->toPage, toSamples);
+        transformRectBounds(toSamples, box);
+        // The box of a turned region reaches beyond the image.
+        const auto within = [](double value, int32_t first, int32_t last) {
+            return int32_t(std::clamp(value, double(first), double(std::max(first, last))));
+        };
+        const CSampleSpace& seen = *image.samples;
+        const int32_t x = within(std::floor(box.x + nearly), seen.left, seen.right - 1);
+        const int32_t y = within(std::floor(box.y + nearly), seen.top, seen.bottom - 1);
+        return {x, y, within(std::ceil(box.x + box.width - nearly), x + 1, seen.right) - x,
+                within(std::ceil(box.y + box.height - nearly), y + 1, seen.bottom) - y};
+    }
+
     // Neighbours share the pixels along their border, and the later one gets them. So those of later marks come later:
     // else thin lines and small text would vanish at low resolutions.
     void orderRegions() {
@@ -251,33 +350,93 @@ private:
     static constexpr size_t swatchesPerRow = 256;
 
     void fillRegions(Paths& paths) const {
-        for (size_t first = 0; first < m_regions.size(); first += swatchesPerRow) {
-            const size_t count = std::min(swatchesPerRow, m_regions.size() - first);
-            const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_factory, 1, 1);
-            page->setPageGroup(m_content->getPageGroup());
-            for (size_t i = 0; i < count; ++i)
-                addSwatch(*page, m_regions[first + i], int32_t(i));
-            const shared_ptr<IImageFrame> frame =
-                renderPicture(m_context, page, nullptr, {0, 1, int32_t(count) * swatchPixels, 1})
-                    .image->getImageFrame(m_factory);
-            std::vector<uint8_t> row(frame->getRowBytes());
-            frame->readScanLine(row.data(), row.size());
-            const shared_ptr<IDOMColorSpace> space = frame->getColorSpace();
-            for (size_t i = 0; i < count; ++i) {
-                CEDLVector<float> values(space->getNumComponents());
-                for (uint32_t k = 0; k < values.size(); ++k)
-                    values[k] = float(row[(i * swatchPixels + 1) * frame->getNumChannels() + k]) / 255;
-                paths.push_back(IDOMPathNode::create(
-                    m_factory, m_regions[first + i].shape->getPathGeometry(m_factory),
-                    IDOMSolidColorBrush::create(m_factory, IDOMColor::createFromVector(m_factory, space, 1, values))));
+        std::vector<shared_ptr<IDOMBrush>> brushes(m_regions.size());
+        std::vector<size_t> unknown;
+        std::vector<uint64_t> keys(m_regions.size());
+        for (size_t i = 0; i < m_regions.size(); ++i) {
+            shared_ptr<IDOMColor> color;
+            if (const CMark* image = findImage(m_regions[i].marks))
+                brushes[i] = makePicture(m_regions[i], *image);
+            else if (m_context.settings.formCacheCount && hashColor(m_regions[i], keys[i]) &&
+                     m_context.caches.fragmentColors.contains(keys[i], color))
+                brushes[i] = IDOMSolidColorBrush::create(m_factory, color);
+            else
+                unknown.push_back(i);
+        }
+        for (size_t first = 0; first < unknown.size(); first += swatchesPerRow) {
+            const std::span some = std::span(unknown).subspan(first, std::min(swatchesPerRow, unknown.size() - first));
+            const std::vector<shared_ptr<IDOMColor>> colors = blendColors(some);
+            for (size_t i = 0; i < some.size(); ++i) {
+                brushes[some[i]] = IDOMSolidColorBrush::create(m_factory, colors[i]);
+                if (keys[some[i]])
+                    m_context.caches.fragmentColors.insert(keys[some[i]], colors[i]);
             }
         }
+        for (size_t i = 0; i < m_regions.size(); ++i)
+            paths.push_back(
+                IDOMPathNode::create(m_factory, m_regions[i].shape->getPathGeometry(m_factory), brushes[i]));
     }
 
-    // The region's marks in their groups, all of them over the middle pixel of the swatch.
-    void addSwatch(IDOMFixedPage& page, const CRegion& region, int32_t index) const {
-        const Rect cell =
-            toPageUnits({index * swatchPixels, 0, swatchPixels, swatchPixels}, m_context.settings.resolution);
+    shared_ptr<IDOMFixedPage> createPage() const {
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_factory, 1, 1);
+        page->setPageGroup(m_content->getPageGroup());
+        return page;
+    }
+
+    bool hashColor(const CRegion& region, uint64_t& key) const {
+        const shared_ptr<IDOMFixedPage> page = createPage();
+        addMarks(*page, region, {0, 0, swatchPixels, swatchPixels});
+        return hashWorkItem(m_context, *page, {0, 0, 1, 1}, key);
+    }
+
+    std::vector<shared_ptr<IDOMColor>> blendColors(std::span<const size_t> regions) const {
+        const shared_ptr<IDOMFixedPage> page = createPage();
+        for (size_t i = 0; i < regions.size(); ++i)
+            addMarks(*page, m_regions[regions[i]], {int32_t(i) * swatchPixels, 0, swatchPixels, swatchPixels});
+        const shared_ptr<IImageFrame> frame =
+            renderPicture(m_context, page, nullptr, {0, 1, int32_t(regions.size()) * swatchPixels, 1}, 1)
+                .image->getImageFrame(m_factory);
+        std::vector<uint8_t> row(frame->getRowBytes());
+        frame->readScanLine(row.data(), row.size());
+        const shared_ptr<IDOMColorSpace> space = frame->getColorSpace();
+        std::vector<shared_ptr<IDOMColor>> colors;
+        for (size_t i = 0; i < regions.size(); ++i) {
+            CEDLVector<float> values(space->getNumComponents());
+            for (uint32_t k = 0; k < values.size(); ++k)
+                values[k] = float(row[(i * swatchPixels + 1) * frame->getNumChannels() + k]) / 255;
+            colors.push_back(IDOMColor::createFromVector(m_factory, space, 1, values));
+        }
+        return colors;
+    }
+
+    // Each sample of the image becomes a pixel, blended with the other marks. So the same fragment elsewhere on the
+    // page has the same picture.
+    shared_ptr<IDOMBrush> makePicture(const CRegion& region, const CMark& image) const {
+        const CDOMIntRect area = getSampleArea(region, image);
+        const shared_ptr<IDOMFixedPage> page = createPage();
+        addMarks(*page, region, area);
+        auto& cache = m_context.caches.fragmentImages;
+        uint64_t key = 0;
+        const bool cacheable = m_context.settings.imageBrushCacheBytes && hashWorkItem(m_context, *page, area, key);
+        shared_ptr<IDOMImage> picture;
+        if (!cacheable || !cache.contains(key, picture)) {
+            picture = renderPicture(m_context, page, nullptr, area, uint32_t(area.height)).image;
+            if (cacheable)
+                cache.insert(key, picture,
+                             uint64_t(area.width) * uint64_t(area.height) *
+                                 m_context.settings.targetColorSpace->getNumComponents());
+        }
+        const Rect samples{double(area.x), double(area.y), double(area.width), double(area.height)};
+        const shared_ptr<IDOMImageBrush> brush =
+            IDOMImageBrush::create(m_factory, picture, emptyRect, samples, image.samples->toPage);
+        brush->setInterpolate(static_cast<const IDOMImageBrush&>(*image.path->getFill()).getInterpolate());
+        return brush;
+    }
+
+    // Adds the region's marks in their groups. Each covers all of the area; images have a pixel for each sample.
+    void addMarks(IDOMFixedPage& page, const CRegion& region, const CDOMIntRect& area) const {
+        const Rect cell = toPageUnits(area, m_context.settings.resolution);
+        const double pixel = 96.0 / m_context.settings.resolution;
         const shared_ptr<IDOMPathGeometry> square = IDOMPathGeometry::createFromRect(m_factory, cell);
         std::map<const IDOMNode*, IDOMNode*> copies{{m_unpacked.get(), &page}};
         const std::function<IDOMNode&(IDOMNode&)> getCopyOf = [&](IDOMNode& group) -> IDOMNode& {
@@ -292,16 +451,21 @@ private:
             return *copy;
         };
         for (const CMark* mark : region.marks) {
-            const shared_ptr<IDOMPathNode> swatch = staticCast<IDOMPathNode>(mark->path->cloneNode(m_factory));
-            if (swatch->getStroke()) {
-                swatch->setFill(swatch->getStroke());
-                swatch->setFillOverprint(swatch->getStrokeOverprint());
-                swatch->setStroke(nullptr);
+            const shared_ptr<IDOMPathNode> copy = staticCast<IDOMPathNode>(mark->path->cloneNode(m_factory));
+            if (copy->getStroke()) {
+                copy->setFill(copy->getStroke());
+                copy->setFillOverprint(copy->getStrokeOverprint());
+                copy->setStroke(nullptr);
             }
-            swatch->setGeometry(square);
-            swatch->setRenderTransform(Matrix());
-            swatch->setClip(nullptr);
-            getCopyOf(*mark->parent).appendChild(swatch);
+            Matrix toSamples;
+            if (mark->samples && invertMatrix(mark->samples->toPath, toSamples)) {
+                copy->setRenderTransform(concat(toSamples, Matrix{pixel, 0, 0, pixel, 0, 0}));
+            } else {
+                copy->setGeometry(square);
+                copy->setRenderTransform(Matrix());
+            }
+            copy->setClip(nullptr);
+            getCopyOf(*mark->parent).appendChild(copy);
         }
     }
 

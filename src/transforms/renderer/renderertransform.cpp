@@ -113,6 +113,8 @@ public:
         m_cleaner->flushCache();
         m_caches.images.clear();
         m_caches.areas.clear();
+        m_caches.fragmentImages.clear();
+        m_caches.fragmentColors.clear();
     }
 
 private:
@@ -124,6 +126,8 @@ private:
         const CRenderSettings settings = getSettings();
         m_caches.images.prune(std::max<uint64_t>(settings.imageCacheBytes, 1));
         m_caches.areas.prune(std::max(settings.nodeCacheCount, 1u));
+        m_caches.fragmentImages.prune(std::max<uint64_t>(settings.imageBrushCacheBytes, 1));
+        m_caches.fragmentColors.prune(std::max(settings.formCacheCount, 1u));
     }
 
     CRenderSettings getSettingsFor(const IDOMNode& node) const {

@@ -61,8 +61,10 @@ protected:
     static shared_ptr<IDOMImage> findPicture(const shared_ptr<IPage>& page) {
         shared_ptr<IDOMImage> image;
         containsNode(*page->getContent(), [&](IDOMNode& node) {
-            if (has(node, "Rendered"))
-                image = dynamicCast<IDOMImageBrush>(static_cast<IDOMPathNode&>(node).getFill())->getImageSource();
+            const auto brush = has(node, "Rendered")
+                                   ? dynamicCast<IDOMImageBrush>(static_cast<IDOMPathNode&>(node).getFill())
+                                   : nullptr;
+            image = brush ? brush->getImageSource() : nullptr;
             return bool(image);
         });
         return image;
@@ -254,4 +256,41 @@ TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
         });
         EXPECT_EQ(hasPicture, c.hasPicture) << c.content;
     }
+}
+
+TEST_F(RendererTransform, aFragmentOverAnImageKeepsItsSamples) {
+    renderer->setVectorFragments(true);
+    renderer->setImageBrushCacheSize(1);
+    renderer->setFormCacheCount(10);
+    const auto contentAt = [](const char* place) {
+        return "q 1 0 0 1 " + std::string(place) +
+               " cm q 12 12 -12 12 18 6 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI Q "
+               "/Half gs 1 0 0 rg 0 0 40 40 re f Q";
+    };
+    shared_ptr<IDOMImage> pictures[2];
+    for (int i = 0; i < 2; ++i) {
+        const shared_ptr<IPage> page = open(contentAt(i ? "20 10" : "0 0"));
+        const CPicture before = render(page->getContent(), 2);
+        renderer->transformPage(page);
+        EXPECT_LT(render(page->getContent(), 2).countDifferences(before, 2), 200u);
+        pictures[i] = findPicture(page);
+        ASSERT_TRUE(pictures[i]);
+    }
+    EXPECT_EQ(pictures[0]->getImageFrame(factory)->getWidth(), 2u);
+    EXPECT_EQ(pictures[0], pictures[1]) << "The place on the page makes no difference.";
+
+    renderer->setKeepFragmentBrushMatrix(false);
+    const shared_ptr<IPage> page = open(contentAt("0 0"));
+    renderer->transformPage(page);
+    EXPECT_GT(findPicture(page)->getImageFrame(factory)->getWidth(), 40u);
+}
+
+TEST_F(RendererTransform, theResolutionMayDifferDownThePage) {
+    renderer->setSecondResolution(48);
+    const shared_ptr<IPage> page = open("/Half gs 1 0 0 rg 0 12 36 36 re f 0 0 1 rg 36 12 12 36 re f");
+    const CPicture before = render(page->getContent());
+    renderer->transformPage(page);
+    const shared_ptr<IImageFrame> frame = findPicture(page)->getImageFrame(factory);
+    EXPECT_NEAR(frame->getWidth(), 4.0 * frame->getHeight() * 48 / 36, 6);
+    EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 200u);
 }

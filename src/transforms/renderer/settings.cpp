@@ -51,7 +51,14 @@ void CRendererConfiguration::setRenderNodeCallback(RenderNodeCallback callback, 
 
 void CRendererConfiguration::setResolution(uint32_t resolution) {
     require(resolution > 0);
+    const std::lock_guard lock(m_lock);
     set(&CRenderSettings::resolution, resolution);
+    set(&CRenderSettings::secondResolution, resolution);
+}
+
+void CRendererConfiguration::setSecondResolution(uint32_t resolution) {
+    require(resolution > 0);
+    set(&CRenderSettings::secondResolution, resolution);
 }
 
 void CRendererConfiguration::setFragmentResolution(uint32_t resolution) {
@@ -126,6 +133,16 @@ void CRendererConfiguration::setImageCacheSize(uint32_t megabytes) {
 
 void CRendererConfiguration::setNodeCacheCount(uint32_t count) {
     set(&CRenderSettings::nodeCacheCount, count);
+    cacheSizesChanged();
+}
+
+void CRendererConfiguration::setImageBrushCacheSize(uint32_t megabytes) {
+    set(&CRenderSettings::imageBrushCacheBytes, uint64_t(megabytes) << 20);
+    cacheSizesChanged();
+}
+
+void CRendererConfiguration::setFormCacheCount(uint32_t count) {
+    set(&CRenderSettings::formCacheCount, count);
     cacheSizesChanged();
 }
 

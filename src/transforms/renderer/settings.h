@@ -32,7 +32,7 @@ struct CRenderSettings {
     void* renderNodeCallbackData = nullptr;
     bool probingMode = false;
 
-    uint32_t resolution = 300;
+    uint32_t resolution = 300, secondResolution = 300;
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool grayscaleOutput = false;
     std::shared_ptr<const IHalftone> halftone = std::make_shared<CSpotHalftone>();
@@ -46,9 +46,10 @@ struct CRenderSettings {
 
     bool vectorFragments = false;
     uint32_t fragmentResolution = 1200, maxFragmentsPerSquareInch = 100;
+    bool keepFragmentBrushMatrix = true;
 
-    uint64_t imageCacheBytes = 0;
-    uint32_t nodeCacheCount = 0;
+    uint64_t imageCacheBytes = 0, imageBrushCacheBytes = 0;
+    uint32_t nodeCacheCount = 0, formCacheCount = 0;
     uint64_t fingerprint = 0; // another after every change
 };
 
@@ -99,8 +100,10 @@ public:
 
     // ----- How it is rendered
 
-    // The default is 300 dots per inch.
+    // The default is 300 dots per inch, across the page and down.
     void setResolution(uint32_t resolution);
+    // Sets the resolution down the page alone. Call it after setResolution.
+    void setSecondResolution(uint32_t resolution);
     // The default is DeviceRGB. The space must not be scRGB, Indexed, DeviceN or Lab.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetICCProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
@@ -133,11 +136,16 @@ public:
     void setFragmentResolution(uint32_t resolution);
     // Where there would be more fragments than this, a picture is made after all. 0 means no limit.
     void setMaxFragmentsPerSquareInch(uint32_t count) { set(&CRenderSettings::maxFragmentsPerSquareInch, count); }
+    // A fragment over an image gets a picture with the image's own samples, placed by the image's matrix. This is the
+    // default; otherwise its picture has the pixels of the page.
+    void setKeepFragmentBrushMatrix(bool on) { set(&CRenderSettings::keepFragmentBrushMatrix, on); }
 
-    // These size the caches for content that comes again: one holds pictures, the other whole areas of fragments. Both
-    // are off by default.
+    // These size the caches for content that comes again, which are off by default: pictures of areas, whole areas of
+    // fragments, the pictures of fragments over images, and the colours of all other fragments.
     void setImageCacheSize(uint32_t megabytes);
     void setNodeCacheCount(uint32_t count);
+    void setImageBrushCacheSize(uint32_t megabytes);
+    void setFormCacheCount(uint32_t count);
 
 protected:
     CRendererConfiguration() = default;

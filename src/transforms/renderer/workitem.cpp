@@ -18,6 +18,8 @@
 #include "dom/nodes/domsearch.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <cmath>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -121,13 +123,13 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
 }
 
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<IDOMFixedPage>& content,
-                               const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area) {
+                               const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area, uint32_t rows) {
     const CRenderSettings& settings = context.settings;
     const CSpotChoice spots = chooseSpots(context, content);
     CRenderParameters parameters;
     parameters.rectangle = toPageUnits(area, settings.resolution);
     parameters.width = uint32_t(area.width);
-    parameters.height = uint32_t(area.height);
+    parameters.height = rows;
     parameters.antiAliasing = 0;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
@@ -155,8 +157,9 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
     const CRenderSettings& settings = context.settings;
     const shared_ptr<IDOMFixedPage> mask =
         settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content) : nullptr;
-    const uint64_t mostRows = settings.maxBandPixels ? settings.maxBandPixels / uint64_t(area.width) : UINT64_MAX;
-    const auto rows = int32_t(std::clamp<uint64_t>(mostRows, 1, uint64_t(area.height)));
+    const double rowScale = double(settings.secondResolution) / settings.resolution;
+    const double mostRows = settings.maxBandPixels ? double(settings.maxBandPixels) / area.width / rowScale : HUGE_VAL;
+    const auto rows = int32_t(std::clamp(mostRows, 1.0, double(area.height)));
 
     std::vector<shared_ptr<IDOMPathNode>> paths;
     for (int32_t top = 0; top < area.height; top += rows) {
@@ -165,9 +168,9 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
         CRenderedPicture picture;
         if (!cacheable || !context.caches.images.contains(key, picture)) {
-            picture = renderPicture(context, content, mask, strip);
-            const uint64_t bytes =
-                uint64_t(strip.width) * uint64_t(strip.height) * settings.targetColorSpace->getNumComponents();
+            const auto pixelRows = uint32_t(std::max(std::round(strip.height * rowScale), 1.0));
+            picture = renderPicture(context, content, mask, strip, pixelRows);
+            const uint64_t bytes = uint64_t(strip.width) * pixelRows * settings.targetColorSpace->getNumComponents();
             if (cacheable)
                 context.caches.images.insert(key, picture, bytes);
         }

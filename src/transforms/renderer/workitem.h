@@ -5,6 +5,7 @@
 
 #include "controller/values/edlcache.h"
 #include "controller/messages/progressmonitor.h"
+#include "dom/paint/domcolor.h"
 #include "dom/resources/domimage.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -23,6 +24,8 @@ struct CRenderedPicture {
 struct CRenderCaches {
     DIZ::CEDLCache<CRenderedPicture> images{1};
     DIZ::CEDLCache<std::vector<shared_ptr<DIZ::IDOMPathNode>>> areas{1};
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMImage>> fragmentImages{1};
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMColor>> fragmentColors{1};
 };
 
 // The work items of one call of the transform share this context. Any number of threads may use it.
@@ -42,9 +45,10 @@ std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderCo
                                                                  const shared_ptr<DIZ::IDOMFixedPage>& content,
                                                                  const DIZ::CDOMIntRect& area);
 
-// The picture is in the target space, or in a space with the inks that are kept. The mask may be null.
+// The picture shows the area in so many rows of pixels. It is in the target space, or in a space with the inks that are
+// kept. The mask may be null.
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<DIZ::IDOMFixedPage>& content,
-                               const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area);
+                               const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area, uint32_t rows);
 // Hashes an item's content and area, and the settings. It returns false if the result can't be cached.
 bool hashWorkItem(const CRenderContext& context, DIZ::IDOMFixedPage& content, const DIZ::CDOMIntRect& area,
                   uint64_t& key);

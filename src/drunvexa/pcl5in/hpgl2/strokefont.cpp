@@ -11,10 +11,12 @@ struct StrokeGlyph {
 };
 // The kind is 'm' for a move, 'l' for a line, and 'c' for each of a curve's three points.
 struct StrokePoint {
-    int8_t x, y;
+    int16_t x, y;
     char kind;
 };
 #include "../data/pcl/strokefont.inc"
+
+constexpr double partsOfUnit = 8; // in which the points are counted
 
 // The glyphs of a font, and its grid unit in ems.
 struct StrokeFontTable {
@@ -50,7 +52,7 @@ CPcl5Path makeStrokeGlyph(eStrokeFont font, uint16_t code, const Matrix& matrix)
     if (!glyph)
         return path;
     const Point& unit = getTable(font).unit;
-    const Matrix whole = DIZ::concat(Matrix{unit.x, 0, 0, unit.y}, matrix);
+    const Matrix whole = DIZ::concat(Matrix{unit.x / partsOfUnit, 0, 0, unit.y / partsOfUnit}, matrix);
     const auto pointAt = [](size_t i) { return Point{double(strokePoints[i].x), double(strokePoints[i].y)}; };
     const size_t end = size_t{glyph->firstPoint} + glyph->pointCount;
     for (size_t i = glyph->firstPoint; i < end; ++i) {

@@ -177,9 +177,11 @@ rip_status dist_colour_space_value(dist_content& content, ps_value space, dist_v
     return content.state.error;
 }
 
-// Procedures of the start-up library register a function first, and then name it by its number.
 rip_status dist_function_value(dist_content& content, ps_value function, dist_value& result) {
-    if (const dist_value* known = dist_function_cache_find(content.state, function)) {
+    if (function.is_int()) { // a function that distmakeTTfunctionfordict has taken under this number
+        const dist_value* known = dist_function_cache_find(content.state, function);
+        if (!known)
+            return rip_status::undefined;
         result = *known;
         return rip_status::ok;
     }

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 namespace rip {
 namespace {
@@ -254,6 +255,19 @@ bool join_tables(const ps_array& image, const ps_array& inks, size_t ink_count, 
     return true;
 }
 
+// What a program has announced for the space of its inks: the same tones in the inks, and in a space that shows them.
+struct announced_tones {
+    const ps_array *inks, *shown;
+};
+std::optional<announced_tones> tones_announced_for(rip_context* ctx, ps_value ink_space) {
+    const ps_array* inks = indexed_space_named(ctx, "PhotoshopDuotoneColorSpace");
+    const ps_array* shown = indexed_space_named(ctx, "PhotoshopDuotoneAltColorSpace");
+    if (!inks || !shown || inks->items[1] != ink_space || !duotone_has_inks(ctx, ink_space.as<ps_array>()->items[1]) ||
+        cspace_classify(ctx, shown->items[1]) & (cspace_devicen | cspace_separation))
+        return std::nullopt;
+    return announced_tones{inks, shown};
+}
+
 // Of `all` inputs the last `kept` stay.
 std::string duotone_tint(size_t all, size_t kept) {
     std::string text = "{ " + std::to_string(all) + " -" + std::to_string(all - kept) + " roll ";
@@ -270,6 +284,85 @@ rip_status finish_devicen(dist_state& state, dist_array elements, dist_dict attr
     return dist_obj_write_shared(state, space.object);
 }
 
+bool wants_duotones(const dist_state& state) {
+    constexpr int32_t no_duotones = 0x10; // of OffDrunOptimizations
+    return !(state.params.off_drun_optimizations & no_duotones);
+}
+
+// The program gives each step of a duotone twice: as inks, and as the colour that they make. No tint transform could
+// tell the one from the other, so the colour travels along in components named None.
+rip_status add_shown_colour(dist_state& state, ps_value ink_space, ps_value shown_space, dist_space& space,
+                            bool& is_duotone) {
+    dist_array names;
+    if (read_names(state.ctx, ink_space.as<ps_array>()->items[1], names) != rip_status::ok)
+        return rip_status::ok;
+    RETURN_UNLESS_OK(dist_cspace_resource(state, shown_space, space.base));
+    const size_t kept = space.base->components();
+    if (space.base->to_base || names.size() + kept > dist_most_components ||
+        space.base->target != std::vector<float_range>(kept, {0, 1}))
+        return rip_status::ok;
+
+    is_duotone = true;
+    names.insert(names.end(), kept, dist_name{"None"});
+    space.kind = dist_space_kind::devicen;
+    space.source = space.target = std::vector<float_range>(names.size(), {0, 1});
+    dist_value tint;
+    RETURN_IF_FAILED(dist_function_capture_calculator(state, space.source, space.base->target,
+                                                      duotone_tint(names.size(), kept), tint));
+    return finish_devicen(state, {dist_name{"DeviceN"}, names, dist_cspace_value(state, *space.base), tint}, {}, space);
+}
+
+// The tones of a duotone: for each colour in the inks, the one that shows it.
+class shown_tones {
+public:
+    shown_tones(const announced_tones& tones, size_t inks, size_t shown)
+        : known(inks), ink_count(inks), shown_count(shown) {
+        const std::string_view from = table_of(*tones.inks), to = table_of(*tones.shown);
+        for (size_t i = 0; i < std::min(from.size() / inks, to.size() / shown); ++i) {
+            const int32_t before = known.size();
+            if (known.add(reinterpret_cast<const uint8_t*>(from.data()) + i * inks) == before)
+                colours += to.substr(i * shown, shown);
+        }
+    }
+
+    bool empty() const { return colours.empty(); }
+    // Puts the colour behind the inks. A tone between two steps takes the nearest one's.
+    void add_colour(dist_components& values) const {
+        std::array<uint8_t, dist_most_components> wanted;
+        for (size_t i = 0; i < ink_count; ++i)
+            wanted[i] = static_cast<uint8_t>(std::lround(float_range{0, 1}.share_of(values[i]) * 255));
+        int32_t tone = known.find(wanted.data());
+        if (tone == colour_set::none)
+            tone = nearest_to(wanted.data());
+        const size_t at = static_cast<size_t>(tone) * shown_count;
+        for (size_t i = 0; i < shown_count; ++i)
+            values[ink_count + i] = static_cast<float>(static_cast<uint8_t>(colours[at + i])) / 255;
+    }
+
+private:
+    int32_t nearest_to(const uint8_t* wanted) const {
+        int32_t nearest = 0, least = INT32_MAX;
+        for (int32_t tone = 0; tone < known.size(); ++tone) {
+            int32_t distance = 0;
+            for (size_t i = 0; i < ink_count; ++i)
+                distance += std::abs(known.colour(tone)[i] - wanted[i]);
+            if (distance < least) {
+                least = distance;
+                nearest = tone;
+            }
+        }
+        return nearest;
+    }
+
+    colour_set known;
+    size_t ink_count, shown_count;
+    std::string colours;
+};
+
+struct duotone_spaces {
+    std::deque<dist_space> all;
+};
+
 } // namespace
 
 bool duotone_has_inks(rip_context* ctx, ps_value colorants) {
@@ -281,17 +374,15 @@ std::optional<duotone> duotone_of(rip_context* ctx, const ps_array& indexed) {
     const ps_value base = indexed.items[1];
     if (!(cspace_classify(ctx, base) & cspace_devicen) || !ps_is_string(indexed.items[3]))
         return std::nullopt;
-    const ps_array* inks = indexed_space_named(ctx, "PhotoshopDuotoneColorSpace");
-    const ps_array* shown = indexed_space_named(ctx, "PhotoshopDuotoneAltColorSpace");
-    if (!inks || !shown || inks->items[1] != base || !duotone_has_inks(ctx, base.as<ps_array>()->items[1]))
+    const std::optional<announced_tones> tones = tones_announced_for(ctx, base);
+    if (!tones)
         return std::nullopt;
-    duotone found{shown->items[1], {}};
-    const int code = cspace_classify(ctx, found.shown_space);
-    if (code & (cspace_devicen | cspace_separation) ||
-        !join_tables(indexed, *inks, colorant_count(*base.as<ps_array>()), *shown,
-                     static_cast<size_t>(code & int{cspace_ncomps}), found.table))
-        return std::nullopt;
-    return found;
+    duotone found{tones->shown->items[1], {}};
+    const int components = cspace_classify(ctx, found.shown_space) & int{cspace_ncomps};
+    return join_tables(indexed, *tones->inks, colorant_count(*base.as<ps_array>()), *tones->shown,
+                       static_cast<size_t>(components), found.table)
+               ? std::optional(std::move(found))
+               : std::nullopt;
 }
 
 rip_status dist_tint_transform(dist_state& state, const ps_array& array, std::shared_ptr<const function>& result) {
@@ -329,33 +420,37 @@ rip_status dist_cs_devicen(dist_state& state, const ps_array& array, dist_space&
     return finish_devicen(state, std::move(elements), std::move(attributes), space);
 }
 
-// The program gives each step of a duotone twice: as inks, and as the colour that they make. No tint transform could
-// tell the one from the other, so the colour travels along in components named None.
 rip_status dist_cs_duotone(dist_state& state, const ps_array& indexed, dist_space& space, std::string& table,
                            bool& is_duotone) {
-    rip_context* ctx = state.ctx;
-    constexpr int32_t no_duotones = 0x10;
-    if (state.params.off_drun_optimizations & no_duotones)
+    std::optional<duotone> found = wants_duotones(state) ? duotone_of(state.ctx, indexed) : std::nullopt;
+    if (!found)
         return rip_status::ok;
-    std::optional<duotone> found = duotone_of(ctx, indexed);
-    dist_array names;
-    if (!found || read_names(ctx, indexed.items[1].as<ps_array>()->items[1], names) != rip_status::ok)
-        return rip_status::ok;
-    RETURN_UNLESS_OK(dist_cspace_resource(state, found->shown_space, space.base));
-    const size_t kept = space.base->components();
-    if (space.base->to_base || names.size() + kept > dist_most_components ||
-        space.base->target != std::vector<float_range>(kept, {0, 1}))
-        return rip_status::ok;
-
     table = std::move(found->table);
-    is_duotone = true;
-    names.insert(names.end(), kept, dist_name{"None"});
-    space.kind = dist_space_kind::devicen;
-    space.source = space.target = std::vector<float_range>(names.size(), {0, 1});
-    dist_value tint;
-    RETURN_IF_FAILED(dist_function_capture_calculator(state, space.source, space.base->target,
-                                                      duotone_tint(names.size(), kept), tint));
-    return finish_devicen(state, {dist_name{"DeviceN"}, names, dist_cspace_value(state, *space.base), tint}, {}, space);
+    return add_shown_colour(state, indexed.items[1], found->shown_space, space, is_duotone);
+}
+
+rip_status dist_duotone_samples(dist_state& state, ps_value ink_space, const dist_space*& result) {
+    const bool may_be =
+        wants_duotones(state) && ps_is_array(ink_space) && cspace_classify(state.ctx, ink_space) & cspace_devicen;
+    const std::optional<announced_tones> tones = may_be ? tones_announced_for(state.ctx, ink_space) : std::nullopt;
+    dist_space written;
+    bool is_duotone = false;
+    if (tones)
+        RETURN_UNLESS_OK(add_shown_colour(state, ink_space, tones->shown->items[1], written, is_duotone));
+    if (!is_duotone)
+        return rip_status::ok;
+    const size_t shown = written.base->components(), inks = written.components() - shown;
+    shown_tones table(*tones, inks, shown);
+    if (table.empty())
+        return rip_status::ok;
+    std::deque<dist_space>& spaces = state.part<duotone_spaces>().all;
+    dist_space samples;
+    samples.kind = dist_space_kind::devicen;
+    samples.source = samples.target = std::vector<float_range>(inks, {0, 1});
+    samples.base = &spaces.emplace_back(std::move(written));
+    samples.to_base = [table = std::move(table)](dist_components& values) { table.add_colour(values); };
+    result = &spaces.emplace_back(std::move(samples));
+    return rip_status::ok;
 }
 
 rip_status dist_custom_colour_space(dist_state& state, std::string_view colorant, dist_value& result) {

@@ -233,7 +233,10 @@ rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& t
 }
 
 rip_status dist_rendering_prepare(dist_state& state) {
-    return dist_prepare(state, ps_null, [&state] { return state.part<rendering_store>().renew(); });
+    return dist_prepare(state, ps_null, [&state] {
+        RETURN_UNLESS_OK(dist_cspace_page_defaults(state));
+        return state.part<rendering_store>().renew();
+    });
 }
 
 // Capturing writes objects, which fixes the parameters of the file. So it is left to the next mark wherever it can be.

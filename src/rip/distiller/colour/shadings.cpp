@@ -68,13 +68,8 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
     if (shading.type == 1 && !(shading.data->domain[1] > 0 && shading.data->domain[3] > 0))
         return rip_status::rangecheck;
 
-    // The engine may have put the page's default space in the place of a device space; other colours keep theirs.
     const dist_space* space = nullptr;
-    if (const int code = cspace_classify(state.ctx, entry("ColorSpace"_n));
-        code == shading.ncomps && code <= int{cspace_cmyk})
-        space = &dist_device_space(state, static_cast<size_t>(code));
-    else
-        RETURN_IF_FAILED(dist_cspace_capture(state, shading.start_colour, space));
+    RETURN_IF_FAILED(dist_cspace_capture(state, shading.start_colour, space));
 
     dist_dict entries{{"ShadingType", shading.type}, {"ColorSpace", dist_cspace_value(state, space->written())}};
     if (shading.type < 4)

@@ -5,6 +5,8 @@
 #include "rip/colour/colour.h"
 #include "rip/distiller/colour/icc.h"
 #include "rip/distiller/colour/prepare.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/vm.h"
 
@@ -185,6 +187,12 @@ ps_value beneath_pattern(ps_value space) {
     return has_base ? space.as<ps_array>()->items[1] : space;
 }
 
+// The space that device colours stand for on a page with UseCIEColor, or ps_no_value.
+ps_value cie_space_of_page(const dist_state& state, size_t components) {
+    const page_params* page = state.ctx->gs->page_device;
+    return page && page->default_codes[components] & cspace_cie ? page->default_spaces[components] : ps_no_value;
+}
+
 } // namespace
 
 void dist_space::look_up(dist_components& values) const {
@@ -315,14 +323,30 @@ rip_status dist_cspace_prepare(dist_state& state, ps_value given) {
     });
 }
 
+rip_status dist_cspace_page_defaults(dist_state& state) {
+    for (const size_t components : {1U, 3U, 4U}) {
+        const ps_value space = cie_space_of_page(state, components);
+        const dist_space* record = nullptr;
+        if (space == ps_no_value)
+            continue;
+        RETURN_UNLESS_OK(dist_cspace_resource(state, space, record));
+        state.part<space_store>().remember(space, record);
+    }
+    return rip_status::ok;
+}
+
 rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result) {
     const uint32_t code = colour.flags & cspace_code & ~uint32_t{cspace_pattern};
+    ps_value space = beneath_pattern(colour.space);
     if (code <= cspace_cmyk) {
-        result = &dist_device_space(state, std::max(code, uint32_t{cspace_gray}));
-        return rip_status::ok;
+        const size_t components = std::max(code, uint32_t{cspace_gray});
+        space = cie_space_of_page(state, components);
+        if (space == ps_no_value) {
+            result = &dist_device_space(state, components);
+            return rip_status::ok;
+        }
     }
     space_store& store = state.part<space_store>();
-    const ps_value space = beneath_pattern(colour.space);
     result = store.find_array(space);
     if (result)
         return rip_status::ok;

@@ -46,6 +46,8 @@ struct dist_space {
 rip_status dist_cspace_resource(dist_state& state, ps_value space, const dist_space*& result);
 // Builds the record of a space that the job is setting, so that marks in it will find it at once.
 rip_status dist_cspace_prepare(dist_state& state, ps_value space);
+// Builds the records of the spaces that device colours stand for on this page. It may answer `again`.
+rip_status dist_cspace_page_defaults(dist_state& state);
 // Gives a mark the record of its colour's space, or of the underlying one if that is a Pattern space.
 rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result);
 bool dist_cspace_known(dist_state& state, ps_value space);
@@ -74,6 +76,8 @@ rip_status dist_tint_transform(dist_state& state, const ps_array& array, std::sh
 // them.
 rip_status dist_cs_duotone(dist_state& state, const ps_array& indexed, dist_space& base, std::string& table,
                            bool& is_duotone);
+// If an image comes in the inks of a duotone themselves, gives the space that adds the colours which they make.
+rip_status dist_duotone_samples(dist_state& state, ps_value ink_space, const dist_space*& result);
 // Makes the space [/ICCBased stream]. Its ranges must have been set.
 void dist_make_iccbased(dist_state& state, std::string_view profile, dist_space& space);
 

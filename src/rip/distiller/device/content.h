@@ -137,6 +137,8 @@ void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
 dist_content& dist_content_of(const dev_node* node);
 // Answers the content that the node was given, whatever has been nested in it since.
 dist_content& dist_own_content(const dev_node* node);
+// Answers the path that the device's next fill or stroke paints, or null. It is borrowed.
+rip_path* dist_node_path(const dev_node* node);
 // Answers the content of the first distiller device from `node` on, or null when there is no such device.
 dist_content* dist_chain_content(const dev_node* node);
 rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);

@@ -143,6 +143,8 @@ dist_content& dist_own_content(const dev_node* node) {
     return data.content ? *data.content : *data.state->page;
 }
 
+rip_path* dist_node_path(const dev_node* node) { return data_of(node).path; }
+
 dist_content& dist_content_of(const dev_node* node) { return dist_innermost(dist_own_content(node)); }
 
 dist_content* dist_chain_content(const dev_node* node) {

@@ -3,9 +3,11 @@
 
 #include "rip/distiller/areas.h"
 #include "rip/distiller/job/job.h"
+#include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -63,11 +65,34 @@ rip_status dist_page_dict_fill(dist_state& state) {
     return rip_status::ok;
 }
 
+// What lies outside the ImagingBBox of a page is not part of it. Answers the operators that make this a clip.
+std::string imaging_clip(dist_content& content) {
+    const gstate& gs = *content.ctx->gs;
+    const page_params& device = *gs.page_device;
+    float box[4];
+    if (!ps_get_float_array(dist_ps_get(content.ctx, gs.page_dict, "ImagingBBox"), box, 4) ||
+        !mtx_transform_rect(device.default_matrix, box[0], box[1], box[2], box[3]))
+        return {};
+    const float width = device.page_size[0] * device.resolution[0] / 72,
+                height = device.page_size[1] * device.resolution[1] / 72;
+    if ((box[0] <= 0 && box[1] <= 0 && box[2] >= width && box[3] >= height) ||
+        !mtx_transform_rect(content.from_device, box[0], box[1], box[2], box[3]))
+        return {};
+    std::string text;
+    for (const float number : {box[0], box[1], box[2] - box[0], box[3] - box[1]}) {
+        dist_format_number(content.state, text, number);
+        text += ' ';
+    }
+    return text + "re W n\n";
+}
+
 rip_status dist_page_finish(dist_state& state) {
     // After `copypage` the marks stay for the next page.
     const bool marks_stay = state.ctx->gs->page_device->pd_flags & PD_COPYPAGE_OUTPUT;
     dist_object& stream = dist_obj_new_stream(state);
-    if (marks_stay)
+    const std::string clip = imaging_clip(*state.page);
+    stream.stream->write(clip);
+    if (marks_stay || !clip.empty())
         stream.stream->append(*state.page->data);
     else
         std::swap(stream.stream, state.page->data);
@@ -120,7 +145,7 @@ struct showpage_frame {
             return rip_status::again;
         RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(count)));
         RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(static_cast<int32_t>(reason))));
-        return ps_ref(procedure);
+        return procedure;
     }
 
     rip_status take_answer(dist_state& state) {
@@ -148,7 +173,7 @@ struct showpage_frame {
         if (page_copy.is_error())
             return page_copy;
         RETURN_IF_FAILED(ps_push_ref(ctx, page_copy));
-        return ps_ref(procedure);
+        return procedure;
     }
 
     rip_status take_additions(dist_state& state) const {

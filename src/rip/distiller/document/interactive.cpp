@@ -156,9 +156,9 @@ rip_status pdfmark_action_dest(dist_state& state, dist_dict& dict) {
 
 // It must be printed, visible and opaque, and have only the normal appearance.
 bool pdfmark_annot_pdfa_ok(const dist_dict& dict) {
-    constexpr int32_t invisible = 1, print = 4, no_view = 32;
+    constexpr int32_t invisible = 1, hidden = 2, print = 4, no_view = 32;
     const dist_dict* appearances = dict.get("AP").as<dist_dict>();
-    return dict.get("CA").number(1) == 1 && (whole(dict.get("F")) & (invisible | print | no_view)) == print &&
+    return dict.get("CA").number(1) == 1 && (whole(dict.get("F")) & (invisible | hidden | print | no_view)) == print &&
            (!dict.has("AP") || (appearances && appearances->size() == 1 && appearances->get("N").object()));
 }
 
@@ -277,7 +277,9 @@ rip_status pdfmark_article(dist_mark& mark) {
     const std::string title(info.get("Title").text());
     auto found = std::ranges::find(all.articles, title, &article::title);
     if (found == all.articles.end()) {
-        found = all.articles.insert(found, {title, &dist_obj_new(state, dist_dict{{"I", std::move(info)}}), {}});
+        // The hints of a linearised file can only tell where an object lies, so the information is one.
+        dist_object& information = dist_obj_new(state, std::move(info));
+        found = all.articles.insert(found, {title, &dist_obj_new(state, dist_dict{{"I", information}}), {}});
         found->thread->kind = dist_object_kind::thread;
     }
     dist_object& bead =

@@ -119,6 +119,12 @@ rip_status pdfmark_append(dist_mark& mark) {
     return rip_status::ok;
 }
 
+// A page that the document includes has metadata of its own. Whoever runs such a page may say so by PageDepth.
+bool is_in_included_page(dist_state& state) {
+    const ps_value depth = dist_ps_get(state.ctx, dist_system_dict(state.ctx, "QuorinDict"), "PageDepth");
+    return dist_dsc_in_embedded_document(state) || (depth.is_int() && depth.integer() >= 1);
+}
+
 // The dictionary may still be added to, so the stream is written at the end of the job.
 rip_status pdfmark_close(dist_mark& mark) {
     dist_object* target = nullptr;
@@ -128,7 +134,7 @@ rip_status pdfmark_close(dist_mark& mark) {
 
 rip_status pdfmark_metadata(dist_mark& mark) {
     dist_object& catalog = dist_catalog_obj(mark.state);
-    if (mark.operands.size() != 2 || mark.operands[0].object() != &catalog || dist_dsc_in_embedded_document(mark.state))
+    if (mark.operands.size() != 2 || mark.operands[0].object() != &catalog || is_in_included_page(mark.state))
         return rip_status::ok;
     if (dist_object* packet = mark.operands[1].object(); packet && packet->stream) {
         packet->never_compress = packet->never_ascii85 = true;

@@ -29,8 +29,10 @@ downsample_method method_of(dist_downsampling setting, dist_image_class kind) {
 rip_status space_of(dist_content& content, const image_record& image, const dist_space*& space) {
     if (const ps_value given = dist_image_colour_space(content))
         return dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space));
-    if (image.colour)
-        return dist_cspace_capture(content.state, *image.colour, space);
+    if (image.colour) {
+        RETURN_IF_FAILED(dist_cspace_capture(content.state, *image.colour, space));
+        return dist_without_waiting(content.ctx, dist_duotone_samples(content.state, image.colour->space, space));
+    }
     space = &dist_device_space(content.state, 1);
     return rip_status::ok;
 }

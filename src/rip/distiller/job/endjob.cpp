@@ -64,6 +64,13 @@ rip_status dist_write_document_end(dist_state& state) {
     return status;
 }
 
+// A job that has set a clip and drawn nothing has begun a page only if it wants every such page.
+bool has_begun_page(const dist_state& state) {
+    constexpr int32_t keeps_unmarked_pages = 0x80000; // of OffDrunOptimizations
+    return state.page->marked ||
+           (state.params.off_drun_optimizations & keeps_unmarked_pages && state.ctx->gs->clip->clip_shape);
+}
+
 struct end_job_frame {
     enum class step : uint8_t { last_page, last_call, document };
     step at;
@@ -76,7 +83,7 @@ struct end_job_frame {
         const int32_t count = ctx->gs->page_device->page_count;
         switch (at) {
         case step::last_page: {
-            const bool open = state->page->marked && !state->error_flagged && !failed(state->error);
+            const bool open = has_begun_page(*state) && !state->error_flagged && !failed(state->error);
             at = open && dist_has_end_page_procedure(ctx) ? step::last_call : step::document;
             const bool shown = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "DoImplicitEOJshowpage").is_true();
             ctx->gs->page_device->pd_flags &= ~PD_COPYPAGE_OUTPUT;

@@ -227,7 +227,9 @@ std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
 std::string unique_name(rip_context* ctx, dist_face& face, const text_code& shown, uint32_t number) {
     constexpr size_t longest = 100;
     std::string stem = shown.selector.is_name() ? std::string(ps_name_chars(ctx, shown.selector).substr(0, longest))
-                                                : "a" + std::to_string(shown.selector.integer());
+                                                : std::to_string(shown.selector.integer());
+    if (!shown.selector.is_name() && face.kind != dist_face_kind::procedures)
+        stem = 'a' + stem; // Font programs can't have numbers as names.
     if (stem.empty() || shown.notdef || stem.find('\0') != stem.npos)
         stem = "missing";
     std::string name = stem;
@@ -268,10 +270,11 @@ void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
     glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
-    if (face.fonts.empty() || !free_code(face.fonts.back(), shown.code))
+    const int32_t own_code = dist_original_code(state.ctx, shown);
+    if (face.fonts.empty() || !free_code(face.fonts.back(), own_code))
         add_font(state, face, false);
     glyph.font = &face.fonts.back();
-    glyph.code = *free_code(*glyph.font, shown.code);
+    glyph.code = *free_code(*glyph.font, own_code);
     glyph.font->codes[glyph.code] = &glyph;
 }
 

@@ -21,7 +21,10 @@ enum dist_font_option : int32_t {
     font_keeps_inverted_zones = 1 << 20,
     font_no_unicode_from_names = 1 << 23,
     font_no_charstring_unicode = 1 << 24,
+    font_embeds_equals_of_base14 = 1 << 26,
     font_type0_name_keeps_tag = 1 << 27,
+    font_keeps_blank_text = 1 << 28,
+    font_keeps_type3_box = 1 << 29,
 };
 
 enum dist_descriptor_flag : int {
@@ -122,7 +125,7 @@ struct dist_face {
 
     // The rest serves faces whose glyphs are procedures.
     double unit = 1; // One unit of glyph space is this long in text space.
-    glyph_box box;
+    glyph_box box;   // This has room for all glyphs.
     std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
 };
 
@@ -164,17 +167,33 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown);
 // Makes the name one that a PDF font may have.
 std::string dist_font_base_name(dist_state& state, std::string_view name, const dist_face& face);
 
+// ----- aliases.cpp
+
+// Answers the code that the character had before its font's ReverseCMap was made, or else its code.
+int32_t dist_original_code(rip_context* ctx, const text_code& shown);
+// If the character's font stands for another one, gives that font's glyph, placed by the matrix of its em square.
+bool dist_alias_glyph(rip_context* ctx, const text_code& shown, const rip_matrix& em_to_device, text_glyph& glyph);
+// Does the same for a run. The result is empty unless all glyphs stand for others.
+std::vector<text_glyph> dist_alias_run(rip_context* ctx, std::span<const text_glyph> run);
+
 // ----- hostfonts.cpp
 
 extern const dist_request_row dist_font_requests[];
 // Answers the host's font that the shown glyph comes from, or null when it comes from none.
 const dist_host_font* dist_host_font_of(dist_state& state, const text_code& shown);
 
+// ----- show.cpp
+
+// Tells whether the path is the outline of one glyph, which its font has at this code.
+bool dist_outlines_character(const dist_content& content, const rip_path* path, int32_t code);
+
 // ----- type3.cpp
 
 // Answers the glyph if its procedure has been captured before, and null otherwise.
 const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown);
 rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket);
+// Answers the matrix that leads from the em square of the glyph's font to its place.
+rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket);
 // Answers `handled` when the marks of this glyph were captured and are kept.
 rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& bracket);
 

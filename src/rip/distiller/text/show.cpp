@@ -4,8 +4,10 @@
 #include "rip/distiller/areas.h"
 #include "rip/distiller/text/textobject.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
 #include "rip/kernel/domjob.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace rip {
@@ -63,6 +65,14 @@ const char* notdef_objection(dist_state& state) {
                                                      : nullptr;
 }
 
+// A driver may part its words by runs of blanks alone, which leave no mark.
+bool is_blank_text(dist_state& state, std::span<const text_glyph> run) {
+    glyph_box box;
+    return state.params.off_drun_optimizations & font_keeps_blank_text &&
+           std::ranges::any_of(run, [](const text_glyph& g) { return !g.notdef; }) &&
+           std::ranges::none_of(run, [&](const text_glyph& g) { return g.device_bounds(state.ctx, box); });
+}
+
 struct coded_run {
     std::vector<const text_glyph*> glyphs; // empty: nothing of the run would be seen
     std::vector<dist_coded_glyph> codes;
@@ -93,7 +103,7 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
         if (marks || !g.notdef)
             coded.glyphs.push_back(&g);
     }
-    if (!visible)
+    if (!visible && !is_blank_text(state, run))
         coded.glyphs.clear();
     for (const text_glyph* g : coded.glyphs)
         if (!coded.codes.emplace_back(dist_glyph_capture(state, *g)).font)
@@ -171,16 +181,34 @@ rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
     const text_run& run = *frame.run;
     if (run.kept_width)
         return show_kept_procedure(content, run.glyphs[0], *run.kept_width);
+    if (const std::vector<text_glyph> others = dist_alias_run(content.ctx, run.glyphs); !others.empty())
+        if (const rip_status status = show_program_glyphs(content, others); status != rip_status::ok)
+            return status;
     return run.glyphs[0].record()->paint_type == 2 ? show_stroked_font(content, run.glyphs)
                                                    : show_program_glyphs(content, run.glyphs);
+}
+
+// The glyphs of such a font are drawn by showing text in the Type 42 font that it brings along.
+bool wraps_truetype(rip_context* ctx, const ps_dict* font) {
+    return dist_ps_get(ctx, font, "T42Name") != ps_no_value && dist_ps_get(ctx, font, "T42Font") != ps_no_value;
+}
+
+rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket) {
+    rip_context* ctx = content.ctx;
+    if (wraps_truetype(ctx, bracket.code->font))
+        return rip_status::ok;
+    if (text_glyph other; content.kind != dist_content_kind::glyph &&
+                          dist_alias_glyph(ctx, *bracket.code, dist_type3_em_to_device(ctx, bracket), other))
+        if (const rip_status status = show_program_glyphs(content, {&other, 1}); status != rip_status::ok)
+            return failed(status) ? status : dev_push(ctx, null_device); // which takes the picture of the glyph
+    return bracket.cacheable && takes_procedures(content, *bracket.code) ? dist_type3_glyph_begin(content, bracket)
+                                                                         : rip_status::ok;
 }
 
 std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {
     const auto* bracket = static_cast<const glyph_bracket*>(data);
     if (code == control::glyph_begin)
-        return bracket->cacheable && takes_procedures(content, *bracket->code)
-                   ? dist_type3_glyph_begin(content, *bracket)
-                   : rip_status::ok;
+        return begin_drawn_glyph(content, *bracket);
     if (code == control::glyph_end)
         return dist_type3_glyph_end(content, *bracket);
     if (code == control::adapter_glyph_path) { // What follows must not knock this text out.
@@ -226,6 +254,11 @@ rip_status show_glyph_path(dist_content& content, const rip_path* path, render_m
 }
 
 } // namespace
+
+bool dist_outlines_character(const dist_content& content, const rip_path* path, int32_t code) {
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
+    return glyphs.size() == 1 && glyphs[0].code == code;
+}
 
 rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path) {
     if (!is_opaque(content.transparency, content.transparency.fill_alpha))

@@ -2,6 +2,8 @@
 #include "rip/distiller/text/fonts.h"
 
 #include "rip/fonts/cmap.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -66,6 +68,31 @@ void take_collection_characters(dist_state& state, dist_face& face) {
     }
 }
 
+// A site may have a CMap from the CIDs of a collection of its own to their characters, such as "CMap/Acme-Signs-002".
+rip_status copy_collection_cmap(dist_state& state, const dist_collection& collection, dist_dict& dictionary) {
+    rip_context* ctx = state.ctx;
+    char supplement[16];
+    std::snprintf(supplement, sizeof supplement, "-%03d", collection.supplement);
+    const std::string name = collection.registry + '-' + collection.ordering + supplement;
+    if (is_known_collection(state, collection) || name.find_first_of("/%") != name.npos)
+        return rip_status::ok;
+    const auto parameter = [ctx](std::string system_params::*set, std::string rip_config::*initial) {
+        return (ctx->system->*set).empty() ? ctx->config->*initial : ctx->system->*set;
+    };
+    const std::string folder = parameter(&system_params::generic_resource_dir, &rip_config::generic_resource_dir);
+    const std::string separator =
+        parameter(&system_params::resource_path_separator, &rip_config::resource_path_separator);
+    const ps_holder file(ctx, ps_file_open(ctx, folder + "CMap" + separator + name, mode_read));
+    std::vector<uint8_t> bytes;
+    if (!ps_is_file(file.get()))
+        return rip_status::ok;
+    RETURN_IF_FAILED(read_rest(ctx, ps_as_file(file.get()), bytes));
+    dist_object& cmap = dist_obj_new_stream(state);
+    cmap.stream->write(bytes.data(), bytes.size());
+    dictionary["ToUnicode"] = cmap;
+    return dist_obj_write(state, cmap);
+}
+
 } // namespace
 
 rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
@@ -74,7 +101,8 @@ rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
     std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);
     std::erase_if(glyphs, [](const dist_glyph* glyph) { return glyph->unicode.empty(); });
     if (glyphs.empty())
-        return rip_status::ok;
+        return font.face.by_cid ? copy_collection_cmap(state, font.face.collection, font.object.dict())
+                                : rip_status::ok;
 
     const auto code = [&](size_t i) { return '<' + hex(glyphs[i]->code, font.face.by_cid ? 4 : 2) + '>'; };
     std::vector<std::string> singles, ranges;

@@ -1,7 +1,9 @@
 // "@distt3" captures what a glyph's procedure draws, once for each glyph, as the content stream of a Type 3 glyph.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/distiller/device/device.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
 
 #include <cmath>
 
@@ -15,6 +17,7 @@ struct captured_glyph {
     dist_content* content = nullptr;        // as long as the device has it
     glyph_box box;                          // around the current point of the show
     bool strokes = false;
+    int64_t first_mark = 0; // The marks begin here in the content's data.
     std::unique_ptr<dist_spool> data;
     decltype(dist_content::resources) resources;
 
@@ -32,14 +35,31 @@ device_point advance_of(const glyph_bracket& bracket) {
     return bracket.code->vertical ? bracket.widths.vertical_advance : bracket.widths.width;
 }
 
-// Readers judge the size of text by the FontMatrix. The power of ten next to the font's own is written without error.
-double unit_of(rip_context* ctx, const ps_dict* font) {
+// The matrix that the font was defined with, before it got its size.
+const rip_matrix& original_matrix(rip_context* ctx, const ps_dict* font) {
     const ps_value original = dist_ps_get(ctx, font, "OrigFont");
     if (ps_is_dict(original) && font_of_dict(original.as<ps_dict>()))
         font = original.as<ps_dict>();
-    const rip_matrix& m = font_of_dict(font)->matrix;
+    return font_of_dict(font)->matrix;
+}
+
+// Readers judge the size of text by the FontMatrix. The power of ten next to the font's own is written without error.
+double unit_of(rip_context* ctx, const ps_dict* font) {
+    const rip_matrix& m = original_matrix(ctx, font);
     const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
     return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
+}
+
+// The font's own box, if the job wants to keep it. Many fonts have one that is too small for their glyphs, which
+// readers would cut off there, so it only grows.
+glyph_box own_box(dist_state& state, const ps_dict* font, float unit) {
+    float edges[4];
+    if (!(state.params.off_drun_optimizations & font_keeps_type3_box) ||
+        !ps_get_float_array(dist_ps_get(state.ctx, font, "FontBBox"), edges, 4) || !(edges[0] < edges[2]) ||
+        !(edges[1] < edges[3]) ||
+        !mtx_transform_rect(original_matrix(state.ctx, font), edges[0], edges[1], edges[2], edges[3]))
+        return {};
+    return {edges[0] / unit, edges[1] / unit, edges[2] / unit, edges[3] / unit};
 }
 
 dist_face& face_of(dist_state& state, const text_code& code) {
@@ -48,13 +68,35 @@ dist_face& face_of(dist_state& state, const text_code& code) {
     if (!face) {
         face = &table.faces.emplace_back();
         face->unit = unit_of(state.ctx, code.font);
+        face->box = own_box(state, code.font, static_cast<float>(face->unit));
     }
     return *face;
 }
 
-// Some readers stroke within a glyph in the stroke colour, so the text has to set that too.
-rip_status note_stroke(rip_context* ctx, dev_node* node) {
-    dist_own_content(node).state.part<captured_glyph>().strokes = true;
+// A font may do no more than stroke the outlines of another one. Such text is text of that other font: from its stroke
+// on, the glyph is drawn where it stands, and the stroke becomes text there.
+bool is_stroked_copy(const captured_glyph& captured, const dist_content& around, const rip_path* path) {
+    const dist_content& own = *captured.content;
+    return !own.pending_fill && !own.text_waits && own.data->size() == captured.first_mark &&
+           dist_outlines_character(around, path, captured.bracket->code->code);
+}
+
+rip_status stroke_in_place(rip_context* ctx, dev_node* node, dist_content& around) {
+    rip_path* path = dist_node_path(node);
+    const ps_holder held(ctx, ps_ref(ps_value(path)));
+    around.state.part<captured_glyph>() = {};
+    RETURN_IF_FAILED(dev_node_free(ctx, node)); // The procedure's further marks go on to the device behind.
+    return dist_stroke(around, path);
+}
+
+rip_status take_stroke(rip_context* ctx, dev_node* node) {
+    captured_glyph& captured = dist_own_content(node).state.part<captured_glyph>();
+    dist_content* around = dist_chain_content(node->next);
+    if (around && captured.content == &dist_own_content(node) && dist_node_path(node) &&
+        is_stroked_copy(captured, *around, dist_node_path(node)))
+        return stroke_in_place(ctx, node, *around);
+    // Some readers stroke within a glyph in the stroke colour, so the text has to set that too.
+    captured.strokes = true;
     return dist_capture_class("@dist").stroke(ctx, node);
 }
 
@@ -68,7 +110,7 @@ rip_status dist_t3_close(rip_context* ctx, dev_node* node) {
 
 dev_class glyph_class() {
     dev_class device = dist_capture_class("@distt3");
-    device.stroke = note_stroke;
+    device.stroke = take_stroke;
     device.close = dist_t3_close;
     return device;
 }
@@ -79,6 +121,12 @@ const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown) {
     const dist_face& face = face_of(state, shown);
     const auto found = face.glyphs.find(key_of(shown));
     return found == face.glyphs.end() ? nullptr : &found->second;
+}
+
+rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket) {
+    rip_matrix result;
+    mtx_concat_inverse_left(result, original_matrix(ctx, bracket.code->font), bracket.start);
+    return result;
 }
 
 rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket) {
@@ -98,7 +146,7 @@ rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& br
     dist_emit(*glyph, "d1\n");
 
     RETURN_IF_FAILED(dev_push(ctx, glyph_class()));
-    captured = {&bracket, glyph.get(), box, false, nullptr, {}};
+    captured = {&bracket, glyph.get(), box, false, glyph->data->size(), nullptr, {}};
     dist_node_attach(ctx->gs->device_chain, std::move(glyph));
     ctx->gs->device_flags &= ~dev_culls;
     ctx->gs->device_chain->flags &= ~dev_culls;

@@ -28,6 +28,7 @@ public:
 
     dist_lin_order run() {
         find_users();
+        place_group(order.others, "A", thread_information());
         place(order.document, {&catalog});
         place(order.document, opening, [](const usage& u) { return !u.in_outlines; });
         const bool shows_outlines = catalog.dict().get("PageMode").is_name("UseOutlines");
@@ -132,6 +133,19 @@ private:
                     sharable.contains(placed) && listed.insert(placed).second)
                     order.shared_by_page[i].push_back(placed);
         }
+    }
+
+    // A viewer lists the articles by it before it needs their beads.
+    dist_lin_run thread_information() {
+        const dist_value& entry = catalog.dict().get("Threads");
+        dist_lin_run found;
+        if (const dist_array* threads = (entry.object() ? entry.object()->value : entry).as<dist_array>())
+            for (const dist_value& thread : *threads) {
+                const dist_dict* entries = thread.object() ? thread.object()->value.as<dist_dict>() : nullptr;
+                if (dist_object* information = entries ? entries->get("I").object() : nullptr)
+                    found.push_back(information);
+            }
+        return found;
     }
 
     dist_value named_destinations() {

@@ -164,11 +164,14 @@ private:
         for (const dict_entry& entry : source) {
             if (!entry.used())
                 continue;
-            if (!entry.key.is_name())
+            // PDF has only names as keys. A pdfmark may count its entries, which are then called i1, i2 and so on.
+            const bool counts = resolver && entry.key.is_int();
+            if (!entry.key.is_name() && !counts)
                 return rip_status::typecheck;
             dist_value item;
             RETURN_IF_FAILED(copy(entry.value, item, depth + 1));
-            dict.append(std::string(ps_name_chars(ctx, entry.key)), std::move(item));
+            dict.append(counts ? "i" + std::to_string(entry.key.integer()) : std::string(ps_name_chars(ctx, entry.key)),
+                        std::move(item));
         }
         // The order of the slots depends on which names the instance has seen before.
         std::ranges::sort(dict, {}, &dist_dict::entry::first);

@@ -54,6 +54,7 @@ void t2_hints::build_zones() {
     zones.clear();
     zones_of = priv;
     const axis_state& y = axis_of[y_axis];
+    const double blue_scale = priv->sound_blue_scale();
     struct zone {
         double bottom, top, align_bottom, align_top;
         bool is_top;
@@ -62,7 +63,7 @@ void t2_hints::build_zones() {
     const auto add = [&](const auto& values, int first_top) {
         for (int i = 0; i + 1 < values.count; i += 2) {
             const double bottom = values[i], top = values[i + 1];
-            if (std::abs(bottom) > 4000 || (top - bottom) * priv->blue_scale >= 1 || top < bottom)
+            if (std::abs(bottom) > 4000 || (top - bottom) * blue_scale >= 1 || top < bottom)
                 continue;
             const zone z{bottom, top, bottom, top, i >= first_top};
             all.insert(std::find_if(all.begin(), all.end(), [&](const zone& o) { return o.bottom > bottom; }), z);
@@ -100,7 +101,7 @@ void t2_hints::build_zones() {
         const auto entry = [&](double capture, double device) {
             zones.push_back({capture * unit, device, z.is_top, number});
         };
-        if (priv->blue_scale > y.scale * unit) {
+        if (blue_scale > y.scale * unit) {
             const bool low = (z.align_top - z.align_bottom) * unit * y.scale < 1;
             const double flat_edge = z.is_top ? z.align_bottom : z.align_top;
             const double flat = row(low ? (z.align_bottom + z.align_top) / 2 : flat_edge);

@@ -292,7 +292,7 @@ int dict_reader::private_entry(dict_op op, size_t position) {
         p.nominal_width = real();
         return 1;
     case dict_op::blue_scale:
-        p.blue_scale = real() > 0.1F ? 0.039625F : real();
+        p.blue_scale = real();
         return 1;
     case dict_op::blue_shift:
         p.blue_shift = integer();

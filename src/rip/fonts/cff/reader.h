@@ -43,7 +43,8 @@ template<class T, int N> struct short_list {
 struct cff_private {
     short_list<int32_t, 14> blue_values, family_blues;
     short_list<int32_t, 10> other_blues, family_other_blues;
-    float blue_scale = 0.039625F;
+    static constexpr float usual_blue_scale = 0.039625F;
+    float blue_scale = usual_blue_scale;
     int32_t blue_shift = 7, blue_fuzz = 1;
     int32_t std_hw = 0, std_vw = 0;
     short_list<int32_t, 12> stem_snap_h, stem_snap_v;
@@ -56,6 +57,9 @@ struct cff_private {
     int32_t build_char_array = 32;
     int8_t len_iv = -1;
     cff_index subrs;
+
+    // Some fonts have far too large a value by mistake. PDF output keeps it; glyphs are drawn and printed without it.
+    float sound_blue_scale() const { return blue_scale > 0.1F ? usual_blue_scale : blue_scale; }
 };
 
 // One Top or Font DICT with its Private DICT. String identifiers are -1 when absent; positions count from the CFF

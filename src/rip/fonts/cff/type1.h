@@ -15,6 +15,10 @@ byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key = 4330);
 // Encrypts a text. The caller puts the random bytes in front of it.
 byte_buffer t1_encrypt(font_bytes plain, uint16_t key = 4330);
 
+// True for the OtherSubrs that mean the same in all fonts: those for flexes, hints, counters and multiple masters. The
+// converter needs no procedure for them.
+constexpr bool t1_knows_procedure(int number) { return number < 4 || (number >= 12 && number <= 28 && number != 26); }
+
 // A font gives the converter what a charstring refers to, decrypted. The result is empty if the font lacks it.
 class t1_font {
 public:

@@ -177,6 +177,27 @@ void read_hint_value(std::string_view key, reader& r, cff_private& priv) {
     }
 }
 
+// Returns the numbers of the procedures in the array that follows, as far as they have a meaning of their own.
+std::set<int> own_procedures_of(reader& r) {
+    std::set<int> numbers;
+    if (r.peek() != "[")
+        return numbers;
+    r.next();
+    int number = 0, depth = 0, tokens = 0;
+    for (std::string_view token = r.next(); !token.empty() && (depth || token != "]"); token = r.next()) {
+        if (token == "{" && depth++ == 0) {
+            tokens = 0;
+        } else if (token == "}" && --depth == 0) {
+            if (tokens && !t1_knows_procedure(number))
+                numbers.insert(number);
+            ++number;
+        } else {
+            ++tokens;
+        }
+    }
+    return numbers;
+}
+
 } // namespace
 
 void t1_file::read_head(std::string_view text) {
@@ -257,6 +278,8 @@ void t1_file::read_private(std::string_view text) {
                 if (r.peek() == "put")
                     r.next();
             }
+        } else if (token == "/OtherSubrs") {
+            own_procedures = own_procedures_of(r);
         } else if (token == "/CharStrings" && integer(r.peek()) >= 0) {
             read_glyphs(r);
             if (!glyphs.empty())
@@ -333,6 +356,13 @@ byte_buffer t1_file::standard_glyph(int code) {
 
 bool t1_file::convert(uint32_t glyph, t1_converter& converter) {
     return glyph < glyphs.size() && converter.convert(*this, glyphs[glyph].charstring);
+}
+
+bool t1_file::calls_own_procedures() {
+    t1_converter converter;
+    for (uint32_t glyph = 0; glyph < glyph_count() && !own_procedures.empty() && !has_called_own; ++glyph)
+        static_cast<void>(convert(glyph, converter));
+    return has_called_own;
 }
 
 byte_buffer t1_file::to_cff() {

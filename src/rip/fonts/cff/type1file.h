@@ -3,6 +3,7 @@
 
 #include "rip/fonts/cff/type1.h"
 
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -25,6 +26,8 @@ public:
     // Converts a glyph to a Type 2 charstring, to be drawn with values(). Returns false if it is damaged.
     bool convert(uint32_t glyph, t1_converter& converter);
     byte_buffer to_cff(); // The result is empty if the font can't be written.
+    // True when some glyph calls an OtherSubr that the font has written for itself. Only the interpreter can run those.
+    bool calls_own_procedures();
 
 private:
     struct named_charstring {
@@ -33,6 +36,10 @@ private:
     };
     byte_buffer subroutine(int number) override;
     byte_buffer standard_glyph(int code) override;
+    own_call call_own(int number, std::span<const double>, std::vector<double>&) override {
+        has_called_own = has_called_own || own_procedures.contains(number);
+        return own_call::unknown;
+    }
 
     void read_head(std::string_view text);
     void read_private(std::string_view text);
@@ -42,7 +49,8 @@ private:
     std::array<float, 4> box{};
     std::vector<float> own_weights;
     std::array<std::string, 256> encoding;
-    bool own_encoding = false;
+    bool own_encoding = false, has_called_own = false;
+    std::set<int> own_procedures; // These OtherSubrs are neither empty nor of the usual ones.
     int skip = 4;
     cff_private priv;
     std::vector<named_charstring> glyphs;

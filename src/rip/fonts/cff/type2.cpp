@@ -328,17 +328,25 @@ bool t2_machine::stack_operator(escaped_op op) {
     }
 }
 
+// Fonts that were made from Type 1 may call PostScript.
+bool t2_machine::call_procedure() {
+    const int32_t number = pop() >> 16, n = pop() >> 16;
+    if (n < 0 || n > count)
+        return false;
+    count -= n;
+    std::vector<double> values(static_cast<size_t>(n));
+    std::transform(stack + count, stack + count + n, values.begin(), real);
+    if (font && font->call_procedure && !font->call_procedure(number, values))
+        return false;
+    returned.resize(values.size());
+    std::transform(values.rbegin(), values.rend(), returned.begin(), fixed);
+    return true;
+}
+
 bool t2_machine::escape(escaped_op op) {
     switch (op) {
-    case escaped_op::callothersubr: { // The procedures of old fonts hand their arguments back.
-        pop();                        // the procedure's number
-        const int32_t n = pop() >> 16;
-        if (n < 0 || n > count)
-            return false;
-        returned.assign(stack + count - n, stack + count);
-        count -= n;
-        return true;
-    }
+    case escaped_op::callothersubr:
+        return call_procedure();
     case escaped_op::pop:
         push(returned.empty() ? 0 : returned.back());
         if (!returned.empty())

@@ -21,6 +21,9 @@ struct t2_surroundings {
     // This finds the parts of accented letters by their codes in StandardEncoding. It may be empty.
     std::function<font_bytes(uint32_t code)> standard_glyph;
     std::span<const float> weights; // These weigh the masters of a multiple-master font.
+    // This runs one of the font's OtherSubrs. The procedure's results replace its arguments, in the order in which
+    // `pop` takes them. The answer is false if the glyph can't go on. Without a function the arguments are handed back.
+    std::function<bool(int number, std::vector<double>& arguments)> call_procedure = {};
 };
 
 class t2_machine {
@@ -57,6 +60,7 @@ private:
     bool stack_operator(escaped_op op);
     void move_vector(bool stores);
     bool blend_top(int results);
+    bool call_procedure();
     void flex(const int32_t (&d)[12], int32_t depth);
 
     void move(int32_t dx, int32_t dy);
@@ -90,7 +94,7 @@ private:
 
     int count = 0;
     int32_t stack[stack_size];
-    std::vector<int32_t> transient, returned; // `pop` takes the arguments of OtherSubrs from `returned`.
+    std::vector<int32_t> transient, returned; // `pop` takes the results of OtherSubrs from the end of `returned`.
 };
 
 // Runs the program of a DICT that blends its operands; tells how many bytes it took.
