@@ -274,6 +274,7 @@ std::string cff(bool byCid) {
     font.top.has_unique_id = true;
     font.top.unique_id = 77;
     font.dicts.resize(byCid);
+    font.dict_names = {"Part"};
     font.glyphs = {{".notdef", 0, 0, {14}}, {"A", 7, 0, {0xf8, 0x88, 14}}};
     const rip::byte_buffer bytes = rip::cff_assemble(font);
     return {bytes.begin(), bytes.end()};
@@ -288,6 +289,7 @@ TEST(CffSets, fontsAndCidFonts) {
            {named + "/CIDFont true" + font + "cids <0001> width f /FDArray get 0 get /FontMatrix get 0 get =",
             "500 0.001"},
            {keyed + font + "cids <0007> width <0001> width f /CIDSystemInfo get /Ordering get =", "500 0 Korea1"},
+           {keyed + font + "/FDArray get 0 get /FontName get =", "Part"},
            {keyed + "/CIDToGIDMap /Identity" + font + "cids <0001> width", "500"},
            {keyed + "/CIDToGIDMap <000001> /GDBytes 1" + font + "cids <0002> width", "500"},
            {"<< /DataSource" + withTables({{"CFF ", cff(false)}}) +

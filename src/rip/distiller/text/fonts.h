@@ -73,8 +73,8 @@ struct dist_font {
 
     // A font that isn't embedded is shown through a CMap that readers know, and keeps the codes of the CIDs that were
     // shown. The name is empty for the Identity CMap, which reads a CID from two bytes.
-    std::string cmap;
-    std::map<uint16_t, std::string> cid_codes;
+    std::string cmap{};
+    std::map<uint16_t, std::string> cid_codes{};
 
     void append_code(std::string& text, uint16_t code) const;
     // Tells whether readers add the word spacing to this code.
