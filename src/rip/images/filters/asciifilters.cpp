@@ -100,7 +100,10 @@ private:
 
 class ascii85_decoder final : public decode_filter {
 public:
-    explicit ascii85_decoder(bool wraps) : wraps(wraps) { holds_last_byte = true; }
+    // Values beyond 32 bits wrap when `lenient`: such data exist, and other readers take them.
+    explicit ascii85_decoder(bool lenient) : largest_group(lenient ? UINT64_MAX : UINT32_MAX) {
+        holds_last_byte = true;
+    }
 
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
         while (room.size() - made >= 4) {
@@ -125,7 +128,7 @@ public:
                 if (c - '!' < 85) {
                     group = group * 85 + (c - '!');
                     if (++count == 5) {
-                        if (group > UINT32_MAX && !wraps) {
+                        if (group > largest_group) {
                             in.take(p - in.ptr);
                             return fail(ctx, "Bad ASCII data");
                         }
@@ -161,13 +164,15 @@ private:
         unsigned bytes = count ? count - 1 : 0;
         for (; count && count < 5; ++count)
             group = group * 85 + 84;
+        if (group > largest_group)
+            return false;
         put(room, made, bytes);
         group = count = 0;
         return true;
     }
 
+    const uint64_t largest_group;
     uint64_t group = 0;
-    bool wraps; // Groups beyond 32 bits lose their upper bits. Such data exists, and other readers take it.
     unsigned count = 0;
     bool tilde = false;
 };
