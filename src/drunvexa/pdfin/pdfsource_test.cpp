@@ -110,6 +110,35 @@ TEST_F(PDFSource, damagedLayersDoNotCostTheDocument) {
     }
 }
 
+TEST_F(PDFSource, anAbortIsHeardWhereverItComes) {
+    struct CStop : IAbort {
+        bool isAborted() override { return left-- <= 0; }
+        int left = 0;
+    };
+    const shared_ptr<CStop> stop = new CRCObjectSingle<CStop>;
+    const auto monitored = IInput::create(root, eFormatPDF, IProgressMonitor::create(stop));
+    const CEDLString file = makePDF(onePage);
+    int code = errAborted;
+    int polls = 0;
+    for (; code == errAborted; ++polls) {
+        stop->left = polls;
+        shared_ptr<IDocumentAssembly> assembly;
+        code = 0;
+        try {
+            assembly = monitored->open(streamOf(file));
+            assembly->getDocument(0)->getPage(0)->getContent();
+        } catch (const IEDLError& error) {
+            code = error.getErrorCode();
+        }
+        EXPECT_TRUE(code == errAborted || stop->left >= 0) << "after " << polls;
+        stop->left = INT32_MAX;
+        if (assembly) // The caller may have thought better of it.
+            EXPECT_TRUE(assembly->getDocument(0)->getPage(0)->getContent()->hasChildren());
+    }
+    EXPECT_EQ(code, 0);
+    EXPECT_GT(polls, 1);
+}
+
 TEST_F(PDFSource, filesThatLieAreBounded) {
     struct {
         Objects changes;
