@@ -122,7 +122,7 @@ void load(const uint16_t* from, float* to, int n) {
 VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     if (std::accumulate(s.alpha, s.alpha + n, blend_one, std::bit_and<uint16_t>()) == blend_one) {
         for (int c = 0; c < layout.count; ++c)
-            std::copy_n(s.colour[static_cast<size_t>(c)], n, t.colour[static_cast<size_t>(c)]);
+            std::copy_n(s.colour[c], n, t.plane(c));
         for (uint16_t* plane : {t.alpha, t.group_alpha})
             if (plane)
                 std::fill_n(plane, n, blend_one);
@@ -143,8 +143,8 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
             group[i] = whole((before + a - before * a) * one);
         }
     for (int c = 0; c < layout.count; ++c) {
-        uint16_t* __restrict colour = t.colour[static_cast<size_t>(c)];
-        const uint16_t* __restrict mark = s.colour[static_cast<size_t>(c)];
+        uint16_t* __restrict colour = t.plane(c);
+        const uint16_t* __restrict mark = s.colour[c];
         for (int i = 0; i < n; ++i) {
             const float old = colour[i];
             colour[i] = whole(old + fresh[i] * (mark[i] - old));
@@ -156,7 +156,7 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
 
 VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
-        std::all_of(s.colour.begin(), s.colour.begin() + layout.count, [](const uint16_t* c) { return c; }))
+        std::all_of(s.colour, s.colour + layout.count, [](const uint16_t* c) { return c; }))
         return cover_pixels(layout, t, s, n);
     // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
     row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with
@@ -194,8 +194,8 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
 
     const auto backdrop_of = [&](int c) -> const uint16_t* {
         if (!t.knockout)
-            return t.colour[c];
-        return t.first_alpha ? t.first_colour[c] : nullptr;
+            return t.plane(c);
+        return t.first_alpha ? t.first_plane(c) : nullptr;
     };
     const int process = layout.process;
     row blended[4];
@@ -214,7 +214,7 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
         }
 
     for (int c = 0; c < layout.count; ++c) {
-        uint16_t* const colour = t.colour[c];
+        uint16_t* const colour = t.plane(c);
         const uint16_t* const behind = backdrop_of(c);
         const bool spot = c >= process;
         row mark, back, result;
@@ -251,7 +251,7 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
             result[i] = kept[i] * result[i] + fresh[i] * mark[i];
         if (t.first_alpha)
             for (int i = 0; i < n; ++i)
-                result[i] += first[i] * t.first_colour[c][i];
+                result[i] += first[i] * t.first_plane(c)[i];
         for (int i = 0; i < n; ++i)
             colour[i] = rounded(result[i]);
     }
