@@ -350,6 +350,19 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     });
 }
 
+TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
+    // The glyph is a black square, two cells wide.
+    const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
+    const std::string oneString = "/A gs BT /B 30 Tf -12.84 Tc 0 -5 Td (nn) Tj ET",
+                      twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7);
+    checkBothRoads({
+        {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
+        {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
+        {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
+    });
+}
+
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
     const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
     const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
@@ -371,7 +384,7 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
     parameters.width = width;
     parameters.height = height;
-    for (int i = 0; i < 40; ++i)
+    for (int i = 0; i < 100; ++i)
         parameters.retainedSpots.push_back("Unused" + std::to_string(i));
     parameters.retainedSpots.push_back("Sky");
     std::vector<CFrameBufferInfo> planes(4 + parameters.retainedSpots.size());

@@ -310,12 +310,17 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
     if (compositor* to = compositor_of(ctx, page)) {
-        const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
-            return paint_glyphs(ctx, w, *limit, run, paint);
-        });
-        if (const region* bounds = glyphs_bbox_region(ctx, run))
-            to->fill_cover(*bounds);
-        return status;
+        const size_t together = to->knocks_out_text() ? run.size() : 1;
+        for (; !run.empty(); run = run.subspan(together)) {
+            const glyph_run mark = run.first(together);
+            const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+                return paint_glyphs(ctx, w, *limit, mark, paint);
+            });
+            if (const region* bounds = glyphs_bbox_region(ctx, mark))
+                to->fill_cover(*bounds);
+            RETURN_IF_FAILED(status);
+        }
+        return rip_status::ok;
     }
     return each_writer(page, [&](band_writer* w) {
         region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each

@@ -61,21 +61,10 @@ struct paint_op_frame {
 private:
     // The fill must not show through a transparent stroke.
     rip_status begin_group(rip_context* ctx) {
-        const tr_params& params = state->gs->transparency;
-        if (!filling || !stroking || !state->document->composited || tr_is_plain(params))
-            return rip_status::ok;
-        tr_params opaque;
-        tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
-        RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
-        RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
-        in_group = true;
-        return pdf_transparency_state_flush(ctx, *state, true);
+        return filling && stroking ? pdf_knockout_begin(ctx, *state, in_group) : rip_status::ok;
     }
     rip_status end_group(rip_context* ctx) {
-        if (!std::exchange(in_group, false))
-            return rip_status::ok;
-        state->sent_any = false;
-        return accepted(dev_control(ctx, control::group_end));
+        return std::exchange(in_group, false) ? pdf_knockout_end(ctx, *state) : rip_status::ok;
     }
 
     rip_status advance(rip_context* ctx) {

@@ -49,6 +49,9 @@ public:
     void set_colour(rip_context* ctx, bool stroke); // The next marks take the graphics state's colour.
     void fill(const region& shape);
 
+    // Tells whether the glyphs of a run are one mark, or are composited with each other.
+    bool knocks_out_text() const { return params.text_knockout || tr_is_plain(params); }
+
     // Other marks are collected as pixels first, so that a mark that covers itself is painted only once.
     band_writer cover; // It has 8 bits for each pixel, and 255 where the mark is.
     void fill_cover(const region& within);
