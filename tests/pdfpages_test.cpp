@@ -113,20 +113,24 @@ protected:
         return render(*open(PdfText(objects).withTable())->getPage(0));
     }
 
-    // The engine's own road, without the page model. The planes are as those of `render`.
-    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
-                                               const std::string& type = "fileband", const std::string& trailer = "") {
+    static constexpr size_t header = 48; // of a raw file
+
+    static std::string renderToFile(const Objects& objects, const std::string& setup, const std::string& type,
+                                    const std::string& trailer = "") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
         instance.runJob("<< /OutputDevice (" + type +
-                        ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
-                        "filename=%%temp%%page) >> setpagedevice " +
+                        ";dpi=288;width=320p;height=40p;format=vexaraw;filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
                         PdfText(objects).withTable(trailer));
         EXPECT_EQ(instance.takeOutput(), "");
-        const std::string file = instance.readFile("%temp%page");
-        constexpr size_t header = 48;
+        return instance.readFile("%temp%page");
+    }
+    // The engine's own road, without the page model. The planes are as those of `render`.
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
+                                               const std::string& type = "fileband", const std::string& trailer = "") {
+        const std::string file = renderToFile(objects, setup, type + ";bits=24", trailer);
         std::vector<uint8_t> pixels(3 * planeSize);
         EXPECT_EQ(file.size(), header + pixels.size());
         for (size_t i = 0; i < pixels.size() && header + i < file.size(); ++i)
@@ -361,6 +365,29 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
     });
+}
+
+TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
+    const auto page = onePage("/A gs" + overPage + "/B Do", {"<< /BM /Darken >>", image(4, 1, gray, "00FFFFFF")});
+    for (const char* type : {"fileband", "filepage"}) {
+        EXPECT_EQ(cellsOf(renderDirectly(page, "", type)), "KK......") << type;
+        EXPECT_EQ(cellsOf(renderDirectly(page, "<< /MaxTransparencyImageResolution 2 >> setuserparams ", type)),
+                  "kkkk....")
+            << type;
+    }
+
+    // The two bytes of a value are alike if it has only 8 bits.
+    const auto hasFineValues = [](const char* parameter) {
+        const std::string setup = "<< /Enable16BitTransparency " + std::string(parameter) + " >> setuserparams ";
+        const std::string file =
+            renderToFile(onePage("/A gs" + cells(0, 8), {"<< /ca 0.3 >>"}), setup, "fileband;bits=48");
+        bool fine = false;
+        for (size_t i = header; i + 1 < file.size(); i += 2)
+            fine |= file[i] != file[i + 1];
+        return fine;
+    };
+    EXPECT_TRUE(hasFineValues("true"));
+    EXPECT_FALSE(hasFineValues("false"));
 }
 
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {

@@ -139,8 +139,8 @@ enum transparent_bits : uint8_t {
 };
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
-// Marks between these two hide each other, however transparent they are. `begun` tells whether that takes a group, which
-// devices that write documents make themselves.
+// Marks between these two hide each other, however transparent they are. `begun` tells whether that takes a group,
+// which devices that write documents make themselves.
 rip_status pdf_knockout_begin(rip_context* ctx, pdf_exec_state& state, bool& begun);
 rip_status pdf_knockout_end(rip_context* ctx, pdf_exec_state& state);
 void pdf_make_opaque(tr_params& params);

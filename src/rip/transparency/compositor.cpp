@@ -892,6 +892,16 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void put_row(uint8_t* row, size_t step, Pixe
             row, sizeof(Pixel), invert, [colour](int32_t i) { return colour[i]; }, alpha, count);
 }
 
+// Leaves 8 bits of what was composited in a deep plane.
+void coarsen_row(uint8_t* row, size_t step, uint16_t invert, int32_t count) {
+    for (int32_t i = 0; i < count; ++i, row += step) {
+        uint16_t stored;
+        std::memcpy(&stored, row, sizeof stored);
+        stored = high_byte_twice(stored ^ invert) ^ invert;
+        std::memcpy(row, &stored, sizeof stored);
+    }
+}
+
 } // namespace
 
 rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_layer::tile& tile) const {
@@ -900,7 +910,12 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
     const auto& own = spaces.front()->all;
     const auto column = static_cast<size_t>(x - w.x0);
     const auto invert8 = static_cast<uint8_t>(w.invert[0]);
-    const auto invert16 = static_cast<uint16_t>(w.invert[0]);
+    const auto put_deep = [&, invert = static_cast<uint16_t>(w.invert[0])](uint8_t* row, size_t step,
+                                                                           const uint16_t* levels) {
+        put_row<uint16_t>(row, step, invert, levels, at.alpha(), count);
+        if (!ctx->params.enable_16bit_transparency)
+            coarsen_row(row, step, invert, count);
+    };
     if (w.bpp >= 24) {
         for (size_t c = 0; c < own.size() && c < 4; ++c) {
             const size_t place = 4 * column + w.chan_pos[c];
@@ -908,7 +923,7 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
             if (w.bpp <= 32)
                 put_row<uint8_t>(w.row(y) + place, 4, invert8, levels, at.alpha(), count);
             else
-                put_row<uint16_t>(w.row(y) + 2 * place, 8, invert16, levels, at.alpha(), count);
+                put_deep(w.row(y) + 2 * place, 8, levels);
         }
         return rip_status::ok;
     }
@@ -918,7 +933,7 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
     if (w.format & bw_separation && w.bpp == 8) {
         put_row<uint8_t>(w.row(y) + column, 1, invert8, levels, at.alpha(), count);
     } else if (w.format & bw_separation && w.bpp == 16) {
-        put_row<uint16_t>(w.row(y) + 2 * column, 2, invert16, levels, at.alpha(), count);
+        put_deep(w.row(y) + 2 * column, 2, levels);
     } else { // screened: as an image
         uint8_t samples[blend_run];
         std::fill_n(samples, count, uint8_t{255});
