@@ -5,7 +5,6 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/shading/function.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <array>
@@ -56,22 +55,6 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
     state.sent = state.gs->transparency;
     state.sent_any = true;
     return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
-}
-
-rip_status pdf_knockout_begin(rip_context* ctx, pdf_exec_state& state, bool& begun) {
-    begun = state.document->composited && !tr_is_plain(state.gs->transparency);
-    if (!begun)
-        return rip_status::ok;
-    tr_params opaque;
-    tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
-    RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
-    RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
-    return pdf_transparency_state_flush(ctx, state, true);
-}
-
-rip_status pdf_knockout_end(rip_context* ctx, pdf_exec_state& state) {
-    state.sent_any = false;
-    return accepted(dev_control(ctx, control::group_end));
 }
 
 void pdf_make_opaque(tr_params& params) {
