@@ -33,6 +33,10 @@ TEST(Library, paintingProcedures) {
          {"0 0 0 1 (Ink) findcmykcustomcolor 1 setcustomcolor clippath fill 1 pixel", "0"},
          {"0 0 0 1 (Ink) findcmykcustomcolor setcustomcolorspace currentcolorspace 1 get =", "Ink"},
          {"1 1 8 [ .1 0 0 .1 0 0 ] { <00> } 0 0 0 1 (Ink) findcmykcustomcolor customcolorimage dark", "true"},
+         // This colour has more red light than white, and less green.
+         {"[ /CIEBasedABC << /WhitePoint [ 0.9505 1 1.089 ] /RangeLMN [ 0 2 0 2 0 2 ] "
+          "/MatrixABC [ 1.3 0 0 0 1 0 0 0 1 ] >> ] setcolorspace 1 1 1 setcolor clippath fill 1 pixel",
+          "229"},
          {"0 setseparationgray clippath fill 1 pixel", "0"},
          {"[ /Indexed /DeviceGray 1 <0033> ] setcolorspace 0.9 setcolor clippath fill 1 pixel", "51"},
          {"/FreeHandDict 0 def [ 0 0 0 1 ] setcolor clippath fill 1 pixel", "0"},
