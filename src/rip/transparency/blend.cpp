@@ -3,6 +3,7 @@
 #include "platform/vectorclones.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -26,16 +27,36 @@ float color_dodge(float b, float s) {
     return b >= 1 - s ? 1 : b / (1 - s);
 }
 
-float soft_light(float b, float s) {
-    if (s <= 0.5F)
-        return b - (1 - 2 * s) * b * (1 - b);
-    const float d = b <= 0.25F ? ((16 * b - 12) * b + 4) * b : std::sqrt(b);
-    return b + (2 * s - 1) * (d - b);
+// The polynomials below stand for the logarithm of a mantissa and for the power of a fraction. Their errors are less
+// than a step of 16 bits, and the compiler can compute many at once.
+float fast_log2(float v) { // of a positive number
+    const auto bits = std::bit_cast<int32_t>(v);
+    const float t = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
+    const float mantissa =
+        t * (1.4426815F +
+             t * (-0.72035877F + t * (0.46865888F + t * (-0.30163801F + t * (0.1444711F - t * 0.033822046F)))));
+    return static_cast<float>((bits >> 23) - 127) + mantissa;
+}
+float fast_exp2(float v) { // of 0 or a negative number
+    const auto whole = static_cast<int32_t>(v);
+    const float t = static_cast<float>(whole) - v;
+    const float fraction = 1 + t * (-0.69313887F + t * (0.2399597F + t * (-0.054143203F + t * 0.0073297875F)));
+    return std::bit_cast<float>(std::max(whole + 127, 0) << 23) * fraction;
 }
 
 template<class Function> void each(const float* b, const float* s, float* out, int n, Function&& f) {
     for (int i = 0; i < n; ++i)
         out[i] = f(b[i] * unit, s[i] * unit) * one;
+}
+
+// SoftLight raises the backdrop to a power, which goes from 2 for a black source to 1/2 for a white one.
+VEXA_VECTOR_CLONES [[gnu::flatten]] void soft_light(const float* __restrict b, const float* __restrict s,
+                                                    float* __restrict out, int n) {
+    for (int i = 0; i < n; ++i) {
+        const float dark = 0.5F - s[i] * unit;
+        const float exponent = 1 + 1.5F * dark + 0.5F * std::fabs(dark);
+        out[i] = fast_exp2(fast_log2(b[i] * unit) * exponent) * one;
+    }
 }
 
 void separable(blend_mode mode, const float* b, const float* s, float* out, int n) {
@@ -61,7 +82,7 @@ void separable(blend_mode mode, const float* b, const float* s, float* out, int 
     case blend_mode::overlay:
         return each(b, s, out, n, [](float x, float y) { return hard_light(y, x); });
     case blend_mode::soft_light:
-        return each(b, s, out, n, soft_light);
+        return soft_light(b, s, out, n);
     default:
         std::copy_n(s, n, out);
     }

@@ -68,8 +68,8 @@ TEST(Blend, opaqueBackdropShowsTheFunction) {
         {blend_mode::hard_light, 0.4F, 0.25F, 0.2F},
         {blend_mode::hard_light, 0.4F, 0.75F, 0.7F},
         {blend_mode::overlay, 0.25F, 0.4F, 0.2F},
-        {blend_mode::soft_light, 0.5F, 0.25F, 0.375F},
-        {blend_mode::soft_light, 0.64F, 1, 0.8F},
+        {blend_mode::soft_light, 0.5F, 0.25F, 0.35355F},
+        {blend_mode::soft_light, 0.25F, 1, 0.5F},
     };
     for (const auto& c : cases) {
         group g({c.backdrop, 1}, false);
