@@ -7,6 +7,7 @@
 #include "controller/streams/tempstore.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -38,6 +39,22 @@ for page in pages:
         if "/Dest" in annotation:
             words += ["to", pages.index(get(annotation["/Dest"])[0]) + 1]
         print(*words)
+')";
+
+// A line for each configuration of layers: its name, the groups that it has on and off, and those that it lists.
+constexpr const char* listLayers = R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+properties = get(get(objects["trailer"]["value"]["/Root"])["/OCProperties"])
+def names(groups):
+    return "+".join(get(group)["/Name"][2:] for group in get(groups))
+print(names(properties["/OCGs"]))
+for configuration in [properties["/D"], *get(properties.get("/Configs", []))]:
+    configuration = get(configuration)
+    keys = ["/ON", "/OFF", "/Order"]
+    print(configuration.get("/Name", "-"), *(names(configuration.get(key, [])) or "none" for key in keys))
 ')";
 
 class PDFEditing : public testing::TestWithParam<bool> {
@@ -177,6 +194,46 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
     EXPECT_EQ(file.run("pdfinfo -f 2 -l 2 $F | awk '/rot:/ { print $NF }'"), "90\n");
     EXPECT_EQ(file.run("qpdf --json --json-key=pagelabels $F | grep -c Cover"), "1\n");
     EXPECT_EQ(file.run("qpdf --show-attachment=note.txt $F"), "hello");
+}
+
+TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [5 0 R 6 0 R] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 3 1] /Contents 4 0 R /Resources "
+        "<< /Properties << /A 5 0 R /B 6 0 R >> >> >>",
+        stream("", "/OC /A BDC 1 0 0 rg 0 0 1 1 re f EMC /OC /B BDC 0 1 0 rg 1 0 1 1 re f EMC 0 0 1 rg 2 0 1 1 re f"),
+        "<< /Type /OCG /Name (shown) >>",
+        "<< /Type /OCG /Name (gone) >>",
+    });
+    const shared_ptr<IDocumentAssembly> other = open({
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [4 0 R] /D << /OFF [4 0 R] /Order [4 0 R] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+        "<< /Type /OCG /Name (foreign) >>",
+    });
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
+    const IOptionalContent::Groups groups = layers->getGroups();
+    layers->setDefaultState(groups[0], true);
+    layers->removeGroup(groups[1]);
+    const shared_ptr<IOptionalContentGroup> foreign = other->getDocument(0)->getOptionalContent()->getGroups()[0];
+    layers->addGroupFrom(foreign, other->getDocument(0));
+    const auto named = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    named->setName("Spare");
+    named->setOnGroups({foreign->getReference()});
+    layers->addConfiguration(named);
+    shared_ptr<IDOMNode> square = document->getPage(0)->editContent();
+    while (square->getLastChild())
+        square = square->getLastChild();
+    layers->applyGroupToNode(square, layers->createGroup("made", false));
+
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listLayers), "shown+foreign+made\n"
+                                    "- shown foreign+made foreign+made\n"
+                                    "u:Spare foreign none none\n");
+    EXPECT_EQ(file.picture(1), "RG.");
 }
 
 TEST_P(PDFEditing, listsOfThePacketReachTheDocumentInformation) {

@@ -212,7 +212,7 @@ dist_value CDistillerHost::convertLayers(const IOptionalContentDetails& details)
     }
     const shared_ptr<IOptionalContentVisibilityExpression> given = details.getVisibilityExpression();
     dist_value expression = given ? convertExpression(*given) : dist_value();
-    const int32_t policy = details.getPolicy();
+    const eMembershipPolicy policy = details.getPolicy();
     if (expression.is_null() && groups.empty())
         return {};
     if (expression.is_null() && groups.size() == 1 && (policy == eMembershipAllOn || policy == eMembershipAnyOn))

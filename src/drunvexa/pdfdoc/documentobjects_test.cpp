@@ -21,7 +21,7 @@ protected:
     }
     static CEDLString namesOf(IEmbeddedFiles& files) {
         CEDLString names;
-        for (const auto& embedded : files.getFiles())
+        for (const auto& embedded : files.getEmbeddedFiles())
             names += embedded->getFileName() + ' ';
         return names;
     }
@@ -38,9 +38,9 @@ protected:
 TEST_F(DocumentObjects, embeddedFilesStaySorted) {
     const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(factory);
     for (const char* name : {"m", "b", "z", "a", "n", "m", "r\xc3\xa9sum\xc3\xa9"})
-        files->addFile(file(name));
+        files->addEmbeddedFile(file(name));
     EXPECT_EQ(namesOf(*files->clone()), "a b m n r\xc3\xa9sum\xc3\xa9 z ");
-    const auto read = files->getFiles()[4];
+    const auto read = files->getEmbeddedFiles()[4];
     EXPECT_EQ(read->getSubtype(), "text/plain");
     EXPECT_EQ(read->getRelationship(), IFileSpecAsEmbeddedData::relationshipSource);
     CEDLString data;
@@ -55,7 +55,7 @@ TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
     EXPECT_EQ(namesOf(*files), "notes ");
     files->normalizeFileSpecifications();
     EXPECT_EQ(namesOf(*files), "notes embeddedfile ");
-    const auto completed = files->getFiles()[0];
+    const auto completed = files->getEmbeddedFiles()[0];
     EXPECT_EQ(completed->getSubtype(), "application/octet-stream");
     EXPECT_EQ(completed->getRelationship(), IFileSpecAsEmbeddedData::relationshipUnspecified);
 }
