@@ -33,6 +33,10 @@ TEST(Library, paintingProcedures) {
          {"0 0 0 1 (Ink) findcmykcustomcolor 1 setcustomcolor clippath fill 1 pixel", "0"},
          {"0 0 0 1 (Ink) findcmykcustomcolor setcustomcolorspace currentcolorspace 1 get =", "Ink"},
          {"1 1 8 [ .1 0 0 .1 0 0 ] { <00> } 0 0 0 1 (Ink) findcmykcustomcolor customcolorimage dark", "true"},
+         // This colour has more red light than white, and less green.
+         {"[ /CIEBasedABC << /WhitePoint [ 0.9505 1 1.089 ] /RangeLMN [ 0 2 0 2 0 2 ] "
+          "/MatrixABC [ 1.3 0 0 0 1 0 0 0 1 ] >> ] setcolorspace 1 1 1 setcolor clippath fill 1 pixel",
+          "229"},
          {"0 setseparationgray clippath fill 1 pixel", "0"},
          {"[ /Indexed /DeviceGray 1 <0033> ] setcolorspace 0.9 setcolor clippath fill 1 pixel", "51"},
          {"/FreeHandDict 0 def [ 0 0 0 1 ] setcolor clippath fill 1 pixel", "0"},
@@ -101,6 +105,16 @@ TEST(Library, bitmapsAsSpotFunctions) {
          // Such programs find the gray by counting dots, on a page without screens, too, and each time anew.
          {"/bstring <c0c00000> def /bwidth 1 def /bpside 4 def ratio ratio", "4 4"}},
         smallPage + bitmaps);
+}
+
+TEST(Library, screensShareProceduresAndTheDefaultSpotFollowsTheResolution) {
+    check({{"0.5 0.5 defaultspot = << /IgnoreCriticalDpiForDefaultSpot true >> setuserparams 0.5 0.5 defaultspot =",
+            "0.5 0.125"},
+           // A local procedure is copied for a global screen, once for all colorants.
+           {"/spot { pop } def true setglobal 4 { 60 45 /spot load } repeat setcolorscreen false setglobal "
+            "currentcolorscreen 9 index 1 index eq = dup gcheck = /spot load eq = clear",
+            "true true false"}},
+          smallPage);
 }
 
 TEST(Library, thinShadingsStayVisible) {

@@ -116,6 +116,9 @@ public:
     static constexpr size_t room = 100;
     std::vector<instruction> code;
     std::vector<std::vector<double>> arrays;
+    // A program may leave more than it is asked for, and then its results are the topmost values. Those of a document's
+    // function are the lowest ones.
+    bool results_on_top = false;
 
     std::span<const std::byte> program() const override { return std::as_bytes(std::span(code)); }
 
@@ -161,7 +164,8 @@ protected:
         }
         if (n < static_cast<size_t>(outputs))
             return rip_status::stackunderflow;
-        std::copy_n(stack.begin(), outputs, out);
+        const auto results = static_cast<size_t>(outputs);
+        std::copy_n(&stack[results_on_top ? n - results : 0], results, out);
         return rip_status::ok;
     }
 
@@ -372,7 +376,7 @@ struct compiler {
     // Procedures and arrays may hold each other many times over, so what is read is counted, not what is made.
     size_t elements_read = 0;
 
-    // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
+    // False: too much. Procedures wait in two slots for the `if`, `ifelse` or `exec` that runs them.
     bool add(const ps_array& program, int depth) {
         if (depth > deepest_procedure)
             return false;
@@ -390,6 +394,11 @@ struct compiler {
                     if (!branch(waiting[0], waiting[1], name == "ifelse"_n, depth))
                         return false;
                     waiting[0] = waiting[1] = nullptr;
+                    continue;
+                }
+                if (ctx && name == "exec"_n && waiting[0] && !waiting[1]) {
+                    if (!add(*std::exchange(waiting[0], nullptr), depth + 1))
+                        return false;
                     continue;
                 }
                 const auto* row = std::ranges::find(rows, name, &operation_row::name);
@@ -504,6 +513,7 @@ std::shared_ptr<const function> procedure_compile(rip_context* ctx, const ps_arr
     auto f = std::make_shared<calculator_function>();
     f->domain = std::move(domain);
     f->outputs = outputs;
+    f->results_on_top = true;
     const size_t inputs = f->domain.size();
     if (inputs + operands.size() > calculator_function::room / 2)
         return nullptr;
