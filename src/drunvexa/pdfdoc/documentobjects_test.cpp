@@ -11,11 +11,12 @@ namespace {
 
 class DocumentObjects : public PDFObjectTest {
 protected:
-    shared_ptr<IFileSpecAsEmbeddedData> file(const CEDLString& name) {
+    shared_ptr<IFileSpecAsEmbeddedData> file(const CEDLString& name,
+                                             int32_t relationship = IFileSpecAsEmbeddedData::relationshipSource) {
         IFileSpecAsEmbeddedData::Data data;
         data.fileName = name;
         data.subtype = "text/plain";
-        data.relationship = IFileSpecAsEmbeddedData::relationshipSource;
+        data.relationship = IFileSpecAsEmbeddedData::Relationship(relationship);
         data.stream = IInputStream::createFromMemory(factory, name.data(), int64_t(name.size()), true, false);
         return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
     }
@@ -39,6 +40,7 @@ TEST_F(DocumentObjects, embeddedFilesStaySorted) {
     const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(factory);
     for (const char* name : {"m", "b", "z", "a", "n", "m", "r\xc3\xa9sum\xc3\xa9"})
         files->addEmbeddedFile(file(name));
+    EXPECT_EQ(errorOf([&] { files->addEmbeddedFile(file("odd", 9)); }), errGeneral);
     EXPECT_EQ(namesOf(*files->clone()), "a b m n r\xc3\xa9sum\xc3\xa9 z ");
     const auto read = files->getEmbeddedFiles()[4];
     EXPECT_EQ(read->getSubtype(), "text/plain");
