@@ -11,6 +11,10 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
+#include "drunvexa/pdfdoc/testobjects.h"
+#include "drunvexa/standardfonts.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/resources/domfontopentype.h"
 
 #include <gtest/gtest.h>
 
@@ -149,6 +153,16 @@ TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.picture(1), "....RR/....../....../......");
     EXPECT_EQ(file.picture(2), "....../....../....../RR....");
+
+    // A page that goes into another document takes its turned annotation along.
+    const shared_ptr<IDocumentAssembly> other = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+    });
+    other->getDocument(0)->appendPage(first, assembly->getDocument(0));
+    const PDFFile merged = write(other);
+    EXPECT_EQ(merged.picture(2), "....RR/....../....../......");
 }
 
 TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
@@ -234,6 +248,51 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
                                     "- shown foreign+made foreign+made\n"
                                     "u:Spare foreign none none\n");
     EXPECT_EQ(file.picture(1), "RG.");
+}
+
+TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
+    const auto storeOf = [&](std::string_view text) {
+        const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());
+        const auto made = dynamicCast<IPDFDictionary>(PDFText(root.get(), text).read());
+        const auto dictionary = dynamicCast<IPDFDictionary>(store->getRoot());
+        for (uint32_t i = 0; i < made->getLength(); ++i)
+            dictionary->copyEntry(made, i);
+        return store;
+    };
+    const shared_ptr<IPage> page = IPage::create(root);
+    page->setContent(IDOMFixedPage::create(root.get(), 200, 100));
+    const shared_ptr<IDocument> document = IDocument::create(root);
+    document->appendPage(page);
+
+    // A field and a widget that shows it.
+    const shared_ptr<IPDFObjectStore> fieldStore = storeOf("<< /FT /Tx /T (name) /DA (0 0 1 rg /Helv 12 Tf) >>");
+    const shared_ptr<IPDFObjectStore> formStore = storeOf("<< /DA (0 g /Helv 12 Tf) >>");
+    const auto list = IPDFArray::create(0);
+    list->append(fieldStore->getRootReference());
+    dynamicCast<IPDFDictionary>(formStore->getRoot())->put("Fields", list);
+    const shared_ptr<IForm> form = IForm::create(root.get(), formStore, {fieldStore});
+    const shared_ptr<IFormField> field = form->getFields().at(0);
+    field->setValue("Grüße");
+    const auto widget = dynamicCast<IWidgetAnnotation>(IAnnotation::create(
+        root.get(), createInstance<IDOMCatalog>(root.get(), classid::CDOMCatalog),
+        storeOf("<< /Type /Annot /Subtype /Widget /Rect [10 10 110 30] /F 4 >>"), {0, 0, 150, 75}, 1));
+    ASSERT_TRUE(widget);
+    field->addWidget(widget);
+    document->setForm(form);
+    widget->createBasicAppearances(form, {}, IStandardFonts::create(root)->findBase35Font("Helvetica"), 0, 0);
+    page->addAnnotation(widget);
+
+    const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    document->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
+    document->getOptionalContent()->createGroup("layer", true);
+
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    assembly->appendDocument(document);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listAnnotations), "1 /Widget 10 10 110 30 b:4772fcdf65 True\n");
+    EXPECT_EQ(file.run(listLayers), "layer\n- layer none layer\n");
+    EXPECT_EQ(file.run("pdftotext $F - | head -1"), "Grüße\n");
 }
 
 TEST_P(PDFEditing, listsOfThePacketReachTheDocumentInformation) {
