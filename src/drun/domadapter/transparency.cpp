@@ -55,11 +55,12 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
         }
         brush = makeOpaque(m_page.factory, brush);
     }
-    // Readers show seams between the tiles of a pattern, and sample a shading too coarsely for many repetitions.
-    constexpr uint32_t mostRepetitions = 16;
-    if (m_page.output && brush->getBrushType() == eLinearGradientBrush)
+    // Seams show between the tiles of a pattern. Readers of what we write sample a shading too coarsely for many
+    // repetitions.
+    const uint32_t mostRepetitions = m_page.output ? 16 : 10000;
+    if (brush->getBrushType() == eLinearGradientBrush)
         if (const shared_ptr<IDOMBrush> stripes = static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(
-                m_page.factory, area, mostRepetitions, true))
+                m_page.factory, area, mostRepetitions, m_page.output != nullptr))
             brush = stripes;
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())

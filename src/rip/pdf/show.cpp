@@ -392,6 +392,7 @@ private:
         if (!dev_text_possible(ctx))
             return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint())));
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        rip_status result = rip_status::ok; // It is `again` if a device has something to run first, as for a shading.
         for (const text_job::run& r : runs_to_paint()) {
             const std::span<const shown_glyph> own = glyphs_of({&r, 1});
             rip_status status = send_run(ctx, r, invisible, dict.get(), own);
@@ -399,8 +400,10 @@ private:
                 status = text_fill(ctx, own);
             if (failed(status))
                 return status;
+            if (status == rip_status::again)
+                result = status;
         }
-        return rip_status::ok;
+        return result;
     }
 
     rip_status outlines(rip_context* ctx, run_list runs, rip_path* path, bool clips) const {
