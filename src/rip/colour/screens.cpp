@@ -349,7 +349,7 @@ bool halftone_lacks_tiles(const rip_context* ctx) {
                        [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
 }
 
-rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node) {
+rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, dev_node* node) {
     gstate* gs = ctx->gs;
     if (halftone_lacks_tiles(ctx)) {
         auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
