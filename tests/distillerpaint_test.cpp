@@ -165,6 +165,36 @@ TEST(DistillerPaint, patternsAndShadingsAreKept) {
     });
 }
 
+// The functions of a PDF file may be streams, and its tables span the ranges of Lab.
+TEST(DistillerPaint, coloursOfAPDFThatIsRunAreKept) {
+    const PDFFile source(R"(%PDF-1.4
+        1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+        2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] >> endobj
+        3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 4 1] /Contents 4 0 R /Resources <<
+            /ColorSpace << /A [/Separation /One /DeviceRGB 5 0 R] /B [/DeviceN [/One /Two] /DeviceRGB 6 0 R]
+                           /C [/Indexed 7 0 R 1 <ff8080 88e6d5>] >>
+            /Shading << /D << /ShadingType 2 /Coords [0 0 4 0] /ColorSpace [/Separation /Three 7 0 R
+                << /FunctionType 2 /N 1 /Domain [0 1] /C0 [100 0 0] /C1 [53.2 80 67] >>]
+                /Function << /FunctionType 2 /N 1 /Domain [0 1] /C0 [1] /C1 [1] >> >> >> >> >> endobj
+        4 0 obj << /Length 0 >> stream
+        /A cs 1 scn 0 0 1 1 re f /B cs 0 1 scn 1 0 1 1 re f /C cs 1 sc 2 0 1 1 re f 3 0 1 1 re W n /D sh
+        endstream endobj
+        5 0 obj << /FunctionType 0 /Domain [0 1] /Range [0 1 0 1 0 1] /Size [2] /BitsPerSample 8
+                   /Filter /ASCIIHexDecode /Length 13 >> stream
+        ffffff ff0000>
+        endstream endobj
+        6 0 obj << /FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1] /Length 0 >> stream
+        { 0 }
+        endstream endobj
+        7 0 obj [/Lab << /WhitePoint [0.9505 1 1.089] >>] endobj
+        trailer << /Root 1 0 R /Size 8 >>)");
+    const std::string whole = source.run("qpdf --no-warn $F -");
+    const PDFFile file = distil("currentfile " + std::to_string(whole.size()) +
+                                " () /SubFileDecode filter /ReusableStreamDecode filter\n" + whole + "\nPDFrun");
+    EXPECT_EQ(file.messages, "");
+    EXPECT_EQ(file.picture(), "RGRR");
+}
+
 TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
     const std::string inverted = "{ 1 exch sub } settransfer 0 setgray box", halftones = "/PreserveHalftoneInfo true";
     check({

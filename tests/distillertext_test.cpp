@@ -189,7 +189,7 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
                  /OrigFontName (Mincho,Bold) def /OrigFontType /TrueType def end /P exch definefont 10 scalefont setfont } def
         9 9 moveto /MSTT31c5ab00 /Courier piece (a) show /MSTT31c5ab01 /Courier-Bold piece (a) show)";
     const PDFFile file = distil(job);
-    EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType no no;");
+    EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType 90ms-RKSJ-H no no;");
     EXPECT_EQ(wordsOf(file), "あい ");
     for (const char* part :
          {"/Ordering (Japan1)", "/W [ 843 [ 600 ] 845 [ 600 ] ]", "/Flags 262151", "/Panose <0105020206"})
@@ -197,18 +197,28 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
     EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
 }
 
-TEST(DistillerText, collectionsThatAReaderMayNotKnowGetTheirCharacters) {
-    const auto job = [](int supplement) {
-        return trueTypeFont() +
-               "/J << common /CIDFontType 2 /CIDFontName /J /CIDCount 99 /GDBytes 2 /CIDMap 2 /Embedded false " +
-               "/CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement " + std::to_string(supplement) +
-               " >> >> /CIDFont defineresource 10 scalefont setfont 9 9 moveto 34 glyphshow";
+TEST(DistillerText, missingFontsForEastAsiaAreShownThroughCMapsThatReadersHave) {
+    const std::string font =
+        trueTypeFont() +
+        "/J << common /CIDFontType 2 /CIDFontName /J /CIDCount 999 /GDBytes 2 /CIDMap 2 /Embedded false " +
+        "/CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 6 >> >> /CIDFont defineresource ";
+    const struct {
+        const char *level, *show, *fonts, *codes;
+    } cases[] = {
+        {"1.4", "10 scalefont setfont 9 9 moveto 34 glyphshow", "J CID TrueType UniJIS-UCS2-H no no;", "<0041>Tj"},
+        {"1.5", "10 scalefont setfont 9 9 moveto 34 glyphshow", "J CID TrueType UniJIS-UTF16-H no no;", "<0041>Tj"},
+        {"1.5", "pop /C /90msp-RKSJ-H [/J] composefont 10 scalefont setfont 9 9 moveto (A A) show",
+         "J CID TrueType 90msp-RKSJ-H no no;", "(A A)Tj"},
+        {"1.4", "10 scalefont setfont 9 9 moveto 264 glyphshow", "J CID TrueType 90ms-RKSJ-H no no;", "(A)Tj"},
     };
-    const PDFFile known = distil(job(2), "/DefaultPanoseStyle <000102030405060708090a0b>"), later = distil(job(6));
-    EXPECT_EQ(known.messages + fontsOf(known), "J CID TrueType no no;");
-    EXPECT_PRED_FORMAT2(IsNotSubstring, "ToUnicode", known.text());
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Panose <000102030405060708090a0b>", known.text());
-    EXPECT_PRED_FORMAT2(IsSubstring, "<0022><0041>", later.text());
+    for (const auto& c : cases) {
+        const PDFFile file = distil(font + c.show, std::string("/CompressObjects /Off /CompatibilityLevel ") + c.level);
+        EXPECT_EQ(file.messages + fontsOf(file), c.fonts) << c.show;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.codes, file.content()) << c.show;
+        EXPECT_EQ(wordsOf(file).substr(0, 1), "A") << c.show;
+    }
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Panose <000102030405060708090a0b>",
+                        distil(font + cases[0].show, "/DefaultPanoseStyle <000102030405060708090a0b>").text());
 }
 
 TEST(DistillerText, outlinesOfTextStayText) {
@@ -226,6 +236,13 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show",
          "3 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm ( )Tj 2 Tr (a)Tj ET"},
         {"(l) false charpath 5 5 lineto stroke", " l S"},
+        // The same glyphs filled and stroked are one mark, unless the strokes of neighbours touch.
+        {"(ab) show 9 9 moveto (ab) true charpath 1 0 0 setrgbcolor 0.1 setlinewidth stroke",
+         "9 9 Tm 1 0 0 RG 0.1 w 2 Tr (ab)Tj ET"},
+        {"(ab) show 9 9 moveto (ab) true charpath 5 setlinewidth stroke", "9 9 Tm 5 w 2 Tr (ab)Tj ET"},
+        {"(ab) show 9 9 moveto (ab) true charpath 1 0 0 setrgbcolor 5 setlinewidth stroke",
+         "(ab)Tj ET 1 0 0 RG 5 w 1 Tr"},
+        {"(ab) show 9 9 moveto (a) true charpath 0.1 setlinewidth stroke", "(ab)Tj ET 0.1 w 1 Tr"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(std::string("false setstrokeadjust /Helvetica 20 selectfont 9 9 moveto ") + c.job);

@@ -159,6 +159,29 @@ TEST(Type42, missingGlyphsAndBrokenHints) {
           tools);
 }
 
+// A square of 2 by 2 pixels, whose top edge goes up by what a program computes.
+TEST(Type42, instructionsLearnWhoRunsThem) {
+    const auto raised = [](const std::string& matrix, const std::string& amount) {
+        const std::string up(1, 0);
+        std::string glyph = square(200, up + "\xb2\x02\x03\x02\x17" + amount + up + "\x38");
+        glyph.resize((glyph.size() + 1) & ~size_t{1});
+        const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 0, 8, 0, 0, 0});
+        return "<< /sfnts" +
+               withTables({{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}}) +
+               ">> type42 /Test [ " + matrix + " 0 0 ] selectfont 0 0 moveto (A) show picture";
+    };
+    const std::string pixels = "\xb8\x10" + std::string(1, 0) + "\x63"; // times 64
+    const std::string version = "\xb0\x01\x88" + pixels;
+    // Whether both axes have one size, by way of the storage area
+    const std::string even = "\xb1" + std::string(2, 0) + "\x4b\x01\x4b\x54\x42\x43" + pixels;
+    check({{raised("10 0 0 10", version), "................ ##.............. ##.............. ##.............."},
+           {raised("10 0 0 5", even), "................ ................ ##.............. ##.............."},
+           {raised("10 0 0 10", "\x21\x21"),
+            "%%[ Warning: Invalid TrueType Font Program: Hinting ignored for current glyph ]%% "
+            "................ ................ ##.............. ##.............."}},
+          tools);
+}
+
 TEST(SfntSets, baseFontsGetNamesAndCodes) {
     const auto post = [](const std::string& names) {
         return "<< /DataSource" +
@@ -251,6 +274,7 @@ std::string cff(bool byCid) {
     font.top.has_unique_id = true;
     font.top.unique_id = 77;
     font.dicts.resize(byCid);
+    font.dict_names = {"Part"};
     font.glyphs = {{".notdef", 0, 0, {14}}, {"A", 7, 0, {0xf8, 0x88, 14}}};
     const rip::byte_buffer bytes = rip::cff_assemble(font);
     return {bytes.begin(), bytes.end()};
@@ -265,6 +289,7 @@ TEST(CffSets, fontsAndCidFonts) {
            {named + "/CIDFont true" + font + "cids <0001> width f /FDArray get 0 get /FontMatrix get 0 get =",
             "500 0.001"},
            {keyed + font + "cids <0007> width <0001> width f /CIDSystemInfo get /Ordering get =", "500 0 Korea1"},
+           {keyed + font + "/FDArray get 0 get /FontName get =", "Part"},
            {keyed + "/CIDToGIDMap /Identity" + font + "cids <0001> width", "500"},
            {keyed + "/CIDToGIDMap <000001> /GDBytes 1" + font + "cids <0002> width", "500"},
            {"<< /DataSource" + withTables({{"CFF ", cff(false)}}) +

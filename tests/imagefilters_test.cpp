@@ -70,6 +70,44 @@ TEST(ImageFilters, onlyAPickyJPEGDecoderRefusesOddSegments) {
             { data << /Picky 1 >> /DCTDecode filter readall } stopped pop $error /errorinfo get 1 get =)");
         EXPECT_EQ(instance.takeOutput(), std::string("64\n") + c.message + "\n");
     }
+    instance.runJob(tools + R"(
+        /refusal { << /Picky 1 >> /DCTDecode filter { readall } stopped pop $error /errorinfo get 1 get = } def
+        /sampling << /Columns 8 /Rows 8 /Colors 3 /HSamples [4 4 4] /VSamples [1 1 1] /Relax 1 >> def
+        busy 0 192 getinterval sampling /DCTEncode encoded refusal
+        /data busy << /Columns 240 /Rows 240 /Colors 1 >> /DCTEncode encoded def
+        data 9000 <00000000001234567654> putinterval data refusal)");
+    EXPECT_EQ(instance.takeOutput(), "Non-baseline sampling factors\nBad compressed data\n");
+}
+
+// Each component may have one to four samples for every four pixels, across and down.
+TEST(ImageFilters, jpegComponentsMayBeReducedInAnyWay) {
+    const struct {
+        const char *params, *result;
+    } cases[] = {
+        {"/HSamples [2 1 1] /VSamples [2 1 1]", "true"},
+        {"/HSamples [2 1 1] /VSamples [2 1 1] /Blend 1", "true"},
+        {"/HSamples [3 2 1] /VSamples [1 1 1]", "true"},
+        {"/HSamples [4 3 1] /VSamples [1 1 1] /Blend 1", "true"},
+        {"/HSamples [1 1 1] /VSamples [4 3 2]", "true"},
+        {"/HSamples [4 4 4] /VSamples [1 1 1]", "rangecheck"},
+        {"/HSamples [4 4 4] /VSamples [1 1 1] /Relax 1", "true"},
+        {"/HSamples [4 1 3] /VSamples [4 3 1] /Relax 1", "true"},
+    };
+    PsInstance instance("");
+    for (const auto& c : cases) {
+        // A slope in every component, in a size that no block or group fits.
+        instance.runJob(tools + R"(
+            /w 101 def /h 67 def /slope w h mul 3 mul string def
+            0 1 h 1 sub { /y exch def 0 1 w 1 sub { /x exch def /i y w mul x add 3 mul def
+                slope i x 2 mul put slope i 1 add y 3 mul put slope i 2 add x y add put } for } for
+            { slope << /Columns w /Rows h /Colors 3 /QFactor 0.1 )" +
+                        std::string(c.params) + R"( >> /DCTEncode encoded /DCTDecode filter readall } stopped
+            { $error /errorname get =print } {
+                /back exch def true
+                0 1 slope length 1 sub { dup back exch get exch slope exch get sub abs 12 le and } for =print
+            } ifelse)");
+        EXPECT_EQ(instance.takeOutput(), c.result) << c.params;
+    }
 }
 
 struct TIFFLayout {
@@ -77,6 +115,10 @@ struct TIFFLayout {
     uint16_t compression, photometric, samples, bits, planar;
     uint32_t rowsPerStrip;
     uint16_t predictor = 1;
+    uint16_t extraSamples = 0;
+    uint32_t faxOptions = 0;
+
+    size_t sampleBytes() const { return bits == 16 ? 2 : 1; }
 };
 constexpr uint32_t width = 24, height = 5;
 
@@ -93,6 +135,10 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, layout.rowsPerStrip);
     if (layout.predictor != 1)
         TIFFSetField(tiff, TIFFTAG_PREDICTOR, layout.predictor);
+    if (const uint16_t alpha = EXTRASAMPLE_UNASSALPHA; layout.extraSamples)
+        TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, layout.extraSamples, &alpha);
+    if (layout.faxOptions)
+        TIFFSetField(tiff, TIFFTAG_GROUP3OPTIONS, layout.faxOptions);
     if (layout.photometric == PHOTOMETRIC_PALETTE) {
         uint16_t red[] = {0x1100, 0x4400}, green[] = {0x2200, 0x5500}, blue[] = {0x3300, 0x6600};
         TIFFSetField(tiff, TIFFTAG_COLORMAP, red, green, blue);
@@ -102,8 +148,8 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     for (size_t plane = 0; plane < planes; ++plane) {
         for (uint32_t y = 0; y < height; ++y) {
             std::string row;
-            for (size_t i = plane; i < rowBytes; i += planes)
-                row += samples[y * rowBytes + i];
+            for (size_t i = plane * layout.sampleBytes(); i < rowBytes; i += planes * layout.sampleBytes())
+                row += samples.substr(y * rowBytes + i, layout.sampleBytes());
             TIFFWriteScanline(tiff, row.data(), y, uint16_t(plane));
         }
     }
@@ -112,6 +158,18 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
     std::filesystem::remove(path);
     return bytes;
+}
+
+// The samples that a reader who knows only the photometric kind expects, with the high byte of each first.
+std::string expectedSamples(const TIFFLayout& layout, const std::string& written) {
+    std::string expected;
+    const size_t size = layout.sampleBytes();
+    for (size_t i = 0; i < written.size() / size; ++i) {
+        if (i % layout.samples < size_t(layout.samples - layout.extraSamples))
+            for (size_t byte = size; byte-- > 0;)
+                expected += written[i * size + byte];
+    }
+    return expected;
 }
 
 std::string openTIFF(const std::string& bytes) {
@@ -127,7 +185,12 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
         {"wl", COMPRESSION_CCITTRLE, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
         {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
         {"wl", COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 2},
+        {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5, 1, 0,
+         GROUP3OPT_2DENCODING | GROUP3OPT_FILLBITS},
         {"wl", COMPRESSION_NONE, PHOTOMETRIC_PALETTE, 1, 1, PLANARCONFIG_CONTIG, 5},
+        {"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 16, PLANARCONFIG_CONTIG, 5, 2},
+        {"wb", COMPRESSION_NONE, PHOTOMETRIC_RGB, 4, 8, PLANARCONFIG_CONTIG, 2, 1, 1},
+        {"wl", COMPRESSION_PACKBITS, PHOTOMETRIC_RGB, 4, 16, PLANARCONFIG_SEPARATE, 2, 1, 1},
     };
     PsInstance instance("");
     for (const TIFFLayout& layout : layouts) {
@@ -135,7 +198,7 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] = char(i * i / 3);
         const std::string file = makeTIFF(layout, samples);
-        instance.runJob(tools + openTIFF(file) + "readall " + hexString(samples) +
+        instance.runJob(tools + openTIFF(file) + "readall " + hexString(expectedSamples(layout, samples)) +
                         " eq = params begin Width = Photometric = /Palette where { pop Palette = } if");
         EXPECT_EQ(instance.takeOutput(),
                   "true\n24\n" + std::to_string(layout.photometric) + "\n" +

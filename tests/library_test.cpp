@@ -33,6 +33,10 @@ TEST(Library, paintingProcedures) {
          {"0 0 0 1 (Ink) findcmykcustomcolor 1 setcustomcolor clippath fill 1 pixel", "0"},
          {"0 0 0 1 (Ink) findcmykcustomcolor setcustomcolorspace currentcolorspace 1 get =", "Ink"},
          {"1 1 8 [ .1 0 0 .1 0 0 ] { <00> } 0 0 0 1 (Ink) findcmykcustomcolor customcolorimage dark", "true"},
+         // This colour has more red light than white, and less green.
+         {"[ /CIEBasedABC << /WhitePoint [ 0.9505 1 1.089 ] /RangeLMN [ 0 2 0 2 0 2 ] "
+          "/MatrixABC [ 1.3 0 0 0 1 0 0 0 1 ] >> ] setcolorspace 1 1 1 setcolor clippath fill 1 pixel",
+          "229"},
          {"0 setseparationgray clippath fill 1 pixel", "0"},
          {"[ /Indexed /DeviceGray 1 <0033> ] setcolorspace 0.9 setcolor clippath fill 1 pixel", "51"},
          {"/FreeHandDict 0 def [ 0 0 0 1 ] setcolor clippath fill 1 pixel", "0"},
@@ -74,6 +78,47 @@ TEST(Library, accurateScreensFollowTheirParameters) {
     check({{"<< /Multiply90 2 >> 0 screened pop round =", "18"},
            {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.1 >> 45 screened exch pop eq =", "false"}},
           smallPage + screen);
+}
+
+// Old drawing programs paint their patterns by spot functions that read a bitmap.
+TEST(Library, bitmapsAsSpotFunctions) {
+    const std::string bitmaps = R"(
+        /bits <8040201008040201> def
+        /small { 1 add 4 mul cvi bits exch get exch 1 add 4 mul cvi 7 sub bitshift 1 and } bind def
+        /large { /y exch def /x exch def /xindex x 1 add 2 div bpside mul cvi def
+            /yindex y 1 add 2 div bpside mul cvi def
+            bstring yindex bwidth mul xindex 8 idiv add get 1 7 xindex 8 mod sub bitshift and 0 ne
+            { /onbits onbits 1 add def 1 } { /offbits offbits 1 add def 0 } ifelse } bind def
+        /ratio { /onbits 0 def /offbits 0 def 18 0 /large load setscreen onbits offbits add onbits div = } def)";
+    check(
+        {// The bitmap shows in the same way under every gray.
+         {"(bits=1;format=tiff) device 9 0 /small load setscreen "
+          "0.2 setgray clippath fill 8 lastbytes 0.9 setgray clippath fill 8 lastbytes 1 index eq = 0 get =",
+          "true 1"},
+         // A gray page takes its bitmap from the string further down the stack.
+         {"(bits=1;format=tiff) device <ff00ff00ff00ff00> 1 2 3 4 4 { 9 0 /small load } repeat setcolorscreen "
+          "clear bits 0 get = currenthalftone /HalftoneType get =",
+          "255 1"},
+         {"(bits=32;format=tiff) device <ff00ff00ff00ff00> 1 2 3 4 4 { 9 0 /small load } repeat setcolorscreen "
+          "clear bits 0 get = currenthalftone /HalftoneType get =",
+          "128 2"},
+         // Such programs find the gray by counting dots, on a page without screens, too, and each time anew.
+         {"/bstring <c0c00000> def /bwidth 1 def /bpside 4 def ratio ratio", "4 4"}},
+        smallPage + bitmaps);
+}
+
+TEST(Library, thinShadingsStayVisible) {
+    const std::string shading = R"(
+        /painted { % coordinates type painted: prints how many of the 64 pixels the shading reaches
+            << /ShadingType 3 -1 roll /Coords 5 -1 roll /ColorSpace /DeviceGray /Function ramp >> shfill
+            0 64 lastbytes { 255 ne { 1 add } if } forall =
+        } def)";
+    check({{"[ 4 4 3 4 4 3.1 ] 3 painted", "20"},
+           {"[ 3.6 0 3.7 0 ] 2 painted", "8"},
+           {"<< /MaxBlendSteps 2 >> setuserparams << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] "
+            "/Function << /FunctionType 2 /N 1 /Domain [ 0 1 ] >> >> shfill 8 pixel",
+            "0 0 0 0 255 255 255 255"}},
+          smallPage + shading);
 }
 
 TEST(Library, cornersOfTheKernel) {

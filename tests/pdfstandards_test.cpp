@@ -3,6 +3,7 @@
 #include "writtenpdf.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 #include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
@@ -213,7 +214,19 @@ TEST_F(PDFStandards, intentThatCannotConformIsRefused) {
     EXPECT_HAS(write(Source{}).messages, "newer than version 2");
     output->setPreset("PDF/X-1a");
     output->setOutputIntent(makeIntent("GTS_PDFX", colors->getSRGBProfile()));
+    EXPECT_HAS(write(Source{}).messages, "is not a printer's");
+    output->setOutputIntent(makeIntent("GTS_PDFX", createPrinterProfile(root.get(), colors->getSGrayProfile())));
     EXPECT_HAS(write(Source{}).messages, "doesn't fit the target colour space");
+}
+
+TEST_F(PDFStandards, aPrinterIsMadeForTargetsThatAreMonitors) {
+    const Source source{"0 0 1 rg 0 0 2 2 re f 0.5 g 2 2 2 2 re f"};
+    for (const char* space : {"DeviceRGB", "sRGB", "DeviceGray"}) {
+        const PDFFile file = write(source, {{"preset", "PDF/X-4"}, {"targetcolorspace", space}});
+        EXPECT_EQ(file.messages + faultsOf(file, "PDF/X-4"), "") << space;
+    }
+    const PDFFile gray = write(source, {{"preset", "PDF/X-1a"}, {"targetcolorspace", "DeviceGray"}});
+    EXPECT_EQ(gray.messages + faultsOf(gray, "PDF/X-1a"), "");
 }
 
 TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
@@ -246,6 +259,21 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
     EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
     EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+}
+
+TEST_F(PDFStandards, articlesStay) {
+    const Source source{
+        .page = "/B [7 0 R]",
+        .catalog = "/Threads [6 0 R]",
+        .objects = {"<< /Type /Thread /F 7 0 R /I << /Title (Story) >> >>",
+                    "<< /Type /Bead /T 6 0 R /N 7 0 R /V 7 0 R /R [0 0 4 4] >>"},
+    };
+    for (const char* preset : {"Preserve", "PDF/A-2b", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", preset}});
+        EXPECT_HAS(file.text(), "(Story)");
+        EXPECT_HAS(file.text(), "/B [ ");
+        EXPECT_EQ(countOf(file.text(), "/Type /Bead"), 1) << preset;
+    }
 }
 
 TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {

@@ -353,6 +353,34 @@ TEST(Translator, streamedPrologsHaveEveryProcedure) {
               "7 0 1 2 16 2 6 0 [0.0 0.5 0.25 0.0] 0\n");
 }
 
+TEST(Translator, level1PrologPaintsEveryMarkWithPatterns) {
+    const std::string cells = R"(
+        /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
+                   /PaintProc { pop 0 0 10 20 rectfill } >> matrix makepattern } def
+        /stripes 1 cell def /plain 2 cell def /blue { /DeviceRGB setcolorspace 0 0 1 plain setpattern } def
+        /Helvetica-Bold 30 selectfont )";
+    const Pages expected = drawnByUs(cells + R"(stripes setpattern 10 setlinewidth 5 7 moveto 95 7 lineto stroke
+        blue 0 20 90 15 rectfill 0.5 setgray 90 20 10 15 rectfill blue 5 40 moveto (AB) show 2 0 (CD) ashow
+        5 70 moveto 0 0 32 5 0 (E F) awidthshow (GH) [20 -5 25 0] xyshow showpage)");
+    const std::string program =
+        translate("level1", cells + "stripes setpattern 0 0 9 9 rectfill blue 0 0 9 9 rectfill showpage");
+    const std::string calls = R"(Transdict begin ps [1 0 0 1 0 0]/P0 msp1 10 w 5 7 m 95 7 l s
+        0 0 1 /r[1 0 0 1 0 0]/P1 msp2 0 20 90 35 rea f q 0.5 g 90 20 100 35 rea f* Q /Helvetica-Bold findfont 30 scalefont
+        setfont 5 40 m (AB)T 2 (CD)Tj 5 70 m 0 32 5 (E F)Tx [20 -5 25 0] (GH)TY pr shpg end )";
+    for (const Pages& found : {drawnByGhostscript(program + calls), drawnByUs(program + calls)}) {
+        ASSERT_EQ(found.size(), 2U);
+        expectAlike({found[1]}, expected, "level 1");
+    }
+}
+
+TEST(Translator, interpretersMayDrawBlendsByThemselves) {
+    const std::string program = translate("level3", "[0 0.1] 10 /linear 1 0 [99 0 0 99 0 0] /linear "
+                                                    "(##_drunblend_##) cvn load exec showpage");
+    EXPECT_EQ(
+        runOn("(##_xdrunblend_##) cvn { == 6 { pop } repeat } def " + program, ghostscript + "-sDEVICE=nullpage $F"),
+        "/linear\n");
+}
+
 // ----- separations
 
 TEST(TranslatorSeparations, eachPlateHasItsInk) {
@@ -400,6 +428,45 @@ TEST(TranslatorComments, tellOfTheJob) {
         const std::string program = translate(options, job + std::string("\nshowpage"));
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
+    }
+}
+
+TEST(Translator, spotsCanBecomeProcessColours) {
+    const std::string job = R"(/spot { [ /Separation 3 -1 roll /DeviceCMYK { 0 exch dup 0 } ] setcolorspace } def
+        (Gold) spot 0.5 setcolor 0 0 9 9 rectfill (Teal) spot 9 9 scale 1 1 8 matrix {<80>} image
+        [ /DeviceN [ /Gold /Rose ] /DeviceCMYK { 0 0 } ] setcolorspace 1 0.5 setcolor 0 0 9 9 rectfill
+        (Rose) spot 0 0 9 9 rectfill showpage)";
+    const std::string program = Translation("xlat;level3", job, "/TransformSpots [ (Gold) /Teal /Cyan ]").text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%DocumentCustomColors: (Rose)\n%%CMYK", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, "0 0.5 0.5 0 k\n", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, "1 0.5 0 0 k\n", program);
+}
+
+// What the start-up files define, and what the device answers.
+TEST(Translator, programsCanAskTheTranslator) {
+    const struct {
+        const char *job, *answer;
+    } cases[] = {
+        {"<< /ImageType 3 /DataDict << /BitsPerComponent 12 >> >> xlat_is_12bit_image =", "true\n"},
+        {"<< /ImageType 1 /BitsPerComponent 8 /Decode [0 1 0] >> { xlat_get_image_decode_bpc } stopped = "
+         "$error /errorname get = $error /newerror false put",
+         "true\nrangecheck\n"},
+        {"[ /DeviceN [ /A /B ] /DeviceCMYK { 0 0 } ] xlat_patterncolorspace count =", "0\n"},
+        {"[ /Indexed [ /DeviceN [ /A /B ] /DeviceCMYK { 0 0 } ] 0 <0000> ] setcolorspace "
+         "[ /Indexed /DeviceRGB 0 <ff0000> ] xlat_capture_duotone_alt_colour_space xlat_is_photoshop_duotone = "
+         "null xlat_capture_duotone_alt_colour_space xlat_is_photoshop_duotone =",
+         "true\nfalse\n"},
+        {"/half 0.5 def { half mul } xlatsettransfer currenttransfer /half 0 def 1 exch exec =", "0.5\n"},
+        {"xlatstuff begin 3 dict dup (%Key: (a b)) /F 3 -1 roll xlatOPIstring /F get = (Key: 1 2) xlatcvarray length =",
+         "a b\n2\n"},
+        {"/Own << /FontType 3 /FontMatrix matrix /FontBBox [0 0 1 1] /Encoding [/a] /BuildGlyph {} >> definefont "
+         "/FontName get =",
+         "Own\n"},
+    };
+    for (const auto& [job, answer] : cases) {
+        PsInstance instance("", "%lib%xlatinit.ps");
+        instance.runJob(std::string(job) + "\n");
+        EXPECT_EQ(instance.takeOutput(), answer) << job;
     }
 }
 
@@ -477,6 +544,18 @@ showpage)";
         "%ALDImageFileName: first picture.tif\n%%BeginObject\nimg\n%%EndObject\n%%BeginOPI\n"
         "%%ImageFileName: (second.tif)\n%%BeginIncludedImage\nimg\n%%EndIncludedImage\n%%EndOPI\n");
     EXPECT_PRED_FORMAT2(IsNotSubstring, "picture.tif", translate("level2", job));
+}
+
+TEST(TranslatorComments, programsCanWriteOPICommentsThemselves) {
+    const std::string program = translate("level2;opi", R"(
+        mark (BeginOPI: 2.0) drunemitascomment mark (x.tif) /ImageFileName drunemitopi2comment
+        mark [ /monochrome 1 (Black) 0.5 ] [ 30 30 30 90 90 90 90 30 ] drunsetupopi2ctm
+        1 0 0 setrgbcolor 0 0 100 100 rectfill drunrestoreopi2ctm 0 setgray 0 0 9 9 rectfill showpage)");
+    EXPECT_EQ(runOn(program, "grep -o '^%%[A-Za-z]*\\(OPI\\|dImage\\|leName\\)\\b' $F | xargs"),
+              "%%BeginOPI %%ImageFileName %%BeginIncludedImage %%EndIncludedImage %%EndOPI\n");
+    expectAlike(drawnByGhostscript(program),
+                drawnByUs("1 0 0 setrgbcolor 7.2 7.2 14.4 14.4 rectfill 0 setgray 0 0 9 9 rectfill showpage"),
+                "Ghostscript");
 }
 
 TEST(Translator, namesOfAJobNeverBecomeCode) {

@@ -202,14 +202,19 @@ shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context*
     const shared_ptr<IEDLTempStoreObject> object = session.getTempStore()->createTempObject();
     const shared_ptr<IRAOutputStream> writer = object->createWriter();
     writer->open();
-    std::vector<uint8_t> block(1 << 16);
+    rip::file_body& data = *rip::ps_as_file(file)->body;
     for (bool isFirst = true;; isFirst = false) {
-        const int64_t count = rip::ps_file_read_some(ctx, rip::ps_as_file(file), block.data(), std::ssize(block));
-        if (count < 0 && isFirst)
+        while (data.avail > 0) {
+            const int64_t count = std::min<int64_t>(data.avail, 1 << 30);
+            writer->completeWriteOrThrow(data.ptr, int32_t(count));
+            data.take(count);
+        }
+        const rip::file_step step = rip::ps_file_fill(ctx, rip::ps_as_file(file));
+        if (step == rip::file_step::ready)
+            continue;
+        if (step == rip::file_step::failed && isFirst)
             throwError(errIO);
-        if (count <= 0)
-            break;
-        writer->completeWriteOrThrow(block.data(), int32_t(count));
+        break; // Data that are damaged later count up to there.
     }
     writer->close();
     return object;

@@ -70,8 +70,11 @@ TEST(BuiltInProfiles, colors) {
     // Full inks, as printers expect them on a screen.
     const struct {
         uint8_t cmyk[4], rgb[3];
-    } inks[] = {{{0, 0, 0, 0}, {255, 255, 255}}, {{255, 0, 0, 0}, {0, 174, 239}}, {{0, 255, 0, 0}, {236, 0, 140}},
-                {{0, 0, 255, 0}, {255, 242, 0}}, {{0, 0, 0, 255}, {35, 31, 32}}};
+    } inks[] = {{{0, 0, 0, 0}, {255, 255, 255}},
+                {{255, 0, 0, 0}, {0, 174, 239}},
+                {{0, 255, 0, 0}, {236, 0, 140}},
+                {{0, 0, 255, 0}, {255, 242, 0}},
+                {{0, 0, 0, 255}, {35, 31, 32}}};
     for (const auto& ink : inks) {
         toSRGB(cmyk, TYPE_CMYK_8, ink.cmyk, rgb);
         for (int i = 0; i < 3; ++i)

@@ -1,4 +1,5 @@
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 
 #include "common/support/bitscaler.h"
 #include "controller/streams/edlstream.h"
@@ -110,6 +111,25 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
     EXPECT_EQ(errorOf([&] { manager->createCalGrayProfile({1, 1, 1}, -1, {}); }), errBadArguments);
     EXPECT_TRUE(manager->createXYZProfile({0.9642, 1, 0.8249}, {}));
     EXPECT_TRUE(manager->createGrayProfileFromCurve({0.9642, 1, 0.8249}, {0, 0.2f, 1}, {}));
+}
+
+TEST_F(ColorManager, aPrinterCanShowTheColoursOfAMonitor) {
+    const auto profile = createPrinterProfile(factory, manager->getSRGBProfile());
+    EXPECT_EQ(profile->getDeviceClass(), 0x70727472u); // 'prtr'
+    EXPECT_EQ(createPrinterProfile(factory, manager->getSGrayProfile())->getDeviceClass(), 0x70727472u);
+    EXPECT_EQ(errorOf([&] { createPrinterProfile(factory, manager->getDefaultCMYKProfile()); }), errUndefined);
+    const auto printer = IDOMColorSpaceICCBased::create(factory, profile);
+    const uint8_t colours[] = {0, 0, 0, 255, 255, 255, 255, 0, 0, 30, 200, 90, 50, 70, 200, 128, 128, 128};
+    for (const auto& [from, to] :
+         {std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>>{printer, sRGB}, {sRGB, printer}}) {
+        uint8_t out[sizeof colours];
+        manager->convertSamples(sizeof colours / 3, false, from, to, eIntentRelativeColorimetric, eBPCOff, colours, out,
+                                8, 8);
+        for (size_t i = 0; i < sizeof colours; ++i) {
+            const bool isNeutral = i < 6 || i >= 15;
+            EXPECT_NEAR(out[i], colours[i], isNeutral ? 1 : 12) << i;
+        }
+    }
 }
 
 TEST_F(ColorManager, deviceLinksTakeOver) {

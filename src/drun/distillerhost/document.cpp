@@ -17,9 +17,9 @@ namespace {
 
 using Keys = std::initializer_list<std::string_view>;
 
-// The page's marks decide these. Articles are not written.
-const Keys distilledPageKeys = {"Parent", "Contents", "Resources", "Rotate", "Group", "B"};
-const Keys distilledCatalogKeys = {"Pages", "Threads"};
+// The page's marks decide these.
+const Keys distilledPageKeys = {"Parent", "Contents", "Resources", "Rotate", "Group"};
+const Keys distilledCatalogKeys = {"Pages"};
 
 rip::dist_old_reference asOld(const CPDFReference& reference) {
     return {int32_t(reference.objectNumber), int32_t(reference.generation)};

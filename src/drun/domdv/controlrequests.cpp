@@ -167,6 +167,11 @@ Answer answerAboutState(const CRequest& request) {
     case control::group_colour:
         return request.tell(&CDomDvInstance::setGroupColourSpace,
                             device.getColourSpaceForColour(request.as<const rip::colour_record>()));
+    case control::group_object: {
+        const auto* object = static_cast<const int32_t*>(request.data);
+        return request.tell(&CDomDvInstance::setGroupObjectNumber,
+                            CPDFReference{uint32_t(object[0]), uint32_t(object[1])});
+    }
     case control::softmask_transfer_function:
         return request.tell(&CDomDvInstance::setSoftMaskTransfer, *request.as<const rip::function_record>().body);
     case control::group_backdrop_done:

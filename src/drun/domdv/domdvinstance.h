@@ -86,6 +86,8 @@ public:
     // Returns the blending space of the innermost group that has one, or else DeviceRGB.
     shared_ptr<DIZ::IDOMColorSpace> getBlendingSpace() const;
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    // The node of the group that has just begun gets the XObject's identity as its property "ObjectRef".
+    void setGroupObjectNumber(const CPDFReference& object);
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // The backdrop is the engine's current colour.
     // Gives a group the opacity, blend mode and mask that the graphics state has for the next mark.

@@ -6,6 +6,8 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/domproperties.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
 #include "rip/shading/function.h"
@@ -43,6 +45,11 @@ void CDomDvTransGroupState::setColourSpace(const shared_ptr<IDOMColorSpace>& spa
     if (!m_group)
         throwError(errGeneral, "Internal Error: Were not expecting a calibrated colorspace for this group");
     m_group->setColorSpace(space);
+}
+
+void CDomDvTransGroupState::setObject(const shared_ptr<IPDFFarReference>& object) {
+    if (m_group)
+        m_group->setProperty(nodekey::objectRef, PValue(shared_ptr<IRCObject>(object)));
 }
 
 // A page is composited as an isolated group anyhow: its content needs no group of its own unless it knocks out.
@@ -123,6 +130,15 @@ void CDomDvInstance::setGroupColourSpace(const shared_ptr<IDOMColorSpace>& space
     if (!group)
         throwError(errGeneral, "Internal Error: Expected a transparency group on the stack");
     group->setColourSpace(space);
+}
+
+// The engine saves its state right after it begins a group.
+void CDomDvInstance::setGroupObjectNumber(const CPDFReference& object) {
+    const size_t depth = m_states.size();
+    if (depth >= 3 && m_states[depth - 1]->getStateKind() == eStateGState &&
+        m_states[depth - 2]->getStateKind() == eStateTransGroup)
+        static_cast<CDomDvTransGroupState&>(*m_states[depth - 2])
+            .setObject(IPDFFarReference::create(m_device->getIdentity(object)));
 }
 
 // The engine saves its state right after it begins a mask.

@@ -7,6 +7,8 @@
 
 namespace DrunVexa {
 
+class IPDFFarReference;
+
 class CDomDvTransGroupState : public IDomDvState {
 public:
     CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params);
@@ -18,6 +20,7 @@ public:
     bool isSoftMask() const { return m_softMask; }
     shared_ptr<DIZ::IDOMColorSpace> getColourSpace() const; // It may be null.
     void setColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setObject(const shared_ptr<IPDFFarReference>& object);
     // These three apply to soft masks only.
     void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }
     void setBackdropColour(const shared_ptr<DIZ::IDOMColor>& colour) { m_backdrop = colour; }

@@ -150,6 +150,16 @@ TEST_F(MarkedContent, formsKeepTheEntriesThatThePageModelLacks) {
     EXPECT_FALSE(formsOf(*drawTagged("/X Do", "", "@1"))[0]->getSourceObject());
 }
 
+TEST_F(MarkedContent, aGroupTellsWhichXObjectItComesFrom) {
+    const auto page = drawTagged("/X Do", "/Group<</S/Transparency>>", "@1");
+    CEDLVector<shared_ptr<IDOMNode>> groups;
+    page->findNodesOfType(eNodeTransparencyGroup, groups, false);
+    ASSERT_EQ(groups.size(), 1u);
+    PValue value;
+    groups[0]->getProperty("ObjectRef", value);
+    EXPECT_EQ(dynamicCast<IPDFFarReference>(value.getCounted())->getValue().reference, (CPDFReference{6, 0}));
+}
+
 TEST_F(MarkedContent, capturesThatComeOutTheSameShareOneForm) {
     const struct {
         const char *change, *form;

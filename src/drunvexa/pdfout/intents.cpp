@@ -3,6 +3,7 @@
 #include "drunvexa/pdfout/standardscommon.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/printerprofile.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
@@ -18,6 +19,8 @@ namespace {
 
 constexpr const char* iccRegistry = "http://www.color.org";
 
+constexpr uint32_t printerClass = 0x70727472, monitorClass = 0x6d6e7472; // 'prtr', 'mntr'
+
 const char* getSubtype(ePDFVersion version) { return pdfAPart(version) ? "GTS_PDFA1" : "GTS_PDFX"; }
 
 IOutputIntent::Data createDefaultOutputIntent(IEDLClassFactory* factory, const CPDFOutputOptions& options) {
@@ -28,6 +31,7 @@ IOutputIntent::Data createDefaultOutputIntent(IEDLClassFactory* factory, const C
     intent.destOutputProfile = colors->getICCProfile(space);
     if (!intent.destOutputProfile)
         throwError(errUnsupported);
+    const bool isPrinter = intent.destOutputProfile->getDeviceClass() == printerClass;
     if (space->getColorSpaceType() == eColorSpacesRGB) {
         intent.outputCondition = intent.outputConditionIdentifier = "sRGB IEC61966-2.1";
         intent.registryName = iccRegistry;
@@ -38,13 +42,17 @@ IOutputIntent::Data createDefaultOutputIntent(IEDLClassFactory* factory, const C
     } else {
         intent.outputConditionIdentifier = intent.info = colors->getProfileDescription(space);
     }
+    if (pdfXVersion(options.version) && !isPrinter)
+        intent.destOutputProfile = createPrinterProfile(factory, intent.destOutputProfile);
     return intent;
 }
 
 void checkProfileForStandard(IEDLClassFactory* factory, const CPDFOutputOptions& options,
                              const shared_ptr<IDOMICCProfile>& profile) {
-    constexpr uint32_t printerClass = 0x70727472, monitorClass = 0x6d6e7472; // 'prtr', 'mntr'
-    if (profile->getDeviceClass() != printerClass && profile->getDeviceClass() != monitorClass)
+    const uint32_t deviceClass = profile->getDeviceClass();
+    if (pdfXVersion(options.version) && deviceClass != printerClass)
+        throwIncompatible(options.version, "The output intent's profile is not a printer's");
+    if (deviceClass != printerClass && deviceClass != monitorClass)
         throwIncompatible(options.version, "The output intent's profile is neither a printer's nor a monitor's");
     if (isLaterStandard(options.version))
         return;

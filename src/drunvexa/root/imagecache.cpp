@@ -176,8 +176,10 @@ private:
         m_jpxInfoRead = true;
         const CDecompressionJob::CJPXInfo info = analyseJPX(nullptr);
         m_image.bitsPerComponent = info.bitsPerComponent;
-        if (!m_image.space)
+        if (!m_image.space) {
             m_image.space = info.space;
+            m_hasFileSpace = true;
+        }
     }
     CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
         return m_engines.use([&](CDecompressionJob& engine) {
@@ -203,19 +205,24 @@ private:
             stages.push_back(getStage(engine, i));
         return stages;
     }
-    // The decoder tells colours from an undefined opacity channel by the number of the image's components.
+    // The decoder tells colours from an undefined opacity channel by the number of the image's components. Without a
+    // colour space it also converts what the file has in a space of its own.
     CEDLString getJPXParameters() const {
-        if (!m_image.space)
-            return "<< >>";
+        const CEDLString width = "<< /Width " + std::to_string(m_image.width);
+        if (!m_image.space || m_hasFileSpace)
+            return width + " >>";
+        // Indices are wanted, not what they stand for.
+        if (m_image.space->getColorSpaceType() == eColorSpaceIndexed)
+            return width + " /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>";
         switch (m_image.space->getNumComponents()) {
         case 1:
-            return "<< /ColorSpace /DeviceGray >>";
+            return width + " /ColorSpace /DeviceGray >>";
         case 3:
-            return "<< /ColorSpace /DeviceRGB >>";
+            return width + " /ColorSpace /DeviceRGB >>";
         case 4:
-            return "<< /ColorSpace /DeviceCMYK >>";
+            return width + " /ColorSpace /DeviceCMYK >>";
         default:
-            return "<< /ColorSpace /DeviceN >>";
+            return width + " /ColorSpace /DeviceN >>";
         }
     }
     CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {
@@ -233,12 +240,10 @@ private:
             return {"/JBIG2Decode", "<< /JBIG2Globals (" + name + ") (r) file >>"};
         }
         case eImageJPX:
-            // Indices, not what they stand for.
-            if (m_image.space && m_image.space->getColorSpaceType() == eColorSpaceIndexed)
-                return {"/JPXDecode", "<< /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>"};
             return {"/JPXDecode", getJPXParameters()};
         case eImageCCITT: {
             const IDOMPDFImage::CCITTFaxParams usual;
+            text.add("/DamagedRowsBeforeError", INT32_MAX, 0); // What follows a damaged row is still of use.
             if (auto fax = getParameters<IDOMPDFImage::CCITTFaxParams>(stage))
                 text.add("/K", fax->k, usual.k)
                     .add("/EndOfLine", fax->endOfLine, usual.endOfLine)
@@ -277,6 +282,7 @@ private:
     CEDLCriticalSection m_lock; // guards what follows
     IDOMPDFImage::Data m_image;
     bool m_jpxInfoRead = false;
+    bool m_hasFileSpace = false;                       // The colour space comes from the data of a JPEG 2000 image.
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
     CLossReport m_losses;                              // of the decoding, for every page that shows the image
 };

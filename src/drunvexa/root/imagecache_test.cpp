@@ -85,6 +85,22 @@ TEST_F(PDFImages, filtersOfTheEngine) {
     EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
 }
 
+// What precedes the damage is shown, and of fax data with end-of-line codes also what follows it.
+TEST_F(PDFImages, damagedDataCountUpToTheDamage) {
+    const auto fax = [&](std::string_view data, int32_t k) {
+        auto* values = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
+        const shared_ptr<IDOMPDFImage::IDecodeParams> parameters(values);
+        values->k = k;
+        values->columns = 8;
+        return rowsOf(
+            IDOMPDFImage::create(root.get(), stream(data), {eImageCCITT}, {parameters}, gray, 8, 3, 1, {}, {}));
+    };
+    // Vertical codes for a white row, and then zeros.
+    EXPECT_EQ(fax(std::string_view("\x80\0\0\0\0\0\0\0\0", 9), -1), CEDLString("\xff\0\0", 3));
+    // White rows of eight pixels behind their end-of-line codes; the second has a code that doesn't exist.
+    EXPECT_EQ(fax(std::string_view("\x00\x19\x80\x10\x08\x00\x19\x80\x00\x00\x00\x00", 12), 0), "\xff\xff\xff");
+}
+
 // Flate data is decoded anew for each reader, by the SDK itself, unless the environment says otherwise.
 TEST_F(PDFImages, flateVariables) {
     const std::string_view packed("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef

@@ -7,12 +7,14 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/kernel/bind.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -148,6 +150,7 @@ rip_status halftone_parser::spot_entry(ps_dict* dict, ps_value frequency_key, ps
     entry.requested_frequency = entry.frequency;
     entry.requested_angle = entry.angle;
     entry.accurate = ps_dict_get(dict, "AccurateScreens"_n).is_true();
+    entry.has_effects = screen_spot_has_effects(ctx, spot);
     screen_fit_cell(ctx, entry);
     return rip_status::ok;
 }
@@ -301,13 +304,15 @@ rip_status halftone_parser::parse(ps_dict* dict, int32_t type) {
     return rip_status::ok;
 }
 
+// A spot function that does more than compute may have another result, or another effect, the next time.
 bool same_screens(const halftone_set* a, int32_t type, std::span<const halftone_entry> b) {
     return a && a->type == type &&
            std::equal(a->entries, a->entries + a->count, b.begin(), b.end(),
                       [](const halftone_entry& x, const halftone_entry& y) {
                           return x.kind == screen_kind::spot_function && x.kind == y.kind && x.colorant == y.colorant &&
                                  x.frequency == y.frequency && x.angle == y.angle && x.spot == y.spot &&
-                                 x.transfer == y.transfer && x.accurate == y.accurate && x.cells == y.cells;
+                                 x.transfer == y.transfer && x.accurate == y.accurate && x.cells == y.cells &&
+                                 !y.has_effects;
                       });
 }
 
@@ -406,7 +411,9 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     gs->screen_by_operator = false;
     gs->state_flags &= ~uint32_t{state_halftone_default};
     gs_transfer_default_update(ctx, gs);
-    return halftone_refresh_device(ctx, reason_setup, gs->device_chain);
+    return std::ranges::any_of(set->all(), &halftone_entry::has_effects)
+               ? screen_make_tiles(ctx)
+               : halftone_refresh_device(ctx, reason_setup, gs->device_chain);
 }
 
 // ----- operators
@@ -420,7 +427,7 @@ rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
     return ps_dict_put(ctx, dict, key, ps_ref(value));
 }
 
-// A procedure that a global dictionary can hold.
+// A procedure that a global dictionary can hold. The reference is the caller's.
 rip_status storable(rip_context* ctx, ps_value& procedure) {
     if (!ctx->vm_mode || ps_is_global(procedure)) {
         ps_ref(procedure);
@@ -515,6 +522,21 @@ rip_status put_spot_screens(rip_context* ctx, ps_dict* dict, const ps_value* ope
     return rip_status::ok;
 }
 
+// A prolog's way to fill with one of its patterns on a device without colours: the bitmap for such a device lies in a
+// string further down the stack, and the spot function of the red screen gets to read it. The answer is null when the
+// operands aren't of this kind.
+ps_string* grey_bitmap(rip_context* ctx, const ps_value* operands) {
+    constexpr int beneath = 5;
+    const page_params* page = ctx->gs->page_device;
+    if (!page || !(page->process_models & model_gray) || !ps_has_operands(ctx, 12 + beneath))
+        return nullptr;
+    for (int i = 0; i < 4; ++i)
+        if (!ps_bit_pattern_of(ctx, operands[3 * i + 2]))
+            return nullptr;
+    const ps_value bitmap = operands[-beneath];
+    return ps_is_string(bitmap) && bitmap.as<ps_string>()->length >= 8 ? bitmap.as<ps_string>() : nullptr;
+}
+
 // Fills a dictionary of type 5 from those operands, among which there are halftone dictionaries.
 rip_status put_screen_dicts(rip_context* ctx, ps_dict* dict, const ps_value* operands) {
     RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(5)));
@@ -550,8 +572,15 @@ rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
     rip_status status;
     if (any_dict && same) {
         status = install(ctx, operands[2].as<ps_dict>());
+    } else if (const ps_string* bitmap = grey_bitmap(ctx, operands)) {
+        std::memmove(ps_bit_pattern_of(ctx, operands[2])->bytes, bitmap->bytes, 8);
+        ps_dict* dict = nullptr;
+        RETURN_IF_FAILED(screen_dict(ctx, operands, dict));
+        const ps_holder held(ctx, dict);
+        status = install(ctx, dict);
+        if (!failed(status))
+            ctx->gs->screen_by_operator = true;
     } else {
-
         ps_dict* dict = ps_dict_new(ctx, 16, ctx->vm_mode);
         if (!dict)
             return rip_status::VMerror;

@@ -27,6 +27,7 @@ struct halftone_entry {
     int32_t id; // the key of its tile in the cache
     screen_kind kind;
     bool accurate;          // AccurateScreens was asked for.
+    bool has_effects;       // The spot function does more than compute.
     int32_t cells;          // the cells along a tile's side; more of them fit the request better
     ps_value colorant;      // a name, or 0 for all
     ps_value transfer;      // a procedure, or ps_no_value

@@ -3,6 +3,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
+#include "rip/kernel/bind.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -16,6 +17,50 @@
 namespace rip {
 
 // ----- cells
+
+namespace {
+
+// The vectors of a tile with `cells` cells along each side, in device pixels before they are rounded. Both lie in the
+// first quarter turn or on its edge: p = (px, py) and q = (-qx, qy).
+struct cell_sides {
+    double px, py, qx, qy;
+
+    cell_sides(double xres, double yres, double angle, double frequency, int cells)
+        : px(std::cos(angle) * xres * cells / frequency), py(std::sin(angle) * yres * cells / frequency),
+          qx(std::sin(angle) * xres * cells / frequency), qy(std::cos(angle) * yres * cells / frequency) {}
+    void round_into(halftone_entry& e) const {
+        e.px = static_cast<int32_t>(std::lround(px));
+        e.py = static_cast<int32_t>(std::lround(py));
+        e.qx = -static_cast<int32_t>(std::lround(qx));
+        e.qy = static_cast<int32_t>(std::lround(qy));
+    }
+    // How far the rounded corners lie from the exact ones, as a share of the sides.
+    double error() const {
+        const auto off = [](double v) { return std::fabs(v - std::round(v)); };
+        return std::max(std::hypot(off(px), off(py)) / std::hypot(px, py),
+                        std::hypot(off(qx), off(qy)) / std::hypot(qx, qy));
+    }
+    double box() const { return (px + qx) * (py + qy); }
+};
+
+// The tile of an accurate screen takes as many more cells as bring its corners near enough to the exact ones.
+int most_accurate(double xres, double yres, double angle, double frequency, int cells, double limit) {
+    constexpr double near_enough = 0.0005, most_pixels = 1 << 16;
+    int best = cells;
+    double least = INFINITY;
+    for (int n = cells; least > near_enough; ++n) {
+        const cell_sides sides(xres, yres, angle, frequency, n);
+        if (n > cells && sides.box() > std::min(limit, most_pixels))
+            break;
+        if (sides.error() < least) {
+            least = sides.error();
+            best = n;
+        }
+    }
+    return best;
+}
+
+} // namespace
 
 void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const page_params* page = ctx->gs->page_device;
@@ -35,27 +80,27 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     int cells = e.accurate ? std::clamp(params.oversample_screens, 1, 16) : 1;
     bool is_smallest = false; // A finer screen had no pixels, so this one stands even if it is above the limit.
     for (;;) {
-        const double c = cells / frequency;
-        const auto side = [c](double v) { return static_cast<int32_t>(std::lround(v * c)); };
-        e.px = side(std::cos(angle) * xres);
-        e.py = side(std::sin(angle) * yres);
-        e.qx = -side(std::sin(angle) * xres);
-        e.qy = side(std::cos(angle) * yres);
+        cell_sides(xres, yres, angle, frequency, cells).round_into(e);
         const int64_t area = int64_t{e.px} * e.qy - int64_t{e.qx} * e.py;
+        const double box = (double{e.px} - e.qx) * (double{e.py} + e.qy);
         if (area <= 0) {
             frequency /= 2;
             is_smallest = true;
-        } else if (static_cast<double>(area) > limit && !is_smallest) {
+        } else if (box > limit && !is_smallest) {
             if (cells > 1)
                 --cells;
             else
-                frequency /= std::sqrt(limit / static_cast<double>(area)) * 0.99;
+                frequency /= std::sqrt(limit / box) * 0.99;
         } else if (!e.accurate && cells == 1 && page && page->super_cell_limit > area &&
                    area < params.max_super_screen) {
             cells = 2;
         } else {
             break;
         }
+    }
+    if (e.accurate) {
+        cells = most_accurate(xres, yres, angle, frequency, cells, limit);
+        cell_sides(xres, yres, angle, frequency, cells).round_into(e);
     }
     e.cells = cells;
     const double x = e.px / xres, y = e.py / yres;
@@ -180,6 +225,7 @@ struct spot_sampler {
     std::vector<device_point> points; // where the procedure is called, -1 to 1
     std::vector<float> values;
     bool on_grid = false;
+    bool is_bitmap = false; // The spot function answers 1 and 0.
 
     device_point cell_point(int32_t x, int32_t y) const {
         // A little off the centre, lest symmetrical pixels tie.
@@ -207,7 +253,7 @@ struct spot_sampler {
         return (at(column, row) * (1 - fx) + at(column + 1, row) * fx) * (1 - fy) +
                (at(column, row + 1) * (1 - fx) + at(column + 1, row + 1) * fx) * fy;
     }
-    // The lowest values show the paper first.
+    // The pixels with the lowest values show the paper first.
     void rank() {
         const size_t n = tile->thresholds.size();
         std::vector<float> keys(n);
@@ -216,6 +262,11 @@ struct spot_sampler {
                 on_grid
                     ? between(cell_point(static_cast<int32_t>(i) % tile->width, static_cast<int32_t>(i) / tile->width))
                     : values[i];
+        if (is_bitmap) { // Its set bits are painted in every level but white, the others only in black.
+            for (size_t i = 0; i < n; ++i)
+                tile->thresholds[i] = keys[i] >= 0.5F ? 255 : 1;
+            return;
+        }
         std::vector<uint32_t> order(n);
         std::iota(order.begin(), order.end(), 0U);
         std::stable_sort(order.begin(), order.end(), [&keys](uint32_t a, uint32_t b) { return keys[a] < keys[b]; });
@@ -296,6 +347,7 @@ struct tile_frame {
                 }
                 sampler = new spot_sampler;
                 sampler->entry = &entry;
+                sampler->is_bitmap = ps_is_bitmap_spot(ctx, entry.spot);
                 sampler->tile = screen_new_tile(entry.id, entry.px, entry.py, entry.qx, entry.qy);
                 sampler->choose_points();
                 if (is_default_spot(ctx, entry.spot))
@@ -335,6 +387,10 @@ struct tile_frame {
 
 } // namespace
 
+bool screen_spot_has_effects(rip_context* ctx, ps_value spot) {
+    return !is_default_spot(ctx, spot) && !procedure_function(ctx, {spot, {{-1, 1}, {-1, 1}}});
+}
+
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant) {
     const halftone_entry* entry = halftone_find_entry(set, colorant);
     return entry ? find(*ctx->colour, entry->id) : nullptr;
@@ -349,16 +405,18 @@ bool halftone_lacks_tiles(const rip_context* ctx) {
                        [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
 }
 
+rip_status screen_make_tiles(rip_context* ctx) {
+    auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    ps_ref(ctx->gs->halftone);
+    frame->set = ctx->gs->halftone;
+    return rip_status::again;
+}
+
 rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, dev_node* node) {
-    gstate* gs = ctx->gs;
-    if (halftone_lacks_tiles(ctx)) {
-        auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
-        if (!frame)
-            return rip_status::execstackoverflow;
-        ps_ref(gs->halftone);
-        frame->set = gs->halftone;
-        return rip_status::again;
-    }
+    if (halftone_lacks_tiles(ctx))
+        return screen_make_tiles(ctx);
     const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = dev_halftone_changed(ctx, reason, node);
     RETURN_IF_FAILED(transfer);
     RETURN_IF_FAILED(halftone);

@@ -25,6 +25,11 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& entry);
 // Makes the tile for a pattern that repeats by the vectors p and q; its thresholds are still to be set. The brick is as
 // high as the greatest common divisor of the vectors' heights, and has the area of their parallelogram.
 std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t py, int32_t qx, int32_t qy);
+// True for a spot function that does more than compute, such as one that counts the dots of its bitmap. It must run
+// when it is set, whether or not the page is screened.
+bool screen_spot_has_effects(rip_context* ctx, ps_value spot);
+// Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`.
+rip_status screen_make_tiles(rip_context* ctx);
 float screen_default_spot(float x, float y, bool fine);
 bool halftone_release(rip_context* ctx, ps_object* object);
 

@@ -36,8 +36,11 @@ TEST_F(ScreensTest, CellsOnTheDeviceGrid) {
     EXPECT_EQ(straight.py, 0);
     EXPECT_FLOAT_EQ(straight.frequency, 60);
     EXPECT_NEAR(fit(60, -30, 600).angle, -30, 2);
-    // Several cells together come closer.
-    EXPECT_LT(std::fabs(fit(85, 20, 600, true).angle - 20), std::fabs(fit(85, 20, 600).angle - 20));
+    // Several cells together come closer, so accurate screens take as many as they need.
+    EXPECT_GT(std::fabs(fit(85, 20, 600).angle - 20), 1);
+    const halftone_entry accurate = fit(85, 20, 600, true);
+    EXPECT_NEAR(accurate.angle, 20, 0.05);
+    EXPECT_NEAR(accurate.frequency, 85, 0.1);
 }
 
 // The page is covered without gaps, and the pattern repeats by both vectors.

@@ -42,6 +42,7 @@ rip_folder(distiller
     job/requests.cpp
     state.cpp
     text/aliases.cpp
+    text/cidcodes.cpp
     text/embedding.cpp
     text/fontdicts.cpp
     text/fontfiles.cpp

@@ -157,6 +157,9 @@ private:
         to.top.supplement = font_int_entry(system, "Supplement"_n, 0);
         to.top.cid_keyed = true;
         to.top.cid_count = static_cast<int32_t>(count);
+        to.top.uid_base = font_int_entry(font, ps_name_intern(ctx, "UIDBase"), 0);
+        for (ps_value dict : *font_entry(font, "FDArray"_n).as<ps_array>())
+            to.dict_names.emplace_back(font_text_entry(ctx, dict.as<ps_dict>(), "FontName"_n));
         for (const part& p : parts) {
             cff_record& dict = to.dicts.emplace_back();
             mtx_concat(dict.font_matrix, p.matrix, {1 / units, 0, 0, 1 / units, 0, 0});

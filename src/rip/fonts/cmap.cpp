@@ -124,6 +124,27 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     return result;
 }
 
+std::string code_map::code_of(uint32_t cid) const {
+    for (const code_map* map = this; map; map = map->parent.get())
+        for (const range& r : map->cids) {
+            if (cid < r.first || cid - r.first > r.high - r.low || !within(r, r.low, r.nbytes))
+                continue;
+            std::string code(r.nbytes, '\0');
+            uint32_t offset = cid - r.first;
+            for (size_t i = r.nbytes; i-- > 0;) {
+                const size_t shift = 8 * (r.nbytes - 1 - i);
+                const uint32_t low = r.low >> shift & 0xFF, side = (r.high >> shift & 0xFF) - low + 1;
+                code[i] = static_cast<char>(low + offset % side);
+                offset /= side;
+            }
+            // Another range may have taken the code.
+            const mapped_code read = next({reinterpret_cast<const uint8_t*>(code.data()), code.size()});
+            if (read.mapped && read.cid == cid && read.nbytes == code.size() && !read.name)
+                return code;
+        }
+    return {};
+}
+
 // ----- files
 
 namespace {

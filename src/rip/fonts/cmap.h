@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -47,6 +48,8 @@ public:
     // Decodes the first code of a string, which must not be empty. Bytes outside the codespace are skipped as one code
     // of CID 0.
     mapped_code next(std::span<const uint8_t> text) const;
+    // Returns the bytes of a code that stands for this CID, or nothing when there is none.
+    std::string code_of(uint32_t cid) const;
 
     // Parses the text of a CMap file; `named` finds the map that usecmap names. Returns null if the text is no CMap.
     template<class Named> static std::shared_ptr<const code_map> read(std::string_view text, const Named& named) {

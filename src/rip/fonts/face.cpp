@@ -404,8 +404,10 @@ void face_program::state::describe_charstrings(program_description& to) const {
         }
         font.top.font_matrix = top.cid_keyed ? rip_matrix{0, 0, 0, 0, 0, 0} : to_em(&top);
         font.dicts = cff->font_dicts();
-        for (cff_record& dict : font.dicts)
+        for (cff_record& dict : font.dicts) {
             dict.font_matrix = to_em(&dict);
+            font.dict_names.emplace_back(dict.font_name ? cff->text(dict.font_name) : std::string_view());
+        }
     }
     estimate_from_zones(to);
 }

@@ -59,6 +59,7 @@ enum class control : int32_t {
     group_colour = 64,          // {8 bytes} > DOM
     group_backdrop_done = 65,   // {} > DOM
     shading_new = 66,           // {shading_record} > DOM
+    group_object = 67,          // {int32 number, generation} the XObject that the new group comes from > DOM
 
     // Recorded lists
     form_list_begin = 0x10001,       // {form_record} > recorders, @transparency, colour management, DOM, translator

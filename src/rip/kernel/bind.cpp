@@ -152,6 +152,14 @@ bool is_replacement(const rip_context* ctx, const ps_array* array) {
            ps_name_chars(ctx, array->items[1].as<ps_operator>()->name).starts_with("##_");
 }
 
+// The written procedure, if `bind` replaced it by this operator; else null.
+const ps_array* replaced_by(const rip_context* ctx, ps_value procedure, std::string_view operator_name) {
+    if (!ps_is_array(procedure) || !is_replacement(ctx, procedure.as<ps_array>()))
+        return nullptr;
+    const ps_value* items = procedure.as<ps_array>()->items;
+    return ps_name_chars(ctx, items[1].as<ps_operator>()->name) == operator_name ? items[0].as<ps_array>() : nullptr;
+}
+
 // The written procedure on top of n operands, or null. Programs may have changed its elements since.
 ps_array* written_procedure(const rip_context* ctx, int n, uint32_t length) {
     return ps_has_operands(ctx, n + 1) && ps_is_array(*ctx->op) && ctx->op->as<ps_array>()->length == length
@@ -176,12 +184,14 @@ const ps_string* string_operand(rip_context* ctx, ps_value element) {
                : nullptr;
 }
 
+constexpr size_t bit_pattern_string = 5; // the place of the string, or of its name, in the written procedure
+
 // x y written -> bit. A spot function: 8 x 8 bits in a string.
 rip_status op_bit_pattern(rip_context* ctx, ps_object*) {
     const ps_array* written = written_procedure(ctx, 2, 19);
     if (!written)
         return psop_exec(ctx, nullptr);
-    const ps_string* bits = string_operand(ctx, written->items[5]);
+    const ps_string* bits = string_operand(ctx, written->items[bit_pattern_string]);
     const int column = pattern_cell(ctx->op[-2], 4), row = pattern_cell(ctx->op[-1], 4);
     if (!bits || column < 0 || column > 7 || row < 0 || static_cast<uint32_t>(row) >= bits->length)
         return psop_exec(ctx, nullptr);
@@ -555,6 +565,20 @@ static rip_status op_bind(rip_context* ctx, ps_object*) {
         ps_unref(ctx, v);
     }
     return rip_status::ok;
+}
+
+bool ps_is_bitmap_spot(const rip_context* ctx, ps_value procedure) {
+    return replaced_by(ctx, procedure, "##_fmpattern_##") || replaced_by(ctx, procedure, "##_md70pattern_##");
+}
+
+ps_string* ps_bit_pattern_of(rip_context* ctx, ps_value procedure) {
+    const ps_array* written = replaced_by(ctx, procedure, "##_md70pattern_##");
+    if (!written || written->length <= bit_pattern_string)
+        return nullptr;
+    ps_value bits = written->items[bit_pattern_string];
+    if (bits.is_exec_name())
+        bits = ps_load(ctx, bits.literal());
+    return ps_is_string(bits) && bits.as<ps_string>()->length == 8 ? bits.as<ps_string>() : nullptr;
 }
 
 const operator_row bind_operators[] = {

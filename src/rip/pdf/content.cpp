@@ -424,6 +424,7 @@ private:
             return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
         case stage::save_form:
             next(stage::form_optional_content);
+            RETURN_IF_FAILED(tell_group_object());
             return gs_push(ctx);
         case stage::form_optional_content:
             next(stage::clip_form);
@@ -470,6 +471,13 @@ private:
     }
 
     // ----- setting up
+
+    rip_status tell_group_object() {
+        if (state.kind != content_kind::group || state.stream_object <= 0)
+            return rip_status::ok;
+        int32_t object[] = {state.stream_object, state.stream_generation};
+        return accepted(dev_control(ctx, control::group_object, object, sizeof object));
+    }
 
     rip_status ask_transparency() {
         next(stage::ask_colour);

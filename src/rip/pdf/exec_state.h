@@ -171,7 +171,7 @@ struct pdf_exec_state {
     int32_t page_number = 0;
     float user_unit = 1;
     int32_t content_index = 0;
-    int32_t stream_object = 0;
+    int32_t stream_object = 0, stream_generation = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
     rip_matrix base_ctm;
     int32_t quadding = 0;

@@ -445,6 +445,7 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     state->resources = record;
     state->content_file = file.release();
     state->stream_object = stream.as<pdf_stream>()->number;
+    state->stream_generation = stream.as<pdf_stream>()->generation;
     state->filter = ps_ref(operands[3]);
     state->decode_parms = ps_ref(operands[4]);
     if (parent->flags & exec_takes_matrix) {

@@ -139,6 +139,9 @@ enum transparent_bits : uint8_t {
 };
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
+// What is filled and stroked between the two is one object: its fill must not show through a transparent stroke.
+rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);
+rip_status pdf_end_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);
 void pdf_make_opaque(tr_params& params);
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);
 rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group);

@@ -21,6 +21,24 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) 
     return pdf_colour_install(ctx, state, stroke);
 }
 
+rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
+    if (!state.document->composited || tr_is_plain(state.gs->transparency))
+        return rip_status::ok;
+    tr_params opaque;
+    tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
+    RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
+    RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
+    in_group = true;
+    return pdf_transparency_state_flush(ctx, state, true);
+}
+
+rip_status pdf_end_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
+    if (!std::exchange(in_group, false))
+        return rip_status::ok;
+    state.sent_any = false;
+    return accepted(dev_control(ctx, control::group_end));
+}
+
 namespace {
 
 enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
@@ -54,37 +72,18 @@ struct paint_op_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
-            static_cast<void>(end_group(frame.ctx));
+            static_cast<void>(pdf_end_knockout(frame.ctx, *state, in_group));
         return true;
     }
 
 private:
-    // The fill must not show through a transparent stroke.
-    rip_status begin_group(rip_context* ctx) {
-        const tr_params& params = state->gs->transparency;
-        if (!filling || !stroking || !state->document->composited || tr_is_plain(params))
-            return rip_status::ok;
-        tr_params opaque;
-        tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
-        RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
-        RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
-        in_group = true;
-        return pdf_transparency_state_flush(ctx, *state, true);
-    }
-    rip_status end_group(rip_context* ctx) {
-        if (!std::exchange(in_group, false))
-            return rip_status::ok;
-        state->sent_any = false;
-        return accepted(dev_control(ctx, control::group_end));
-    }
-
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return begin_group(ctx);
+            return filling && stroking ? pdf_begin_knockout(ctx, *state, in_group) : rip_status::ok;
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
@@ -99,7 +98,7 @@ private:
             return stroking ? mark(ctx, true) : rip_status::ok;
         case clip:
             next = end;
-            RETURN_IF_FAILED(end_group(ctx));
+            RETURN_IF_FAILED(pdf_end_knockout(ctx, *state, in_group));
             if (!std::exchange(state->pending_clip, false))
                 return rip_status::ok;
             return accepted(gs_clip(ctx, state->pending_clip_rule));

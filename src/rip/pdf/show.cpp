@@ -194,7 +194,7 @@ struct show_op_frame {
     size_t index;     // of the next procedure
     size_t run_index; // of the next run, where they are painted one by one
     step next;
-    bool saved, capturing, bracketed;
+    bool saved, capturing, bracketed, in_group;
     tr_params of_text; // is put aside while a glyph is captured
 
     ps_value run(cont_frame& frame) {
@@ -205,6 +205,7 @@ struct show_op_frame {
                 return rip_status::ok;
             if (result.is_error()) {
                 end_capture(ctx);
+                static_cast<void>(pdf_end_knockout(ctx, job->state, in_group));
                 if (std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
                 static_cast<void>(end_bracket(ctx));
@@ -216,6 +217,8 @@ struct show_op_frame {
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore) {
             end_capture(frame.ctx);
+            if (job)
+                static_cast<void>(pdf_end_knockout(frame.ctx, job->state, in_group));
             delete std::exchange(job, nullptr);
         }
         return true;
@@ -258,7 +261,9 @@ private:
                 return pdf_mark_colour(ctx, state, 0);
             }
             next = job->data().type3 ? drawn_run : fill_colour;
-            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+            if (job->data().type3)
+                return dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+            return fills && strokes ? pdf_begin_knockout(ctx, state, in_group) : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
@@ -277,6 +282,7 @@ private:
         }
         case clip:
             next = end;
+            RETURN_IF_FAILED(pdf_end_knockout(ctx, state, in_group));
             if (state.gs->text.render_mode > 3) {
                 rip_path*& path = state.text_object.clip;
                 if (!path)

@@ -372,7 +372,7 @@ struct compiler {
     // Procedures and arrays may hold each other many times over, so what is read is counted, not what is made.
     size_t elements_read = 0;
 
-    // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
+    // False: too much. Procedures wait in two slots for the `if`, `ifelse` or `exec` that runs them.
     bool add(const ps_array& program, int depth) {
         if (depth > deepest_procedure)
             return false;
@@ -390,6 +390,11 @@ struct compiler {
                     if (!branch(waiting[0], waiting[1], name == "ifelse"_n, depth))
                         return false;
                     waiting[0] = waiting[1] = nullptr;
+                    continue;
+                }
+                if (ctx && name == "exec"_n && waiting[0] && !waiting[1]) {
+                    if (!add(*std::exchange(waiting[0], nullptr), depth + 1))
+                        return false;
                     continue;
                 }
                 const auto* row = std::ranges::find(rows, name, &operation_row::name);

@@ -200,6 +200,10 @@ bool invert(const rip_matrix& m, rip_matrix& inverse) {
 // Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
 int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 256.0, 8192.0)); }
 
+// MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
+// told apart, but they let a function jump at the right place.
+constexpr int32_t usual_blend_steps = 1024;
+
 // ----- type 1
 
 class function_rows final : public shading_rows {
@@ -247,12 +251,24 @@ public:
     using shading_rows::shading_rows;
     rip_status make_ramp(const rip_matrix& inverse) {
         const shading_data& d = *shading.data;
-        const double vx = d.coords[2] - d.coords[0], vy = d.coords[3] - d.coords[1], length = vx * vx + vy * vy;
+        double vx = d.coords[2] - d.coords[0], vy = d.coords[3] - d.coords[1];
+        if (!d.extend[0] && !d.extend[1]) {
+            // A band thinner than a pixel would show only where it happens to meet the centres of pixels.
+            const double squared = vx * vx + vy * vy, pixels = squared / std::hypot(inverse.a * vx + inverse.b * vy,
+                                                                                    inverse.c * vx + inverse.d * vy);
+            const double widened = std::max(1 / pixels, 1.0);
+            vx *= widened;
+            vy *= widened;
+        }
+        const double length = vx * vx + vy * vy;
         // The part of the way from the first point to the second: linear in the pixel's place.
         by_x = (inverse.a * vx + inverse.b * vy) / length;
         by_y = (inverse.c * vx + inverse.d * vy) / length;
         start = ((inverse.tx - d.coords[0]) * vx + (inverse.ty - d.coords[1]) * vy) / length;
-        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(1 / std::hypot(by_x, by_y)));
+        int steps = ramp_length(1 / std::hypot(by_x, by_y));
+        if (ctx->params.max_blend_steps < usual_blend_steps)
+            steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
+        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], steps);
     }
 
 private:
@@ -308,9 +324,16 @@ public:
         inverse = to_shading;
         const shading_data& d = *shading.data;
         r0 = d.coords[2];
-        dr = d.coords[5] - r0;
+        double r1 = d.coords[5];
         cx = d.coords[3] - d.coords[0];
         cy = d.coords[4] - d.coords[1];
+        if (cx == 0 && cy == 0 && std::fabs(r1 - r0) * scale < 1) {
+            // A ring thinner than a pixel would show only where it happens to meet the centres of pixels.
+            const double inner = std::max(std::max(r0, r1) - 1 / scale, 0.0), outer = inner + 1 / scale;
+            r1 = r0 < r1 ? outer : inner;
+            r0 = r0 < r1 ? inner : outer;
+        }
+        dr = r1 - r0;
         a = cx * cx + cy * cy - dr * dr;
         if (std::fabs(a) < 1e-9 * (cx * cx + cy * cy + dr * dr)) // one circle touches the other from inside
             a = 0;

@@ -361,7 +361,13 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
         RETURN_IF_FAILED(path_make_rect(ctx, to_device, b[0], b[1], b[2], b[3], pattern->box_path));
     }
     RETURN_IF_FAILED(colour_copy(ctx, s.start_colour, false, s.colour));
-    return read_background(ctx, dict, s);
+    // Devices that keep the space may have to run its procedures first.
+    ps_value space = s.colour.space;
+    const rip_status told =
+        s.colour.flags > cspace_cmyk ? dev_control(ctx, control::colour_space_set, &space) : rip_status::ok;
+    RETURN_IF_FAILED(told);
+    const rip_status status = read_background(ctx, dict, s);
+    return status == rip_status::ok && told == rip_status::again ? told : status;
 }
 
 void shading_free(rip_context* ctx, shading_record* s) {

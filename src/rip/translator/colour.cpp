@@ -98,10 +98,10 @@ void put_values(const xlat_colour& colour, xlat_text& out) {
         out << xlat_number{value};
 }
 
-void put_device_colour(const xlat_colour& colour, xlat_text& out, xlat_uses& uses) {
+void put_device_colour(const xlat_colour& colour, std::string_view prefix, xlat_text& out, xlat_uses& uses) {
     static constexpr std::string_view operators[] = {"", "g", "", "r", "k"}; // by the number of components
     put_values(colour, out);
-    out << operators[colour.count];
+    out << prefix << operators[colour.count];
     if (colour.count < 4)
         xlat_note_process_colours(colour.count, uses);
     for (size_t i = 0; i < 4 && colour.count == 4; ++i)
@@ -178,18 +178,22 @@ void xlat_put_colour(const xlat_job& job, const xlat_colour* from, const xlat_co
     const bool space_in_force = from && !from->pattern && from->resource == to.resource;
     if (to.resource && !space_in_force)
         uses.need(*to.resource);
+    // Level 1 has no patterns: the prolog keeps the colour beneath one as operands and the name of their operator.
+    const bool is_emulated = to.pattern && job.options.level == 1;
+    const std::string_view prefix = is_emulated ? "/" : "";
     switch (to.form) {
     case notation::none:
         break;
     case notation::device:
-        put_device_colour(to, out, uses);
+        put_device_colour(to, prefix, out, uses);
         break;
     case notation::registration:
         uses.need(xlat_part::custom_colours);
-        out << xlat_number{1 - to.values[0]} << " sg";
+        out << xlat_number{1 - to.values[0]} << ' ' << prefix << "sg";
         break;
     case notation::spot:
-        out << xlat_number{to.values[0], 3, false} << xlat_string{to.resource->custom_colours[0].name} << "cc";
+        out << xlat_number{to.values[0], 3, false} << xlat_string{to.resource->custom_colours[0].name} << prefix
+            << "cc";
         break;
     case notation::space:
         if (!space_in_force)
@@ -201,8 +205,12 @@ void xlat_put_colour(const xlat_job& job, const xlat_colour* from, const xlat_co
     if (to.pattern) {
         uses.need(*to.pattern);
         const bool uncoloured = to.form != notation::none;
-        out << (uncoloured ? " currentcolor " : "") << to.pattern_matrix
-            << xlat_key{*to.pattern, plate ? plate->number : 0} << (uncoloured ? " msp3" : " msp1");
+        out << (uncoloured && !is_emulated ? " currentcolor " : "") << to.pattern_matrix
+            << xlat_key{*to.pattern, plate ? plate->number : 0};
+        if (uncoloured)
+            out << (is_emulated ? " msp2" : " msp3");
+        else
+            out << " msp1";
     }
 }
 

@@ -97,7 +97,8 @@ struct ink_list {
     std::string_view type = "full_color";
     std::vector<std::pair<std::string_view, float>> inks;
 
-    // A name, or an array of the name and pairs of an ink and its tint.
+    // The value is a name, or an array of the name and pairs of an ink and its tint. The comments of OPI, but not the
+    // dictionaries of PDF, have the number of pairs behind the name.
     rip_status read(rip_context* ctx, ps_value given) {
         if (given == ps_no_value)
             return rip_status::ok;
@@ -106,7 +107,7 @@ struct ink_list {
         if (items.empty() || !items[0].is_name())
             return rip_status::typecheck;
         type = text_of(ctx, items[0]);
-        for (size_t i = 1; i + 1 < items.size(); i += 2) {
+        for (size_t i = items.size() > 1 && items[1].is_int() ? 2 : 1; i + 1 < items.size(); i += 2) {
             float tint = 0;
             if (!ps_is_string(items[i]) || !ps_get_unit_float(items[i + 1], &tint))
                 return rip_status::typecheck;
@@ -260,6 +261,21 @@ rip_status xlat_opi_begin(xlat_canvas& canvas, const ps_dict* versions, const ri
             open_included_image(writer, values, inks, square);
         }
     }
+    return canvas.status();
+}
+
+rip_status xlat_opi_place(xlat_canvas& canvas, ps_value given_inks, const rip_matrix& square) {
+    ink_list inks;
+    RETURN_IF_FAILED(inks.read(canvas.ctx, given_inks));
+    if (!canvas.job.options.opi) {
+        canvas.opi_levels.push_back({xlat_opi_version::none, false});
+        return rip_status::ok;
+    }
+    for (xlat_writer& writer : canvas.writers)
+        RETURN_IF_FAILED(writer.begin_mark());
+    canvas.opi_levels.push_back({xlat_opi_version::v2_0, false});
+    for (xlat_writer& writer : canvas.writers)
+        open_included_image(writer, nullptr, inks, square);
     return canvas.status();
 }
 

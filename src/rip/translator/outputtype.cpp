@@ -1,12 +1,16 @@
 // The page device of the output types "xlat" and "xlatsep": its media, the cycle of its pages, and its end.
 #include "rip/displaylist/pattern.h"
+#include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/names.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"
 #include "rip/transparency/compositor.h"
+
+#include <algorithm>
 
 namespace rip {
 namespace {
@@ -38,8 +42,26 @@ ps_dict* make_page_params(rip_context* ctx, const xlat_options& options) {
     return dict;
 }
 
+// The key TransformSpots names spot inks that the output is not to have: their colours become process colours.
+rip_status take_transformed_spots(rip_context* ctx, ps_value given, xlat_spaces& spaces) {
+    if (given == ps_no_value)
+        return rip_status::ok;
+    if (!ps_is_array(given))
+        return rip_status::typecheck;
+    constexpr std::string_view never_spots[] = {"Cyan", "Magenta", "Yellow", "Black", "Red", "Green", "Blue", "Gray"};
+    spaces.transformed_spots.clear();
+    for (const ps_value spot : *given.as<ps_array>()) {
+        const ps_value name = ps_to_name(ctx, spot);
+        if (name.is_name() && std::ranges::find(never_spots, ps_name_chars(ctx, name)) == std::end(never_spots))
+            spaces.transformed_spots.emplace(ps_name_chars(ctx, name));
+    }
+    return rip_status::ok;
+}
+
 // The page is exactly as large as was asked, not a whole number of pixels, unless the options limit the medium.
-rip_status take_device_keys(rip_context* ctx, const xlat_options& options, ps_dict* keys) {
+rip_status take_device_keys(rip_context* ctx, xlat_job& job, ps_dict* keys) {
+    const xlat_options& options = job.options;
+    RETURN_IF_FAILED(take_transformed_spots(ctx, font_entry(keys, ps_name_intern(ctx, "TransformSpots")), job.spaces));
     ps_dict_clear(ctx, keys);
     page_params& page = *ctx->gs->page_device;
     const bool turned = page.orientation & 1;
@@ -84,7 +106,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         *static_cast<ps_dict**>(data) = make_page_params(ctx, job.options);
         return *static_cast<ps_dict**>(data) ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
-        return data ? take_device_keys(ctx, job.options, static_cast<ps_dict*>(data)) : rip_status::ok;
+        return data ? take_device_keys(ctx, job, static_cast<ps_dict*>(data)) : rip_status::ok;
     case control::deactivate:
         return stand_in(ctx, own, false);
     case control::page_start:

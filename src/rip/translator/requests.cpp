@@ -1,4 +1,5 @@
 // What the start-up files ask of the translator, by executing names that no dictionary defines.
+#include "rip/colour/colour.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
@@ -130,6 +131,75 @@ rip_status flush_output(const request& r) {
     return rip_status::ok;
 }
 
+// mark inks corners drunsetupopi2ctm -. The corners are those of the picture's unit square, in device space.
+rip_status place_opi_picture(const request& r) {
+    RETURN_IF_FAILED(r.need(2));
+    float corners[8];
+    if (!ps_is_array(*r.ctx->op))
+        return rip_status::typecheck;
+    if (!ps_get_float_array(*r.ctx->op, corners, 8))
+        return rip_status::rangecheck;
+    const auto& [x, y, up_x, up_y, far_x, far_y, right_x, right_y] = corners;
+    const rip_matrix square{right_x - x, right_y - y, up_x - x, up_y - y, x, y};
+    RETURN_IF_FAILED(xlat_opi_place(xlat_canvas_of(r.node), r.ctx->op[-1], square));
+    return r.clear_to_mark();
+}
+
+// ----- images and their colour spaces
+
+// The image's values are on the stack: the dictionary that tells of its samples, or an error. Type 2 has no samples.
+ps_value samples_of_image(const request& r, int32_t& type) {
+    RETURN_IF_FAILED(r.need(1));
+    if (!ps_is_dict(*r.ctx->op))
+        return rip_status::typecheck;
+    const auto* image = r.ctx->op->as<ps_dict>();
+    type = font_int_entry(image, "ImageType"_n, 0);
+    if (type == 2)
+        return rip_status::limitcheck;
+    const ps_value samples = type == 3 ? font_entry(image, "DataDict"_n) : *r.ctx->op;
+    return ps_is_dict(samples) ? samples : rip_status::typecheck;
+}
+
+// image xlat_is_12bit_image bool
+rip_status is_12bit_image(const request& r) {
+    int32_t type = 0, bits = 1;
+    const ps_value samples = samples_of_image(r, type);
+    if (samples.is_error())
+        return samples.status();
+    if ((type == 1 || type == 3 || type == 4) &&
+        !ps_get_int(font_entry(samples.as<ps_dict>(), "BitsPerComponent"_n), &bits))
+        return rip_status::typecheck;
+    ps_pop(r.ctx);
+    return r.answer(bits == 12);
+}
+
+// image xlat_get_image_decode_bpc -. Every image brings these values itself, so they are only checked.
+rip_status check_image_samples(const request& r) {
+    int32_t type = 0, bits = 0;
+    const ps_value samples = samples_of_image(r, type);
+    if (samples.is_error())
+        return samples.status();
+    if (type != 1 && type != 3 && type != 4)
+        return rip_status::rangecheck;
+    const ps_value decode = font_entry(samples.as<ps_dict>(), "Decode"_n);
+    if (!ps_get_int(font_entry(samples.as<ps_dict>(), "BitsPerComponent"_n), &bits) || !ps_is_array(decode))
+        return rip_status::typecheck;
+    const size_t length = decode.as<ps_array>()->length;
+    if (length == 0 || length % 2 != 0)
+        return rip_status::rangecheck;
+    ps_pop(r.ctx);
+    return rip_status::ok;
+}
+
+// space xlat_patterncolorspace -. The colours beneath a pattern can be written from now on.
+rip_status prepare_pattern_space(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    if (cspace_classify(r.ctx, *r.ctx->op) < 0)
+        return rip_status::typecheck;
+    const ps_holder space(r.ctx, *r.ctx->op--);
+    return xlat_prepare_space(r.job, space.get());
+}
+
 // ----- the job
 
 // path xlatepsfile -
@@ -180,12 +250,17 @@ constexpr struct {
     {"drunflushoutput", flush_output},
     {"drunhiresboundingbox", bounding_box<&xlat_docinfo::hires_box>},
     {"drunpageboundingbox", bounding_box<&xlat_docinfo::page_box>},
+    {"drunrestoreopi2ctm", opi_end},
+    {"drunsetupopi2ctm", place_opi_picture},
+    {"xlat_get_image_decode_bpc", check_image_samples},
+    {"xlat_is_12bit_image", is_12bit_image},
     {"xlat_iscie", [](const request& r) { return r.answer(r.job.options.cie); }},
     {"xlat_islevel1", [](const request& r) { return r.answer(r.job.options.level == 1); }},
     {"xlat_islevel2", [](const request& r) { return r.answer(r.job.options.level >= 2); }},
     {"xlat_islevel3", [](const request& r) { return r.answer(r.job.options.level == 3); }},
     {"xlat_opi_begin", opi_begin},
     {"xlat_opi_end", opi_end},
+    {"xlat_patterncolorspace", prepare_pattern_space},
     {"xlat_page_is_transparent", [](const request& r) { return r.answer(r.job.page_is_transparent); }},
     {"xlat_preferred_components", preferred_components},
     {"xlat_rendered_images", note_rendered_images},
@@ -203,8 +278,8 @@ rip_status xlat_named_request(dev_node* node, ps_value name) {
     const auto row = std::ranges::find_if(requests, [text](const auto& known) { return known.name == text; });
     if (row == std::end(requests) || (text.ends_with("epsfile") && !job->options.eps_directory))
         return rip_status::ok;
-    RETURN_IF_FAILED(row->run({job->ctx, *job, node}));
-    return rip_status::handled;
+    const rip_status status = row->run({job->ctx, *job, node});
+    return status == rip_status::ok ? rip_status::handled : status;
 }
 
 } // namespace rip

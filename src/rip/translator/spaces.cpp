@@ -237,12 +237,16 @@ space_ptr with_profile(xlat_job& job, const space_ptr& space, int32_t number) {
     return space->over_profile.second;
 }
 
-bool is_written(const xlat_options& options, const xlat_space& space, std::span<const xlat_plate* const> plates) {
+bool is_written(const xlat_job& job, const xlat_space& space, std::span<const xlat_plate* const> plates) {
+    const xlat_options& options = job.options;
+    const auto is_transformed = [&job](const std::string& name) { return job.spaces.transformed_spots.contains(name); };
     const auto has_plate = [plates](const std::string& name) {
         return name == "None" || std::ranges::find(plates, name, &xlat_plate::name) != plates.end();
     };
     if (space.family == xlat_family::device || space.is_separation("All") || space.is_separation("None"))
         return true;
+    if (std::ranges::any_of(space.colorants, is_transformed))
+        return false;
     if (options.separations)
         return space.is_named() && std::ranges::all_of(space.colorants, has_plate);
     if (space.family == xlat_family::cie)
@@ -334,7 +338,7 @@ rip_status xlat_conversion::go_beyond_colorants(xlat_job& job) {
 }
 
 rip_status xlat_conversion::descend(xlat_job& job, std::span<const xlat_plate* const> plates) {
-    while (!is_written(job.options, *to, plates)) {
+    while (!is_written(job, *to, plates)) {
         if (to->base) {
             to = to->base.get();
             continue;

@@ -282,17 +282,16 @@ void xlat_writer::put_line_state(float scale) {
 
 // ----- marks
 
-// Level 1 has no patterns: the cell is repeated within a clip.
-void xlat_writer::tile(const rip_path* path, fill_rule rule, xlat_colour colour) {
-    const xlat_resource& cell = *std::exchange(colour.pattern, nullptr);
-    const rip_matrix placement = std::exchange(colour.pattern_matrix, {});
+// Level 1 has no patterns. Of the prolog's operators only the plain ones emulate them, so the path can't be joined with
+// another mark, and no other colour may follow in the same level.
+void xlat_writer::tile(const rip_path* path, fill_rule rule, const xlat_colour& colour) {
+    set_matrix(identity_matrix);
     open_level();
-    clip(path, rule);
-    flush();
-    if (colour.form != xlat_colour::notation::none)
-        set_colour(colour);
-    uses.need(cell);
-    out << placement << xlat_key{cell, plate ? plate->number : 0} << " patpaint\n";
+    xlat_put_colour(canvas.job, nullptr, colour, plate, out, uses);
+    out << '\n';
+    format_path(path, identity_matrix, false);
+    put_path(formatted.view(), true);
+    out << by_rule(rule, "f\n", "f*\n");
     close_level();
 }
 

@@ -86,7 +86,7 @@ private:
     bool has_overprint() const;
     bool has_colour(const xlat_colour& colour) const;
     void put_line_state(float scale);
-    void tile(const rip_path* path, fill_rule rule, xlat_colour colour);
+    void tile(const rip_path* path, fill_rule rule, const xlat_colour& colour);
     void allow_break();
 
     waiting_path waiting;

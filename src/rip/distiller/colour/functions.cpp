@@ -7,6 +7,8 @@
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/shading/calculator.h"
 
 #include <algorithm>
@@ -29,6 +31,15 @@ rip_status write_function(dist_state& state, dist_dict entries, const std::strin
     RETURN_IF_FAILED(dist_obj_write_shared(state, object));
     result = object;
     return rip_status::ok;
+}
+
+rip_status read_to_end(rip_context* ctx, ps_file* file, std::string& bytes) {
+    std::vector<uint8_t> data;
+    file_step step = file_step::ready;
+    while (step == file_step::ready)
+        step = ps_file_gather(ctx, file, data);
+    bytes.assign(data.begin(), data.end());
+    return step == file_step::end ? rip_status::ok : rip_status::ioerror;
 }
 
 bool append_calculator_text(dist_state& state, const ps_array& procedure, std::string& text, int depth) {
@@ -58,10 +69,13 @@ bool append_calculator_text(dist_state& state, const ps_array& procedure, std::s
 
 class dictionary_writer {
 public:
-    dictionary_writer(dist_state& owner, const ps_dict* given, int nesting)
-        : state(owner), source(given), depth(nesting) {}
+    // The function is a dictionary or, when a PDF file is run, may be one of its streams.
+    dictionary_writer(dist_state& owner, ps_value function, int nesting)
+        : state(owner), given(function), source(dictionary_of(function)), depth(nesting) {}
 
     rip_status write(dist_value& result) {
+        if (!source)
+            return rip_status::typecheck;
         const ps_value type = ps_dict_get(source, "FunctionType"_n);
         if (!type.is_int() || !ps_is_array(ps_dict_get(source, "Domain"_n)))
             return rip_status::typecheck;
@@ -92,9 +106,16 @@ public:
 
 private:
     dist_state& state;
-    const ps_dict* source;
+    ps_value given;
+    const ps_dict* source; // null when it is no function
     int depth;
     dist_dict entries;
+
+    static const ps_dict* dictionary_of(ps_value function) {
+        if (function.is_object(type_pdf_stream))
+            return function.as<pdf_stream>()->dictionary;
+        return ps_is_dict(function) ? function.as<ps_dict>() : nullptr;
+    }
 
     rip_status copy(std::initializer_list<ps_value> required, std::initializer_list<ps_value> optional) {
         for (const auto& keys : {required, optional})
@@ -110,13 +131,21 @@ private:
     }
 
     rip_status write_stream(dist_value& result) {
-        const ps_value given = ps_dict_get(source, "DataSource"_n);
+        const ps_value program = ps_dict_get(source, "DataSource"_n);
         std::string data;
-        if (given == ps_no_value)
+        if (given.is_object(type_pdf_stream)) {
+            const pdf_exec_state* content = pdf_current_exec(state.ctx);
+            const ps_value file =
+                pdf_stream_open_decoded(state.ctx, content ? content->document : nullptr, given.as<pdf_stream>());
+            if (file.is_error())
+                return file.status();
+            const ps_holder held(state.ctx, file);
+            RETURN_IF_FAILED(read_to_end(state.ctx, ps_as_file(file), data));
+        } else if (program == ps_no_value) {
             return rip_status::undefined;
-        if (!ps_is_array(given)) {
-            RETURN_IF_FAILED(dist_copy_data_source(state.ctx, given, data));
-        } else if (!dist_calculator_text(state, given, data)) {
+        } else if (!ps_is_array(program)) {
+            RETURN_IF_FAILED(dist_copy_data_source(state.ctx, program, data));
+        } else if (!dist_calculator_text(state, program, data)) {
             return rip_status::typecheck;
         }
         const std::string_view bytes = data;
@@ -130,11 +159,8 @@ private:
         if (depth > deepest)
             return rip_status::limitcheck;
         dist_array parts;
-        for (const ps_value part : *functions.as<ps_array>()) {
-            if (!ps_is_dict(part))
-                return rip_status::typecheck;
-            RETURN_IF_FAILED(dictionary_writer(state, part.as<ps_dict>(), depth + 1).write(parts.emplace_back()));
-        }
+        for (const ps_value part : *functions.as<ps_array>())
+            RETURN_IF_FAILED(dictionary_writer(state, part, depth + 1).write(parts.emplace_back()));
         entries["Functions"] = std::move(parts);
         return rip_status::ok;
     }
@@ -160,9 +186,8 @@ rip_status dist_procedure_function(dist_state& state, const colour_procedure& wa
     return state.part<kept_procedures>().find(state.ctx, wanted, result);
 }
 
-rip_status dist_function_capture_dict(dist_state& state, ps_value dictionary, dist_value& result) {
-    return ps_is_dict(dictionary) ? dictionary_writer(state, dictionary.as<ps_dict>(), 0).write(result)
-                                  : rip_status::typecheck;
+rip_status dist_function_capture_dict(dist_state& state, ps_value function, dist_value& result) {
+    return dictionary_writer(state, function, 0).write(result);
 }
 
 rip_status dist_sampled_function::sample(const std::function<rip_status(const float*, float*)>& evaluate) {
@@ -244,12 +269,7 @@ rip_status dist_copy_data_source(rip_context* ctx, ps_value source, std::string&
     if (!source.object()->readable())
         return rip_status::invalidaccess;
     RETURN_IF_FAILED(ps_file_rewind(ctx, ps_as_file(source)));
-    std::vector<uint8_t> data;
-    file_step step = file_step::ready;
-    while (step == file_step::ready)
-        step = ps_file_gather(ctx, ps_as_file(source), data);
-    bytes.assign(data.begin(), data.end());
-    return step == file_step::end ? rip_status::ok : rip_status::ioerror;
+    return read_to_end(ctx, ps_as_file(source), bytes);
 }
 
 dist_array dist_ranges_array(std::span<const float_range> ranges) {

@@ -121,9 +121,10 @@ rip_status read_lookup(dist_state& state, const ps_array& array, dist_space& spa
     if (const ps_value table = array.items[3]; ps_is_string(table)) {
         if (table.as<ps_string>()->length < space.lookup.size())
             return rip_status::rangecheck;
-        // A page model's table spans the ranges of the base, as in PDF; that of PostScript gives 0 to 1.
+        // A document's table spans the ranges of the base, that of a PostScript program gives 0 to 1.
+        const bool spans_ranges = state.ctx->dom || state.ctx->gs->state_flags & state_document_content;
         for (size_t i = 0; i < space.lookup.size(); ++i) {
-            const float_range range = state.ctx->dom ? space.base->source[i % n] : float_range{0, 1};
+            const float_range range = spans_ranges ? space.base->source[i % n] : float_range{0, 1};
             space.lookup[i] = std::lerp(range.lo, range.hi, static_cast<float>(table.as<ps_string>()->bytes[i]) / 255);
         }
         return rip_status::ok;

@@ -218,6 +218,8 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
     const bool fills = joins_pending_fill(content, path);
     if (fills)
         ps_unref(content.ctx, std::exchange(content.pending_fill, nullptr));
+    else if (const rip_status joined = dist_stroke_waiting_text(content, path); joined != rip_status::ok)
+        return failed(joined) ? joined : rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(content));
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
     const dist_pen pen(content);

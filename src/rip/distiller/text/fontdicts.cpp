@@ -248,7 +248,8 @@ rip_status dist_type0_font_write(dist_state& state, dist_font& font, dist_object
         descendant = &dist_obj_new(state);
         RETURN_IF_FAILED(write_cid_font(state, face, *descendant));
     }
-    const std::string cmap = font.vertical ? "Identity-V" : "Identity-H";
+    const std::string identity = font.vertical ? "Identity-V" : "Identity-H";
+    const std::string& cmap = font.cmap.empty() ? identity : font.cmap;
     std::string name(descendant->dict().get("BaseFont").text());
     if (face.kind == dist_face_kind::charstrings)
         name = (state.params.off_drun_optimizations & font_type0_name_keeps_tag ? name : face.name) + '-' + cmap;

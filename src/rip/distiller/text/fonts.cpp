@@ -203,17 +203,6 @@ dist_face* dist_cid_font_wrap(dist_state& state, const text_code& shown, const d
 
 // ----- codes
 
-dist_font& add_font(dist_state& state, dist_face& face, bool vertical) {
-    return face.fonts.emplace_back(dist_font{face, dist_obj_new(state), vertical});
-}
-
-dist_font& cid_font_of(dist_state& state, dist_face& face, bool vertical) {
-    for (dist_font& font : face.fonts)
-        if (font.vertical == vertical)
-            return font;
-    return add_font(state, face, vertical);
-}
-
 // The control characters and the space come last, since readers guess at text by the codes.
 std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
     if (own >= 0 && own < 256 && !font.codes[static_cast<size_t>(own)])
@@ -267,12 +256,16 @@ void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
 
 } // namespace
 
+dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical) {
+    return face.fonts.emplace_back(dist_font{.face = face, .object = dist_obj_new(state), .vertical = vertical});
+}
+
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
     glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
     const int32_t own_code = dist_original_code(state.ctx, shown);
     if (face.fonts.empty() || !free_code(face.fonts.back(), own_code))
-        add_font(state, face, false);
+        dist_font_add(state, face, false);
     glyph.font = &face.fonts.back();
     glyph.code = *free_code(*glyph.font, own_code);
     glyph.font->codes[glyph.code] = &glyph;
@@ -318,7 +311,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         return {glyph.font, &glyph};
     if (shown.vertical && !glyph.has_vertical)
         take_vertical_metrics(shown, glyph);
-    return {&cid_font_of(state, *face, shown.vertical), &glyph};
+    return {&dist_cid_font_of(state, *face, shown, glyph.code), &glyph};
 }
 
 std::vector<const dist_glyph*> dist_glyphs_of(const dist_font& font) {

@@ -63,13 +63,22 @@ struct dist_glyph {
     bool strokes = false;
 };
 
-// A PDF font: up to 256 glyphs of a face, or all its CIDs in one writing mode.
+// A PDF font: up to 256 glyphs of a face, or its CIDs as one CMap reads them.
 struct dist_font {
     dist_face& face;
     dist_object& object;
     bool vertical = false;
     std::array<const dist_glyph*, 256> codes{};
     bool used = false;
+
+    // A font that isn't embedded is shown through a CMap that readers know, and keeps the codes of the CIDs that were
+    // shown. The name is empty for the Identity CMap, which reads a CID from two bytes.
+    std::string cmap{};
+    std::map<uint16_t, std::string> cid_codes{};
+
+    void append_code(std::string& text, uint16_t code) const;
+    // Tells whether readers add the word spacing to this code.
+    bool is_space(uint16_t code) const;
 };
 
 struct dist_collection {
@@ -94,8 +103,11 @@ struct dist_host_font {
     char16_t character_of(const text_code& shown) const;
     // Answers the glyph's CID in `collection`, or 0 when it has none.
     uint32_t cid_of(rip_context* ctx, const text_code& shown) const;
+    // Answers the CMap that the system of the host reads the font's text with.
+    std::string cmap_name(bool vertical) const;
     // Answers the name with a suffix for its style, such as ",Bold".
     std::string styled_name() const;
+    bool is_monospaced() const;
     // Answers the flags of a font descriptor that follow from the Panose bytes.
     int style_flags() const;
 };
@@ -154,6 +166,13 @@ struct dist_coded_glyph {
 dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown);
 // Gives a new glyph of a simple font its name, its Unicode value and a code: its own, if that is free.
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph);
+
+dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical);
+
+// ----- cidcodes.cpp
+
+// Answers the composite font of the face that has a code for this CID of the shown glyph.
+dist_font& dist_cid_font_of(dist_state& state, dist_face& face, const text_code& shown, uint16_t cid);
 
 // ----- embedding.cpp
 

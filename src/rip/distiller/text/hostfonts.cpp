@@ -191,6 +191,8 @@ std::string dist_host_font::styled_name() const {
     return (name.empty() ? "unnamed" : name) + suffixes[bold][italic];
 }
 
+bool dist_host_font::is_monospaced() const { return !panose.empty() && panose[panose_proportion] == panose_monospaced; }
+
 int dist_host_font::style_flags() const {
     int flags = (bold ? flag_force_bold : 0) | (italic ? flag_italic : 0);
     if (panose.empty() || panose[panose_family] != panose_text_face)
@@ -198,11 +200,22 @@ int dist_host_font::style_flags() const {
     constexpr char first_serif = 2, last_serif = 10, last_upright = 8;
     if (panose[panose_serif] >= first_serif && panose[panose_serif] <= last_serif)
         flags |= flag_serif;
-    if (panose[panose_proportion] == panose_monospaced)
+    if (is_monospaced())
         flags |= flag_fixed_pitch;
     if (panose[panose_letterform] > last_upright)
         flags |= flag_italic;
     return flags;
+}
+
+std::string dist_host_font::cmap_name(bool vertical) const {
+    static constexpr std::pair<std::string_view, const char*> stems[] = {
+        {"Japan1", "90msp-RKSJ"}, {"Korea1", "KSCms-UHC"}, {"CNS1", "ETen-B5"}, {"GB1", "GBK-EUC"}};
+    const std::string_view ordering = collection ? std::string_view(collection->ordering) : "";
+    const auto* found = std::ranges::find(stems, ordering, &std::pair<std::string_view, const char*>::first);
+    if (found == std::end(stems))
+        return {};
+    const std::string stem = ordering == "Japan1" && is_monospaced() ? "90ms-RKSJ" : found->second;
+    return stem + (vertical ? "-V" : "-H");
 }
 
 uint32_t dist_host_font::cid_of(rip_context* ctx, const text_code& shown) const {
@@ -212,8 +225,7 @@ uint32_t dist_host_font::cid_of(rip_context* ctx, const text_code& shown) const 
     for (const auto& [ordering, prefix] : maps) {
         if (!character || ordering != collection->ordering)
             continue;
-        const bool half_width =
-            ordering == "Japan1" && !panose.empty() && panose[panose_proportion] == panose_monospaced;
+        const bool half_width = ordering == "Japan1" && is_monospaced();
         const auto map =
             code_map_named(ctx, std::string(prefix) + (half_width ? "HW-" : "") + (shown.vertical ? "V" : "H"));
         const uint8_t code[] = {static_cast<uint8_t>(character >> 8), static_cast<uint8_t>(character)};

@@ -2,6 +2,7 @@
 #include "rip/distiller/text/text.h"
 
 #include "rip/distiller/areas.h"
+#include "rip/distiller/device/device.h"
 #include "rip/distiller/text/textobject.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -238,6 +239,24 @@ std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_pa
     return within_glyph ? std::vector<text_glyph>() : glyphs;
 }
 
+// Readers fill and stroke one glyph after the other, so a glyph's fill would cover the stroke of its neighbour.
+bool strokes_touch(const dist_content& content, std::span<const text_glyph> glyphs) {
+    // Sharp corners reach further than half the line's width.
+    const gstate& gs = *content.ctx->gs;
+    const float reach = 2 * gs.half_line_width * std::sqrt(std::fabs(gs.ctm.a * gs.ctm.d - gs.ctm.b * gs.ctm.c));
+    std::optional<glyph_box> last;
+    for (const text_glyph& glyph : glyphs) {
+        glyph_box box;
+        if (!glyph.device_bounds(content.ctx, box))
+            continue;
+        box = {box.x0 - reach, box.y0 - reach, box.x1 + reach, box.y1 + reach};
+        if (last && box.x0 < last->x1 && last->x0 < box.x1 && box.y0 < last->y1 && last->y0 < box.y1)
+            return true;
+        last = box;
+    }
+    return false;
+}
+
 // Where glyphs overlap, a path paints once, and text paints twice in many readers.
 bool is_opaque(const tr_params& t, float alpha) { return alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask; }
 
@@ -272,6 +291,36 @@ rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
     return was_text || is_opaque(content.transparency, content.transparency.stroke_alpha)
                ? show_glyph_path(content, path, mode_stroke)
                : rip_status::ok;
+}
+
+rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path) {
+    if (!content.text_waits || content.emitted.text.render_mode != mode_fill)
+        return rip_status::ok;
+    const tr_params& t = content.transparency;
+    const dist_pen pen(content);
+    if (!is_opaque(t, t.fill_alpha) || !is_opaque(t, t.stroke_alpha) || content.ctx->gs->overprint() ||
+        !mtx_is_identity(pen.shape) || !dist_state_in_force(content))
+        return rip_status::ok;
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
+    coded_run coded;
+    const rip_status status = code_glyphs(content, glyphs, false, coded);
+    if (status != rip_status::handled)
+        return status;
+    std::vector<dist_placed_glyph> placed;
+    for (size_t i = 0; i < coded.glyphs.size(); ++i)
+        placed.push_back({coded.codes[i], coded.glyphs[i]->em_to_device()});
+    dist_colour colour;
+    RETURN_IF_FAILED(dist_current_colour(content, colour));
+    if (!dist_text_is_held(content, placed) || (colour != content.emitted.fill && strokes_touch(content, glyphs)))
+        return rip_status::ok;
+
+    rip_status painted = rip_status::ok;
+    dist_text_change_state(content, [&] {
+        painted = dist_paint_colour_sync(content, dist_side::stroke);
+        dist_line_style_sync(content, pen.scale);
+        set_render_mode(content, mode_fill_and_stroke);
+    });
+    return failed(painted) ? painted : finish(content);
 }
 
 rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path) {

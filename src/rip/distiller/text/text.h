@@ -14,6 +14,9 @@ struct rip_path;
 rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path);
 // The stroke's colour and line style must be in force.
 rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path);
+// Makes one mark of a stroke and of the text that was filled just before it, if both have the same glyphs. The stroke's
+// state need not be in force.
+rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path);
 // Narrows the stream's clip, by the nonzero rule.
 rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path);
 

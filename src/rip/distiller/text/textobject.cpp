@@ -23,8 +23,9 @@ double rounded(double value, double scale) { return std::round(value * scale) / 
 
 // Distances between glyphs are in the unit and the sense of a TJ array.
 struct held_glyph {
-    uint32_t code;
+    uint16_t code;
     double kern_before;
+    text_point place; // in the stream's coordinates, before any vertical origin
 };
 
 // The value that stands for most of the kerns, or the one in force where there are too few to pay for a change.
@@ -65,12 +66,29 @@ public:
         else
             kern = go_to(to_text_space(place), font.vertical);
 
-        held.push_back({static_cast<uint32_t>(glyph.code), kern});
+        held.push_back({glyph.code, kern, {m.tx, m.ty}});
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
         else
             pen.x += glyph.width / 1000;
+    }
+
+    bool is_held(std::span<const dist_placed_glyph> glyphs) const {
+        const auto is_same = [this](const held_glyph& known, const dist_placed_glyph& glyph) {
+            const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
+            return glyph.coded.font == shown && glyph.coded.glyph->code == known.code && is_in_force(m) &&
+                   std::hypot(m.tx - known.place.x, m.ty - known.place.y) <= tolerance;
+        };
+        return content.open_text == this && !held.empty() && std::ranges::equal(held, glyphs, is_same);
+    }
+
+    void change_state(const std::function<void()>& change) {
+        std::vector<held_glyph> glyphs = std::exchange(held, {});
+        content.text_waits = false;
+        change();
+        held = std::move(glyphs);
+        content.text_waits = true;
     }
 
     // Tc and Tw take what the glyphs' distances have in common, and the array the rest.
@@ -85,10 +103,8 @@ public:
                 dist_pdf_string(content.state, array, std::exchange(codes, {}));
                 dist_format_number(content.state, array, kern, content.state.kerning.digits);
             }
-            if (shown->face.by_cid)
-                codes += static_cast<char>(glyph.code >> 8);
-            codes += static_cast<char>(glyph.code);
-            owed -= kern + char_kern + (is_space(glyph) ? word_kern : 0);
+            shown->append_code(codes, glyph.code);
+            owed -= kern + char_kern + (shown->is_space(glyph.code) ? word_kern : 0);
         }
         (shown->vertical ? pen.y : pen.x) += owed / 1000;
         held.clear();
@@ -106,15 +122,13 @@ public:
 private:
     double slack() const { return std::min(20 * content.state.kerning.half_unit, largest_slack * 1000 / size); }
 
-    bool is_space(const held_glyph& glyph) const { return glyph.code == ' ' && !shown->face.by_cid; }
-
     void choose_spacing() {
         // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.
         if (shown->vertical || shown->face.kind == dist_face_kind::procedures)
             return set_spacing(0, 0);
         std::vector<double> after_letters, after_spaces;
         for (size_t i = 1; i < held.size(); ++i)
-            (is_space(held[i - 1]) ? after_spaces : after_letters).push_back(held[i].kern_before);
+            (shown->is_space(held[i - 1].code) ? after_spaces : after_letters).push_back(held[i].kern_before);
         const double letters = usual_kern(after_letters, char_kern, slack());
         for (double& kern : after_spaces)
             kern = rounded(kern - letters, content.state.kerning.scale);
@@ -216,6 +230,14 @@ private:
 
 void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device) {
     content.part<text_object>().show(*glyph.font, *glyph.glyph, text_to_device);
+}
+
+bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
+    return content.text_waits && content.part<text_object>().is_held(glyphs);
+}
+
+void dist_text_change_state(dist_content& content, const std::function<void()>& change) {
+    content.part<text_object>().change_state(change);
 }
 
 } // namespace rip

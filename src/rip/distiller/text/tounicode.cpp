@@ -96,6 +96,8 @@ rip_status copy_collection_cmap(dist_state& state, const dist_collection& collec
 } // namespace
 
 rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
+    if (!font.cmap.empty()) // Readers know the characters of its codes.
+        return rip_status::ok;
     if (font.face.by_cid)
         take_collection_characters(state, font.face);
     std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);

@@ -239,6 +239,10 @@ dict_writer top_dict_values(const cff_build& font, string_ids& ids) {
         top.value(dict_op::cid_font_revision, r.cid_revision, 0);
         cff_put_longint(top.out, r.cid_count);
         top.op(dict_op::cid_count);
+        if (r.uid_base) {
+            cff_put_longint(top.out, r.uid_base);
+            top.op(dict_op::uid_base);
+        }
     }
     top.string(dict_op::version, ids, font.version);
     top.string(dict_op::notice, ids, font.notice);
@@ -302,6 +306,20 @@ byte_buffer cff_assemble(const cff_build& font) {
         private_at = top.offset(dict_op::private_dict);
     }
 
+    std::vector<byte_buffer> dicts, privates;
+    std::vector<size_t> places;
+    for (size_t i = 0; r.cid_keyed && i < font.dicts.size(); ++i) {
+        const cff_record& dict = font.dicts[i];
+        privates.push_back(private_dict(dict.priv));
+        dict_writer d;
+        if (i < font.dict_names.size())
+            d.string(dict_op::font_name, ids, font.dict_names[i]);
+        d.matrix(dict.font_matrix);
+        cff_put_real(d.out, static_cast<double>(privates.back().size()));
+        places.push_back(d.offset(dict_op::private_dict));
+        dicts.push_back(d.out);
+    }
+
     byte_buffer out{1, 0, 4, 1};
     cff_build_index(out, {byte_buffer(font.name.begin(), font.name.end())});
     cff_build_index(out, {top.out});
@@ -326,16 +344,6 @@ byte_buffer cff_assemble(const cff_build& font) {
     for (const cff_build::glyph& g : font.glyphs)
         select.push_back(g.dict);
     add(select_at, select);
-    std::vector<byte_buffer> dicts, privates;
-    std::vector<size_t> places;
-    for (const cff_record& dict : font.dicts) {
-        privates.push_back(private_dict(dict.priv));
-        dict_writer d;
-        d.matrix(dict.font_matrix);
-        cff_put_real(d.out, static_cast<double>(privates.back().size()));
-        places.push_back(d.offset(dict_op::private_dict));
-        dicts.push_back(d.out);
-    }
     place(dicts_at);
     cff_build_index(out, dicts);
     size_t at = out.size();

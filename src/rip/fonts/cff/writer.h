@@ -26,7 +26,8 @@ struct cff_build {
     std::string name;
     cff_record top;
     std::string version, notice, copyright, full_name, family_name, weight, registry, ordering;
-    std::vector<cff_record> dicts; // A CID-keyed font has its matrices and private values here.
+    std::vector<cff_record> dicts;       // A CID-keyed font has its matrices and private values here.
+    std::vector<std::string> dict_names; // These are their names, as far as they are known.
     std::vector<glyph> glyphs;
     // The encoding counts with `own_encoding`; otherwise the font has StandardEncoding.
     std::array<std::string, 256> encoding;

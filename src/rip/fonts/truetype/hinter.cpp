@@ -14,7 +14,7 @@ namespace {
 constexpr int most_calls = 32, most_steps = 300'000;
 constexpr int32_t unit = 0x4000; // of directions
 // What fonts are told when they ask who runs them.
-constexpr int32_t engine_version = 35;
+constexpr int32_t engine_version = 1;
 
 int32_t wrap(int64_t v) { return static_cast<int32_t>(static_cast<uint32_t>(v)); }
 int32_t rounded(double v) { return static_cast<int32_t>(std::clamp(std::round(v), -2e9, 2e9)); }
@@ -35,32 +35,42 @@ int32_t to_grid(int32_t v) { return (v + 32) & ~63; }
 // ----- stack and points
 
 void tt_hinter::push(int32_t v) {
-    if (stack.size() < size_t{font.max.stack} + 32)
+    if (stack.size() < font.max.stack)
         stack.push_back(v);
     else
         failed = true;
 }
 
-// Fonts that take more than there is are in use and expect zeros.
 int32_t tt_hinter::pop() {
-    if (stack.empty())
+    if (stack.empty()) {
+        failed = true;
         return 0;
+    }
     const int32_t v = stack.back();
     stack.pop_back();
     return v;
 }
 
-// Whether instructions that are repeated find all their points; otherwise they do nothing.
+// Whether instructions that are repeated find all their points.
 bool tt_hinter::enough() {
-    if (stack.size() >= static_cast<size_t>(gs.loop))
-        return true;
-    gs.loop = 1;
-    return false;
+    failed = failed || stack.size() < static_cast<size_t>(gs.loop);
+    return !failed;
 }
 
 tt_hinter::point* tt_hinter::at(int zp, int32_t index) {
     zone& z = *zones[gs.zp[zp]];
     return index >= 0 && static_cast<size_t>(index) < z.size() ? &z[static_cast<size_t>(index)] : nullptr;
+}
+
+// Programs may also name points that the font has room for and the glyph lacks; what they do to them is lost.
+tt_hinter::point* tt_hinter::at_or_spare(int zp, int32_t index) {
+    if (point* const p = at(zp, index))
+        return p;
+    spare = {};
+    if (index >= 0 && static_cast<size_t>(index) < room)
+        return &spare;
+    failed = true;
+    return nullptr;
 }
 
 int32_t tt_hinter::dot(tt_vector a, tt_vector b) {
@@ -73,55 +83,49 @@ void tt_hinter::touch(point& p) const {
     p.touched_y = p.touched_y || gs.freedom.y;
 }
 
+void tt_hinter::displace(point& p, double distance, const double (&along)[2]) const {
+    if (gs.still)
+        return;
+    p.now = p.now + tt_vector{rounded(distance * along[0]), rounded(distance * along[1])};
+    if (p.twilight)
+        p.before = p.now; // These have no other place to go back to.
+}
+
 // Moves along the freedom vector until the projection has changed by the distance.
 void tt_hinter::move(point& p, int32_t distance) const {
     touch(p);
-    if (gs.still)
-        return;
-    int32_t share =
-        static_cast<int32_t>((int64_t{gs.projection.x} * gs.freedom.x + int64_t{gs.projection.y} * gs.freedom.y) >> 14);
-    if (std::abs(share) < 0x400) // nearly at right angles
-        share = unit;
-    const auto part = [&](int32_t f) {
-        return f == share ? distance : rounded(static_cast<double>(distance) * f / share);
-    };
-    if (gs.freedom.x)
-        p.now.x = wrap(int64_t{p.now.x} + part(gs.freedom.x));
-    if (gs.freedom.y)
-        p.now.y = wrap(int64_t{p.now.y} + part(gs.freedom.y));
+    displace(p, distance, gs.step);
 }
 
-int32_t tt_hinter::round(int32_t v) const {
-    const int64_t size = std::abs(int64_t{v});
-    int64_t r = size;
+// Distances are rounded alike in both directions. Positions always count as positive, so that the grid goes on below 0.
+int32_t tt_hinter::round(int32_t v, bool position) const {
+    const bool negative = v < 0 && !position;
+    const auto floor_to = [v](int32_t add, int32_t grid) { return wrap((int64_t{v} + add) & -int64_t{grid}); };
     switch (gs.rounding) {
     case round_state::half_grid:
-        r = (size & ~63) + 32;
-        break;
+        return wrap(int64_t{floor_to(negative ? -1 : 0, 64)} + 32);
     case round_state::grid:
-        r = (size + 32) & ~63;
-        break;
+        return floor_to(negative ? 31 : 32, 64);
     case round_state::double_grid:
-        r = (size + 16) & ~31;
-        break;
+        return floor_to(negative ? 15 : 16, 32);
     case round_state::down:
-        r = size & ~63;
-        break;
+        return floor_to(negative ? 63 : 0, 64);
     case round_state::up:
-        r = (size + 63) & ~63;
-        break;
+        return floor_to(negative ? 0 : 63, 64);
     case round_state::off:
-        return v;
-    case round_state::super: {
-        // To the period's multiples, moved by the phase; the result keeps the sign.
-        const int64_t t = size - gs.phase + gs.threshold, p = std::max(gs.period, 1);
-        r = t - (t % p + p) % p + gs.phase;
-        if (r < 0)
-            r = gs.phase;
         break;
+    case round_state::super: {
+        // To the period's multiples, moved by the phase; the result never changes sides.
+        const int64_t t = int64_t{v} - gs.phase + (v > 0 || position ? gs.threshold : -gs.threshold);
+        const int64_t r = t - t % std::max(gs.period, 1) + gs.phase;
+        if (v > 0 && r < 0)
+            return gs.phase;
+        if (v < 0 && r > 0)
+            return gs.phase ? gs.phase - gs.period : 0;
+        return wrap(r);
     }
     }
-    return wrap(v < 0 ? -r : r);
+    return v;
 }
 
 void tt_hinter::super_round(uint32_t how, int32_t grid) {
@@ -156,6 +160,15 @@ double tt_hinter::stretch() const {
 
 int32_t tt_hinter::ppem() const { return rounded(std::max(scale_x, scale_y) * font.units_per_em() / 64 * stretch()); }
 
+int32_t tt_hinter::single_width() const { return rounded(gs.single_value * std::max(scale_x, scale_y) * stretch()); }
+
+// Distances keep their direction; those of 0 stay.
+int32_t tt_hinter::at_least_minimum(int32_t d) const {
+    if (!d || std::abs(int64_t{d}) >= gs.minimum)
+        return d;
+    return d > 0 ? gs.minimum : -gs.minimum;
+}
+
 int32_t tt_hinter::cvt_value(int32_t index) const {
     if (index < 0 || static_cast<size_t>(index) >= cvt.size())
         return 0;
@@ -168,10 +181,11 @@ tt_vector tt_hinter::scaled(tt_vector v) const { return {rounded(v.x * scale_x),
 tt_hinter::tt_hinter(const tt_font& f) : font(f) {
     zones[0] = &twilight;
     zones[1] = &glyph;
-    functions.resize(std::min(f.max.functions + 64, 0x10000U));
+    functions.resize(f.max.functions);
     storage.resize(f.max.storage);
     cvt.resize(f.cvt.size() / 2);
-    twilight.resize(size_t{f.max.twilight} + 4);
+    room = size_t{std::max(f.max.points, f.max.twilight)} + 5;
+    glyph.resize(room);
     works = f.max.stack && run(f.font_program);
 }
 
@@ -186,17 +200,16 @@ void tt_hinter::set_size(double x, double y) {
     for (size_t i = 0; i < cvt.size(); ++i)
         cvt[i] = rounded(sbe16_at(font.cvt, i * 2) * std::max(x, y));
     std::fill(storage.begin(), storage.end(), 0);
-    std::fill(twilight.begin(), twilight.end(), point());
-    glyph.clear();
+    point nowhere;
+    nowhere.twilight = true;
+    twilight.assign(font.max.twilight, nowhere);
+    glyph.assign(room, point());
     gs = {};
     works = run(font.cvt_program);
-    // What it leaves is where each glyph starts, but for what belongs to single glyphs.
+    // What it leaves is where each glyph starts, but for the vectors and zones.
     const graphics_state fresh;
-    gs.projection = gs.freedom = gs.dual = fresh.projection;
-    std::copy(fresh.rp, fresh.rp + 3, gs.rp);
+    set_vectors(fresh.projection, true, true);
     std::copy(fresh.zp, fresh.zp + 3, gs.zp);
-    gs.loop = 1;
-    gs.rounding = round_state::grid;
     size_gs = gs;
     size_cvt = cvt;
     size_storage = storage;
@@ -247,8 +260,14 @@ bool tt_hinter::define(bool function) {
     const int32_t number = pop();
     if (function && number >= 0 && static_cast<size_t>(number) < functions.size())
         functions[static_cast<size_t>(number)] = here;
-    else if (!function)
-        definitions[static_cast<uint8_t>(number)] = here;
+    else if (!function) {
+        place& body = definitions[static_cast<uint8_t>(number)];
+        const auto known =
+            std::count_if(definitions.begin(), definitions.end(), [](const place& d) { return !d.program.empty(); });
+        if (body.program.empty() && known >= static_cast<int64_t>(font.max.definitions))
+            return false;
+        body = here;
+    }
     while (here.at < here.program.size()) {
         const uint8_t op = here.program[here.at];
         if (!skip())
@@ -260,10 +279,10 @@ bool tt_hinter::define(bool function) {
 }
 
 bool tt_hinter::call(const place& body, int32_t times) {
-    if (body.program.empty() || calls.size() >= most_calls)
-        return false;
     if (times <= 0)
         return true;
+    if (body.program.empty() || calls.size() >= most_calls)
+        return false;
     calls.push_back({here, body, times});
     here = body;
     return true;
@@ -274,6 +293,9 @@ bool tt_hinter::jump(int32_t offset) {
     if (!offset || to < 0 || to > static_cast<int64_t>(here.program.size()))
         return false;
     here.at = static_cast<size_t>(to);
+    // Jumping to just behind a function leaves it.
+    if (here.at && here.program[here.at - 1] == tt_op::ENDF)
+        --here.at;
     return true;
 }
 
@@ -300,12 +322,25 @@ void tt_hinter::set_vectors(tt_vector v, bool projection, bool freedom) {
         gs.projection = gs.dual = v;
     if (freedom)
         gs.freedom = v;
+    const double share =
+        (double{1} * gs.projection.x * gs.freedom.x + double{1} * gs.projection.y * gs.freedom.y) / unit / unit;
+    tt_vector way = gs.freedom;
+    double length = 1;
+    if (std::abs(share) >= 0.005) { // otherwise they are at right angles
+        length = 1 / share;
+        if (std::abs(length) >= 1.5) { // Points would fly off, so they follow the vector that was set last.
+            length = 1;
+            way = v;
+        }
+    }
+    gs.step[0] = way.x * length / unit;
+    gs.step[1] = way.y * length / unit;
 }
 
 bool tt_hinter::line_vector(uint8_t op) {
     using enum tt_op::code;
     const int32_t second = pop(), first = pop();
-    const point *b = at(2, second), *a = at(1, first);
+    const point *b = at_or_spare(2, second), *a = at_or_spare(1, first);
     if (!a || !b)
         return false;
     const auto along = [&](tt_vector d) {
@@ -314,12 +349,8 @@ bool tt_hinter::line_vector(uint8_t op) {
         return op & 1 ? direction(-double{1} * d.y, d.x) : direction(d.x, d.y);
     };
     const tt_vector now = along(a->now - b->now);
-    if (op < SDPVTL_PARALLEL) {
-        set_vectors(now, op <= SPVTL_PERPENDICULAR, op > SPVTL_PERPENDICULAR);
-    } else {
-        gs.projection = now;
-        gs.dual = along(a->before - b->before);
-    }
+    const bool freedom = op == SFVTL_PARALLEL || op == SFVTL_PERPENDICULAR;
+    set_vectors(now, !freedom, freedom);
     return true;
 }
 
@@ -336,7 +367,7 @@ bool tt_hinter::measure(uint8_t op) {
     switch (op) {
     case GC_CURRENT:
     case GC_ORIGINAL: {
-        const point* p = at(2, pop());
+        const point* p = at_or_spare(2, pop());
         if (!p)
             return false;
         push(op & 1 ? dot(p->before, gs.dual) : project(p->now));
@@ -344,17 +375,15 @@ bool tt_hinter::measure(uint8_t op) {
     }
     case SCFS: {
         const int32_t value = pop();
-        point* p = at(2, pop());
+        point* p = at_or_spare(2, pop());
         if (!p)
             return false;
         move(*p, wrap(int64_t{value} - project(p->now)));
-        if (!gs.zp[2])
-            p->before = p->now;
         return true;
     }
     default: { // MD: [0] measures the outline as it stands, [1] as it was
         const int32_t second = pop(), first = pop();
-        const point *a = at(0, first), *b = at(1, second);
+        const point *a = at_or_spare(0, first), *b = at_or_spare(1, second);
         if (!a || !b)
             return false;
         push(op & 1 ? project(a->now - b->now) : design_distance(*a, *b, gs.zp[0] && gs.zp[1]));
@@ -369,13 +398,15 @@ bool tt_hinter::relative_move(uint8_t op) {
     if (!p || !base)
         return false;
     int32_t d = design_distance(*p, *base, gs.zp[0] && gs.zp[1]);
-    if (std::abs(int64_t{d} - gs.single_value) < gs.single_cut_in)
-        d = d >= 0 ? gs.single_value : -gs.single_value;
-    const int32_t designed = d;
+    int32_t single = single_width();
+    if (gs.auto_flip && (d ^ single) < 0)
+        single = -single;
+    if (std::abs(int64_t{d} - single) < gs.single_cut_in)
+        d = single;
+    if (op & tt_op::keeps_minimum)
+        d = at_least_minimum(d);
     if (op & tt_op::rounds_distance)
         d = round(d);
-    if (op & tt_op::keeps_minimum)
-        d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
     move(*p, wrap(int64_t{d} - project(p->now - base->now)));
     gs.rp[1] = gs.rp[0];
     gs.rp[2] = static_cast<uint32_t>(index);
@@ -387,33 +418,34 @@ bool tt_hinter::relative_move(uint8_t op) {
 bool tt_hinter::cvt_move(uint8_t op) {
     const int32_t entry = pop(), index = pop();
     point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
-    if (!p || !base || entry < -1 || (entry >= 0 && static_cast<size_t>(entry) >= cvt.size()))
+    gs.rp[1] = gs.rp[0];
+    gs.rp[2] = static_cast<uint32_t>(index);
+    if (op & tt_op::sets_rp0)
+        gs.rp[0] = static_cast<uint32_t>(index);
+    if (!p || !base)
+        return true;
+    if (entry < -1 || (entry >= 0 && static_cast<size_t>(entry) >= cvt.size()))
         return false;
     int32_t wanted = cvt_value(entry);
-    if (std::abs(int64_t{wanted} - gs.single_value) < gs.single_cut_in)
-        wanted = wanted >= 0 ? gs.single_value : -gs.single_value;
-    if (!gs.zp[1]) {
-        const tt_vector by{rounded(static_cast<double>(wanted) * gs.freedom.x / unit),
-                           rounded(static_cast<double>(wanted) * gs.freedom.y / unit)};
-        p->before = base->before + by;
-        p->now = p->before;
+    if (std::abs(int64_t{wanted}) < gs.single_cut_in)
+        wanted = wanted >= 0 ? single_width() : -single_width();
+    if (p->twilight) {
+        p->now = base->now;
+        displace(*p, wanted, gs.step);
     }
-    const int32_t designed = dot(p->before - base->before, gs.dual), now = project(p->now - base->now);
+    const int32_t designed = dot(p->before - base->before, gs.dual),
+                  now = project(p->now - (base->metric ? base->before : base->now));
     if (gs.auto_flip && (designed ^ wanted) < 0)
         wanted = -wanted;
     int32_t d = wanted;
-    if (op & tt_op::rounds_distance) {
-        if (gs.zp[0] == gs.zp[1] && std::abs(int64_t{wanted} - designed) > gs.cut_in)
-            d = designed;
-        d = round(d);
-    }
+    const bool rounds = op & tt_op::rounds_distance;
+    if (rounds && gs.zp[0] == gs.zp[1] && std::abs(int64_t{wanted} - designed) >= gs.cut_in)
+        d = designed;
     if (op & tt_op::keeps_minimum)
-        d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
+        d = at_least_minimum(d);
+    if (rounds)
+        d = round(d);
     move(*p, wrap(int64_t{d} - now));
-    gs.rp[1] = gs.rp[0];
-    if (op & tt_op::sets_rp0)
-        gs.rp[0] = static_cast<uint32_t>(index);
-    gs.rp[2] = static_cast<uint32_t>(index);
     return true;
 }
 
@@ -422,18 +454,21 @@ bool tt_hinter::interpolate_points() {
     if (!enough())
         return true;
     const point *first = at(0, static_cast<int32_t>(gs.rp[1])), *second = at(1, static_cast<int32_t>(gs.rp[2]));
+    // Points that tell metrics serve others from where they were.
+    const auto place_of = [](const point& p) { return p.metric ? p.before : p.now; };
     const bool design = gs.zp[0] && gs.zp[1] && gs.zp[2];
     const int32_t old_range = first && second ? design_distance(*second, *first, design) : 0,
-                  range = first && second ? project(second->now - first->now) : 0;
+                  range = first && second ? project(place_of(*second) - place_of(*first)) : 0;
     for (; gs.loop > 0; --gs.loop) {
-        point* p = at(2, pop());
-        if (!p || !first)
+        point* p = at_or_spare(2, pop());
+        if (!p || !first || !second)
             continue;
-        const int32_t old = design_distance(*p, *first, design);
-        int32_t wanted = old;
-        if (old && old_range)
-            wanted = rounded(static_cast<double>(old) * range / old_range);
-        move(*p, wrap(int64_t{wanted} - project(p->now - first->now)));
+        if (std::abs(int64_t{old_range}) <= 1) {
+            touch(*p);
+            continue;
+        }
+        const double wanted = static_cast<double>(design_distance(*p, *first, design)) * range / old_range;
+        move(*p, wrap(int64_t{rounded(wanted)} - project(p->now - place_of(*first))));
     }
     gs.loop = 1;
     return true;
@@ -503,49 +538,29 @@ bool tt_hinter::shift(uint8_t op) {
             stack.resize(stack.size() - static_cast<size_t>(std::exchange(gs.loop, 1)));
         return true;
     }
-    const int32_t d = project(r->now - r->before);
-    tt_vector by;
-    {
-        point probe;
-        const bool still = std::exchange(gs.still, false);
-        move(probe, d);
-        gs.still = still;
-        by = probe.now;
-    }
-    const auto shove = [&](point& p, bool mark) {
-        if (mark)
-            touch(p);
-        if (gs.still)
-            return;
-        if (gs.freedom.x)
-            p.now.x = wrap(int64_t{p.now.x} + by.x);
-        if (gs.freedom.y)
-            p.now.y = wrap(int64_t{p.now.y} + by.y);
-    };
+    const bool from_origin = r->twilight && op >= SHC_RP2 && op < SHZ_RP2;
+    const int32_t d = project(from_origin ? r->now : r->now - r->before);
     if (op < SHC_RP2) {
         for (; gs.loop > 0; --gs.loop) {
-            point* p = at(2, pop());
-            if (p)
-                shove(*p, true);
+            if (point* p = at_or_spare(2, pop()))
+                move(*p, d);
         }
         gs.loop = 1;
         return true;
     }
     if (op >= SHZ_RP2) {
-        if (argument < 0 || argument > 1)
-            return false;
-        zone& z = *zones[argument];
-        const size_t count = argument ? z.size() - std::min<size_t>(z.size(), 4) : z.size();
+        zone& z = *zones[argument == 1];
+        const size_t count = argument == 1 ? z.size() - std::min<size_t>(z.size(), 4) : z.size();
         for (size_t i = 0; i < count; ++i)
             if (&z[i] != r)
-                shove(z[i], false);
+                displace(z[i], d, gs.step);
         return true;
     }
     zone& z = *zones[gs.zp[2]];
     int32_t contour = 0;
     for (size_t i = 0; i + (gs.zp[2] ? 4 : 0) < z.size() && contour <= argument; ++i) {
         if (contour == std::max(argument, 0) && &z[i] != r)
-            shove(z[i], true);
+            move(z[i], d);
         contour += z[i].last;
     }
     return true;
@@ -587,16 +602,20 @@ bool tt_hinter::deltas(uint8_t op) {
     else if (op == DELTAP3 || op == DELTAC3)
         later = 32;
     const int32_t size = ppem();
-    for (int32_t n = pop(); n > 0 && stack.size() > 1; --n) {
+    for (int32_t n = pop(); n > 0 && !failed; --n) {
         const int32_t index = pop(), how = pop();
-        if (((how >> 4) & 15) + later + gs.delta_base != size)
+        point* const p = points ? at(0, index) : nullptr;
+        if (p)
+            touch(*p); // at every size
+        if (index < 0 || int64_t{how >> 4} + later + gs.delta_base != size)
             continue;
         const int32_t s = (how & 15) - 8, steps_of = s >= 0 ? s + 1 : s;
         const int32_t by = steps_of * (1 << std::clamp(6 - gs.delta_shift, 0, 6));
-        if (points) {
-            if (point* p = at(0, index))
-                move(*p, by);
-        } else if (index >= 0 && static_cast<size_t>(index) < cvt.size()) {
+        if (p) {
+            move(*p, by);
+        } else if (!points) {
+            if (static_cast<size_t>(index) >= cvt.size())
+                return false;
             int32_t& v = cvt[static_cast<size_t>(index)];
             v = wrap(int64_t{v} + rounded(by / stretch()));
         }
@@ -614,25 +633,26 @@ bool tt_hinter::absolute_move(uint8_t op) {
         if (!p)
             return false;
         const int32_t now = project(p->now);
-        move(*p, op & 1 ? wrap(int64_t{round(now)} - now) : 0);
+        move(*p, op & 1 ? wrap(int64_t{round(now, true)} - now) : 0);
         gs.rp[0] = gs.rp[1] = static_cast<uint32_t>(index);
         return true;
     }
     case MIAP:
     case MIAP_ROUND: {
         const int32_t entry = pop(), index = pop();
-        point* p = at(0, index);
+        point* p = at_or_spare(0, index);
         if (!p || entry < 0 || static_cast<size_t>(entry) >= cvt.size())
             return false;
         int32_t wanted = cvt_value(entry);
-        if (!gs.zp[0]) {
-            p->before = {rounded(static_cast<double>(wanted) * gs.freedom.x / unit),
-                         rounded(static_cast<double>(wanted) * gs.freedom.y / unit)};
-            p->now = p->before;
+        if (p->twilight) {
+            p->now = {};
+            displace(*p, wanted, gs.step);
         }
         const int32_t now = project(p->now);
         if (op & 1) {
-            if (std::abs(int64_t{wanted} - now) > gs.cut_in)
+            if (gs.auto_flip && now < 0 && wanted > 0)
+                wanted = -wanted;
+            if (gs.zp[0] && std::abs(int64_t{wanted} - now) > gs.cut_in)
                 wanted = now;
             wanted = round(wanted);
         }
@@ -650,15 +670,13 @@ bool tt_hinter::point_instruction(uint8_t op) {
     switch (op) {
     case SHPIX: {
         const int32_t amount = pop();
-        const tt_vector by{rounded(static_cast<double>(amount) * gs.freedom.x / unit),
-                           rounded(static_cast<double>(amount) * gs.freedom.y / unit)};
+        const double along[2] = {double{1} * gs.freedom.x / unit, double{1} * gs.freedom.y / unit};
         for (; enough() && gs.loop > 0; --gs.loop) {
-            point* p = at(2, pop());
+            point* p = at_or_spare(2, pop());
             if (!p)
                 continue;
             touch(*p);
-            if (!gs.still)
-                p->now = p->now + by;
+            displace(*p, amount, along);
         }
         gs.loop = 1;
         return true;
@@ -667,13 +685,11 @@ bool tt_hinter::point_instruction(uint8_t op) {
     case MSIRP_SET_RP0: {
         const int32_t distance = pop(), index = pop();
         point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
-        if (!p || !base)
-            return false;
-        if (!gs.zp[1]) {
-            p->before = base->before;
-            p->now = p->before;
-            move(*p, distance);
-            p->before = p->now;
+        if (!p || !base || (p->twilight && base->metric))
+            return true;
+        if (p->twilight) {
+            p->now = base->now;
+            displace(*p, distance, gs.step);
         }
         move(*p, wrap(int64_t{distance} - project(p->now - base->now)));
         gs.rp[1] = gs.rp[0];
@@ -694,7 +710,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
     }
     case ALIGNPTS: {
         const int32_t second = pop(), first = pop();
-        point *a = at(1, first), *b = at(0, second);
+        point *a = at_or_spare(1, first), *b = at_or_spare(0, second);
         if (!a || !b)
             return false;
         const int32_t half = project(b->now - a->now) / 2;
@@ -703,7 +719,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
         return true;
     }
     case UTP: {
-        point* p = at(0, pop());
+        point* p = at_or_spare(0, pop());
         if (!p)
             return false;
         p->touched_x = p->touched_x && !gs.freedom.x;
@@ -773,7 +789,7 @@ bool tt_hinter::vector_instruction(uint8_t op) {
         return true;
     }
     case SFVTPV:
-        gs.freedom = gs.projection;
+        set_vectors(gs.projection, false, true);
         return true;
     default:
         return false;
@@ -838,7 +854,7 @@ bool tt_hinter::state_instruction(uint8_t op) {
         gs.single_cut_in = pop();
         return true;
     case SSW:
-        gs.single_value = rounded(pop() * std::max(scale_x, scale_y));
+        gs.single_value = pop();
         return true;
     case MPPEM:
     case MPS:
@@ -865,15 +881,14 @@ bool tt_hinter::state_instruction(uint8_t op) {
         return true;
     case GETINFO: {
         const int32_t asked = pop();
-        // Version, and whether the axes are scaled apart. Glyphs are never turned here.
-        push((asked & 1 ? engine_version : 0) | (asked & 4 && scale_x != scale_y ? 0x200 : 0) |
-             (asked & 32 ? 0x1000 : 0));
+        const bool stretched = std::abs(scale_x - scale_y) > scale_x * 0.001;
+        // Version, and whether the axes are scaled apart. Text at an angle isn't fitted at all.
+        push((asked & 1 ? engine_version : 0) | (asked & 4 && stretched ? 0x200 : 0));
         return true;
     }
     case INSTCTRL: {
-        const int32_t selector = pop(), value = pop();
-        if (selector == 1)
-            gs.still = value != 0;
+        pop(); // Whichever setting is meant, fonts turn hints off with it.
+        gs.still = pop() != 0;
         return true;
     }
     default:
@@ -907,6 +922,10 @@ bool tt_hinter::stack_instruction(uint8_t op) {
     case CINDEX:
     case MINDEX: {
         const int32_t k = pop();
+        if (!k && op == CINDEX) {
+            push(k); // the copy of itself
+            return true;
+        }
         if (k < 1 || static_cast<size_t>(k) > stack.size())
             return false;
         const auto place_of = stack.end() - k;
@@ -983,9 +1002,15 @@ bool tt_hinter::storage_instruction(uint8_t op) {
     using enum tt_op::code;
     switch (op) {
     case WS: {
-        const int32_t v = pop(), i = pop();
+        int32_t v = pop();
+        const int32_t i = pop();
         if (i < 0 || static_cast<size_t>(i) >= storage.size())
             return false;
+        // Fonts that compare the sizes of both axes, to give up when they differ, are told that they agree.
+        const size_t at = instruction;
+        if (!v && at >= 4 && here.program[at - 4] == MPPEM && here.program[at - 2] == MPPEM &&
+            here.program[at - 1] == EQ)
+            v = 1;
         storage[static_cast<size_t>(i)] = v;
         return true;
     }
@@ -1263,13 +1288,8 @@ bool tt_hinter::step(uint8_t op) {
 
 // Runs a glyph's own program on the points in the glyph zone, of which the last four tell its metrics.
 bool tt_hinter::instruct(font_bytes program, bool composite) {
-    const size_t count = glyph.size() - 4;
     for (point& p : glyph)
         p.before = p.now;
-    glyph[count].now.x = to_grid(glyph[count].now.x);
-    glyph[count + 1].now.x = to_grid(glyph[count + 1].now.x);
-    glyph[count + 2].now.y = to_grid(glyph[count + 2].now.y);
-    glyph[count + 3].now.y = to_grid(glyph[count + 3].now.y);
     if (program.empty() || size_gs.still)
         return true;
     gs = size_gs;
@@ -1328,7 +1348,9 @@ bool tt_hinter::load_parts(font_bytes data, int level) {
     glyph = std::move(whole);
     for (int i = 0; i < 4; ++i) {
         phantoms[i] = own[i];
-        glyph.emplace_back().now = own[i];
+        point& made = glyph.emplace_back();
+        made.now = own[i];
+        made.metric = true;
     }
     const bool fine = program.empty() || instruct(program, true);
     for (size_t i = 0; i < 4; ++i)
@@ -1361,7 +1383,11 @@ bool tt_hinter::load(uint32_t number, int level) {
         point& made = glyph.emplace_back();
         made.design = design[i];
         made.now = phantoms[i];
+        made.metric = true;
     }
+    if (!level)
+        for (point& p : glyph)
+            p.now.x = wrap(int64_t{p.now.x} - phantoms[0].x);
     const bool fine = instruct(program, false);
     for (size_t i = 0; i < 4; ++i)
         phantoms[i] = glyph[glyph.size() - 4 + i].now;
@@ -1373,9 +1399,10 @@ bool tt_hinter::draw(uint32_t number, glyph_shape& out) {
     if (!works || number >= font.glyph_count() || !load(number, 0))
         return false;
     raw.clear();
+    const int32_t left = to_grid(phantoms[0].x);
     for (size_t i = 0; i + 4 < glyph.size(); ++i) {
         const point& p = glyph[i];
-        raw.push_back({wrap(int64_t{p.now.x} - phantoms[0].x), p.now.y, p.on_curve, p.last});
+        raw.push_back({wrap(int64_t{p.now.x} - left), p.now.y, p.on_curve, p.last});
     }
     tt_points_to_shape(raw, 1.0F / 64, out);
     return true;

@@ -35,7 +35,7 @@ private:
     struct point {
         // `design` is in font units; `before` is the unhinted position and `now` the current one.
         tt_vector design, before, now;
-        bool on_curve = false, last = false, touched_x = false, touched_y = false;
+        bool on_curve = false, last = false, touched_x = false, touched_y = false, twilight = false, metric = false;
     };
     using zone = std::vector<point>;
     struct place {
@@ -49,6 +49,7 @@ private:
     enum class round_state : uint8_t { half_grid, grid, double_grid, down, up, off, super };
     struct graphics_state {
         tt_vector projection{0x4000, 0}, freedom{0x4000, 0}, dual{0x4000, 0};
+        double step[2] = {1, 0}; // This is how far points go for a distance of 1.
         // These are the reference points and the zone pointers. Zone 0 is the twilight zone, and zone 1 is the glyph.
         uint32_t rp[3] = {}, zp[3] = {1, 1, 1};
         int32_t loop = 1, minimum = 64, cut_in = 68, single_cut_in = 0, single_value = 0;
@@ -97,10 +98,14 @@ private:
     int32_t pop();
     bool enough();
     point* at(int zp, int32_t index);
+    point* at_or_spare(int zp, int32_t index);
+    void displace(point& p, double distance, const double (&along)[2]) const;
     void move(point& p, int32_t distance) const;
     void touch(point& p) const;
     int32_t project(tt_vector v) const { return dot(v, gs.projection); }
-    int32_t round(int32_t v) const;
+    int32_t round(int32_t v, bool position = false) const;
+    int32_t single_width() const;
+    int32_t at_least_minimum(int32_t distance) const;
     int32_t ppem() const;
     double stretch() const;
     int32_t cvt_value(int32_t index) const;
@@ -111,6 +116,8 @@ private:
     double scale_x = 0, scale_y = 0; // One font unit is this many 1/64 pixels.
     graphics_state gs, size_gs;
     zone twilight, size_twilight, glyph, *zones[2];
+    point spare;
+    size_t room = 0; // This is how many points the font needs at most.
     std::vector<int32_t> stack, storage, size_storage, cvt, size_cvt;
     std::vector<place> functions;
     std::array<place, 256> definitions;

@@ -100,7 +100,10 @@ private:
 
 class ascii85_decoder final : public decode_filter {
 public:
-    ascii85_decoder() { holds_last_byte = true; }
+    // Values beyond 32 bits wrap when `lenient`: such data exist, and other readers take them.
+    explicit ascii85_decoder(bool lenient) : largest_group(lenient ? UINT64_MAX : UINT32_MAX) {
+        holds_last_byte = true;
+    }
 
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
         while (room.size() - made >= 4) {
@@ -125,6 +128,10 @@ public:
                 if (c - '!' < 85) {
                     group = group * 85 + (c - '!');
                     if (++count == 5) {
+                        if (group > largest_group) {
+                            in.take(p - in.ptr);
+                            return fail(ctx, "Bad ASCII data");
+                        }
                         put(room, made, 4);
                         group = count = 0;
                     }
@@ -157,12 +164,15 @@ private:
         unsigned bytes = count ? count - 1 : 0;
         for (; count && count < 5; ++count)
             group = group * 85 + 84;
+        if (group > largest_group)
+            return false;
         put(room, made, bytes);
         group = count = 0;
         return true;
     }
 
-    uint32_t group = 0; // values beyond 32 bits wrap: such data exists, and other readers take it
+    const uint64_t largest_group;
+    uint64_t group = 0;
     unsigned count = 0;
     bool tilde = false;
 };
@@ -337,7 +347,8 @@ ps_value ascii_hex_encode_create(rip_context* ctx, ps_value target, ps_value par
 }
 
 ps_value ascii85_decode_create(rip_context* ctx, ps_value source, ps_value params) {
-    return filter_decode_new(ctx, std::make_unique<ascii85_decoder>(), "ASCII85Decode"_n, buffer_size, source, params);
+    return filter_decode_new(ctx, std::make_unique<ascii85_decoder>(ctx->params.ascii85_bug), "ASCII85Decode"_n,
+                             buffer_size, source, params);
 }
 
 ps_value ascii85_encode_create(rip_context* ctx, ps_value target, ps_value params) {

@@ -4,6 +4,9 @@
 #include "rip/images/filters/rowdecoder.h"
 
 #include "rip/kernel/context.h"
+#include "rip/kernel/losses.h"
+
+#include <utility>
 
 namespace rip {
 
@@ -12,6 +15,13 @@ namespace {
 class ccitt_decoder final : public row_decoder {
 public:
     ccitt_decoder(const fax_params& params, int32_t damaged_rows) : params(params), damaged_rows(damaged_rows) {}
+
+    file_step fill(rip_context* ctx) override {
+        const file_step step = row_decoder::fill(ctx);
+        if (damaged > 0 && !std::exchange(damage_told, true))
+            rip_report_loss(ctx, {"A fax image is damaged; parts of it are missing", nullptr});
+        return step;
+    }
 
 private:
     progress next_row() override {
@@ -73,6 +83,7 @@ private:
     const int32_t damaged_rows; // So many are no error yet.
     size_t bit = 0;             // where the row begins in the first byte
     int32_t rows_done = 0, damaged = 0;
+    bool damage_told = false;
     fax_row reference, changes;
 };
 

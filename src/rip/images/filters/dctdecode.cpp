@@ -101,7 +101,7 @@ private:
         case 0xc0:
         case 0xc1:
         case 0xc2:
-            read_frame(segment, code == 0xc2);
+            read_frame(segment, code);
             break;
         case 0xc4:
             read_huffman_tables(segment);
@@ -154,7 +154,7 @@ private:
         examines_jfif = false;
     }
 
-    void read_frame(std::span<const uint8_t> segment, bool is_progressive) {
+    void read_frame(std::span<const uint8_t> segment, uint8_t code) {
         if (!components.empty())
             return;
         if (segment.size() < 6 || segment.size() < 6 + size_t{3} * segment[5])
@@ -168,7 +168,8 @@ private:
             throw "Colour components";
         if (width == 0 || height == 0)
             throw "Empty image";
-        progressive = is_progressive;
+        progressive = code == 0xc2;
+        int blocks = 0; // in each MCU
         components.resize(static_cast<size_t>(count));
         for (size_t i = 0; i < components.size(); ++i) {
             jpeg_component& c = components[i];
@@ -178,11 +179,17 @@ private:
             c.table = segment[8 + 3 * i];
             if (count == 1)
                 c.h = c.v = 1;
-            if (c.h < 1 || c.h > 4 || c.v < 1 || c.v > 4 || c.table > 3)
-                throw "Bad sampling factors";
+            if (c.h < 1 || c.h > 4 || c.v < 1 || c.v > 4)
+                throw "Non-baseline sampling factors";
+            if (c.table > 3)
+                throw "Bad quantisation table index";
+            blocks += c.h * c.v;
             most_h = std::max<int>(most_h, c.h);
             most_v = std::max<int>(most_v, c.v);
         }
+        constexpr int most_baseline_blocks = 10;
+        if (picky && code == 0xc0 && blocks > most_baseline_blocks)
+            throw "Non-baseline sampling factors";
         mcus_across = (width + 8 * most_h - 1) / (8 * most_h);
         mcus_down = (height + 8 * most_v - 1) / (8 * most_v);
         for (jpeg_component& c : components) {
@@ -334,6 +341,8 @@ private:
                     return true;
                 }
             }
+            if (picky && damaged && !was_damaged && !bits.starved())
+                throw "Bad compressed data";
             // Some encoders leave out the last bits of the last block.
             spoiled |= damaged && !(mcu_x + 1 == across && mcu_y + 1 == down);
             data = bits.source;
@@ -440,7 +449,7 @@ private:
                     c.wide_row[x] = c.wide_row[x + 1] = c.row[x / 2];
             else
                 for (size_t x = 0; x < pixels; ++x)
-                    c.wide_row[x] = c.row[x * c.h / static_cast<size_t>(most_h)];
+                    c.wide_row[x] = widened(c.row, x, c.h, static_cast<size_t>(most_h));
             c.row = c.wide_row.data();
         }
         row.resize(pixels * count);
@@ -456,6 +465,16 @@ private:
                 for (size_t x = 0; x < pixels; ++x)
                     to[x * count + i] = components[i].row[x];
         }
+    }
+
+    // The sample of pixel x, when there are `have` samples for each `need` pixels. Two for three are blended in the
+    // middle, and of three for four the middle one counts twice.
+    static uint8_t widened(const uint8_t* row, size_t x, size_t have, size_t need) {
+        const uint8_t* group = row + x / need * have;
+        const size_t place = x % need;
+        if (have == 2 && need == 3 && place == 1)
+            return static_cast<uint8_t>((group[0] + group[1]) / 2);
+        return group[(place * have + have / 3) / need];
     }
 
     int colour_transform;      // -1: by the number of components
@@ -488,8 +507,10 @@ ps_value dct_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     for (auto [key, value] : {std::pair{"ColorTransform"_n, &transform}, {"Blend"_n, &blend}, {"Picky"_n, &picky}})
         if (rip_status error = filter_param(ctx, params, key, *value, INT32_MIN, INT32_MAX); failed(error))
             return error;
-    if (picky != 0 && picky != 1)
+    if (picky != 0 && picky != 1) {
+        ps_set_errorinfo(ctx, "Picky"_n, ps_value::of_int(picky));
         return rip_status::typecheck;
+    }
     return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform, picky), "DCTDecode"_n, 65536, source,
                              params);
 }

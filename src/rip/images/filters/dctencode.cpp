@@ -10,6 +10,8 @@
 #include <cmath>
 #include <cstdio>
 #include <jpeglib.h>
+#include <numeric>
+#include <optional>
 
 #include <jerror.h>
 
@@ -46,6 +48,129 @@ struct jpeg_output : jpeg_destination_mgr {
     JOCTET buffer[16384];
 };
 
+// How so many samples (or rows) in a group become fewer: the weights of those that one of the results is made of, in
+// quarters. Without blending, each result is one sample of the group.
+struct reduction {
+    uint8_t weights[4][4];
+};
+const reduction& find_reduction(int from, int to, bool blends) {
+    static constexpr reduction same = {{{4}, {0, 4}, {0, 0, 4}, {0, 0, 0, 4}}};
+    static constexpr reduction blended[] = {{{{2, 2}}},                        // 2 to 1
+                                            {{{1, 2, 1}}},                     // 3 to 1
+                                            {{{3, 1}, {0, 1, 3}}},             // 3 to 2
+                                            {{{1, 1, 1, 1}}},                  // 4 to 1
+                                            {{{2, 2}, {0, 0, 2, 2}}},          // 4 to 2
+                                            {{{4}, {0, 2, 2}, {0, 0, 0, 4}}}}; // 4 to 3
+    static constexpr reduction picked[] = {{{{4}}},    {{{0, 4}}},         {{{4}, {0, 0, 4}}},
+                                           {{{0, 4}}}, {{{4}, {0, 0, 4}}}, {{{4}, {0, 4}, {0, 0, 0, 4}}}};
+    if (from == to)
+        return same;
+    return (blends ? blended : picked)[(from - 1) * (from - 2) / 2 + to - 1];
+}
+
+// Converts rows of pixels and reduces their components, for sampling factors that libjpeg can't make by itself. It
+// only averages whole groups.
+class component_sampler {
+public:
+    component_sampler(const jpeg_compress_struct& compressor, bool blending) : jpeg(compressor), blends(blending) {
+        for (int i = 0; i < jpeg.num_components; ++i) {
+            most_h = std::max(most_h, jpeg.comp_info[i].h_samp_factor);
+            most_v = std::max(most_v, jpeg.comp_info[i].v_samp_factor);
+        }
+        groups = (jpeg.image_width + static_cast<size_t>(most_h) - 1) / static_cast<size_t>(most_h);
+        for (int i = 0; i < jpeg.num_components; ++i) {
+            part& p = parts[i];
+            p.h = jpeg.comp_info[i].h_samp_factor;
+            p.v = jpeg.comp_info[i].v_samp_factor;
+            // libjpeg reads whole blocks.
+            p.stride = (groups * static_cast<size_t>(p.h) + 8 * static_cast<size_t>(most_h)) / 8 * 8 + 8 * 4;
+            p.band.resize(p.stride * 8 * static_cast<size_t>(p.v));
+        }
+    }
+
+    // The answer is true when a band of 8 * most_v rows is complete.
+    bool add_row(const uint8_t* pixels) {
+        for (int i = 0; i < jpeg.num_components; ++i)
+            reduce_row(pixels, i);
+        if (++rows_in_group < most_v)
+            return false;
+        rows_in_group = 0;
+        for (part& p : std::span(parts, static_cast<size_t>(jpeg.num_components)))
+            reduce_group(p);
+        groups_in_band = (groups_in_band + 1) % 8;
+        return groups_in_band == 0;
+    }
+    void write_band(jpeg_compress_struct& to) {
+        JSAMPROW rows[4][32];
+        JSAMPARRAY components[4];
+        for (int i = 0; i < jpeg.num_components; ++i) {
+            components[i] = rows[i];
+            for (int y = 0; y < 8 * parts[i].v; ++y)
+                rows[i][y] = parts[i].band.data() + static_cast<size_t>(y) * parts[i].stride;
+        }
+        jpeg_write_raw_data(&to, components, static_cast<JDIMENSION>(8 * most_v));
+    }
+
+private:
+    struct part {
+        int h = 1, v = 1;
+        size_t stride = 0;
+        std::vector<uint8_t> group[4]; // rows at their new width
+        std::vector<uint8_t> band;
+    };
+
+    // One component of a pixel after the colour transform.
+    uint8_t component(const uint8_t* pixel, int i) const {
+        if (jpeg.jpeg_color_space != JCS_YCbCr && (jpeg.jpeg_color_space != JCS_YCCK || i == 3))
+            return pixel[i];
+        const int invert = jpeg.jpeg_color_space == JCS_YCCK ? 255 : 0;
+        const int red = pixel[0] ^ invert, green = pixel[1] ^ invert, blue = pixel[2] ^ invert;
+        constexpr int half = 32768, middle = 128 * 65536 + half - 1;
+        if (i == 0)
+            return static_cast<uint8_t>((19595 * red + 38470 * green + 7471 * blue + half) >> 16);
+        return static_cast<uint8_t>((i == 1 ? -11059 * red - 21709 * green + 32768 * blue + middle
+                                            : 32768 * red - 27439 * green - 5329 * blue + middle) >>
+                                    16);
+    }
+
+    void reduce_row(const uint8_t* pixels, int i) {
+        part& p = parts[i];
+        const reduction& rule = find_reduction(most_h, p.h, blends);
+        const size_t last = jpeg.image_width - 1, step = static_cast<size_t>(jpeg.input_components);
+        std::vector<uint8_t>& to = p.group[rows_in_group];
+        to.clear();
+        for (size_t group = 0; group < groups; ++group) {
+            uint8_t samples[4] = {};
+            for (size_t k = 0; k < static_cast<size_t>(most_h); ++k)
+                samples[k] = component(pixels + std::min(group * static_cast<size_t>(most_h) + k, last) * step, i);
+            for (int k = 0; k < p.h; ++k)
+                to.push_back(weighted(rule.weights[k], [&](int n) { return samples[n]; }));
+        }
+        to.resize(p.stride, to.back());
+    }
+    void reduce_group(part& p) {
+        const reduction& rule = find_reduction(most_v, p.v, blends);
+        for (int k = 0; k < p.v; ++k) {
+            uint8_t* to = p.band.data() + static_cast<size_t>(groups_in_band * p.v + k) * p.stride;
+            for (size_t x = 0; x < p.stride; ++x)
+                to[x] = weighted(rule.weights[k], [&](int n) { return n < most_v ? p.group[n][x] : uint8_t{0}; });
+        }
+    }
+    template<class F> static uint8_t weighted(const uint8_t (&weights)[4], F&& sample) {
+        int sum = 0;
+        for (int n = 0; n < 4; ++n)
+            sum += weights[n] * sample(n);
+        return static_cast<uint8_t>(sum / 4);
+    }
+
+    const jpeg_compress_struct& jpeg;
+    const bool blends;
+    int most_h = 1, most_v = 1;
+    size_t groups = 0; // in each row
+    part parts[4];
+    int rows_in_group = 0, groups_in_band = 0;
+};
+
 class dct_encoder final : public encode_filter {
 public:
     dct_encoder() {
@@ -68,13 +193,16 @@ public:
         return guarded(ctx, out, [&] {
             start();
             while (!data.empty()) {
-                if (jpeg.next_scanline == jpeg.image_height)
+                if (rows_written == jpeg.image_height)
                     throw jpeg_trouble{"Write past end of image"};
                 const size_t n = std::min(row_bytes - row.size(), data.size());
                 row.insert(row.end(), data.begin(), data.begin() + static_cast<ptrdiff_t>(n));
                 data = data.subspan(n);
-                if (row.size() == row_bytes)
+                if (row.size() == row_bytes) {
                     write_row();
+                    last_row.swap(row);
+                    row.clear();
+                }
             }
         });
     }
@@ -82,11 +210,13 @@ public:
     bool finish(rip_context* ctx, std::vector<uint8_t>& out) override {
         return guarded(ctx, out, [&] {
             start();
-            row.resize(row_bytes);
-            while (jpeg.next_scanline < jpeg.image_height) {
-                JSAMPROW rows = row.data();
-                jpeg_write_scanlines(&jpeg, &rows, 1);
-            }
+            last_row.resize(row_bytes);
+            row.insert(row.end(), last_row.begin() + std::ssize(row), last_row.end());
+            while (rows_written < jpeg.image_height)
+                write_row();
+            if (sampler) // fills up the last band
+                while (jpeg.next_scanline < jpeg.image_height)
+                    write_row();
             jpeg_finish_compress(&jpeg);
         });
     }
@@ -99,7 +229,7 @@ private:
             out_bytes.empty();
             return true;
         } catch (const jpeg_trouble& trouble) {
-            message = trouble.message;
+            message = jpeg.err->msg_code == JERR_HUFF_MISSING_CODE ? missing_code() : trouble.message;
             (void)fail(ctx, message.c_str());
             return false;
         }
@@ -109,12 +239,35 @@ private:
             return;
         started = true;
         row_bytes = size_t{jpeg.image_width} * static_cast<size_t>(jpeg.input_components);
+        if (sampler)
+            jpeg.raw_data_in = TRUE;
         jpeg_start_compress(&jpeg, FALSE);
+        if (marks) {
+            const bool transforms = jpeg.jpeg_color_space == JCS_YCbCr || jpeg.jpeg_color_space == JCS_YCCK;
+            const uint8_t adobe[] = {'A', 'd', 'o', 'b', 'e', 0, 101, uint8_t(blends ? 0x80 : 0), 0, 0, 0, transforms};
+            jpeg_write_marker(&jpeg, JPEG_APP0 + 14, adobe, sizeof adobe);
+        }
     }
     void write_row() {
+        ++rows_written;
+        if (sampler) {
+            if (sampler->add_row(row.data()))
+                sampler->write_band(jpeg);
+            return;
+        }
         JSAMPROW rows = row.data();
         jpeg_write_scanlines(&jpeg, &rows, 1);
-        row.clear();
+    }
+    // libjpeg doesn't tell in which kind of table the code is missing.
+    std::string missing_code() const {
+        for (int i = 0; i < jpeg.num_components; ++i) {
+            const JHUFF_TBL* table = jpeg.dc_huff_tbl_ptrs[jpeg.comp_info[i].dc_tbl_no];
+            const int codes = table ? std::accumulate(std::begin(table->bits), std::end(table->bits), 0) : 0;
+            for (uint8_t category = 0; category <= 11; ++category)
+                if (!table || std::find(table->huffval, table->huffval + codes, category) == table->huffval + codes)
+                    return "Invalid DC Huffman table";
+        }
+        return "Invalid AC Huffman table";
     }
 
     rip_status read_quantisation(rip_context* ctx, ps_value params);
@@ -124,9 +277,13 @@ private:
     jpeg_compress_struct jpeg{};
     jpeg_error_mgr errors{};
     jpeg_output out_bytes;
-    bool started = false;
+    std::optional<component_sampler> sampler; // where libjpeg can't make the components by itself
+    jpeg_scan_info scans[4] = {};
+    bool started = false, marks = true, blends = false;
+    bool relaxed = false; // The file may go beyond what every decoder must read.
+    JDIMENSION rows_written = 0;
     size_t row_bytes = 0;
-    std::vector<uint8_t> row;
+    std::vector<uint8_t> row, last_row;
     std::string message;
 };
 
@@ -220,7 +377,7 @@ rip_status dct_encoder::read_huffman_tables(rip_context* ctx, ps_value params) {
         for (uint32_t j = i % 2; j < i; j += 2)
             if (tables->items[j] == tables->items[i])
                 slots[i] = slots[j];
-        if (slots[i] > 1)
+        if (slots[i] > (relaxed ? 3 : 1))
             return refuse(ctx, "HuffTables"_n, given, rip_status::rangecheck); // a baseline image has two of each
         JHUFF_TBL*& table = (i % 2 ? jpeg.ac_huff_tbl_ptrs : jpeg.dc_huff_tbl_ptrs)[slots[i]];
         if (!table)
@@ -264,10 +421,25 @@ rip_status dct_encoder::read_sampling(rip_context* ctx, ps_value params) {
         most_v = std::max(most_v, component.v_samp_factor);
         blocks += component.h_samp_factor * component.v_samp_factor;
     }
-    for (int i = 0; i < count; ++i)
-        if (most_h % jpeg.comp_info[i].h_samp_factor || most_v % jpeg.comp_info[i].v_samp_factor)
-            return rip_status::rangecheck; // the library takes whole ratios
-    return blocks > 10 ? rip_status::rangecheck : rip_status::ok;
+    constexpr int most_blocks = 10; // in a group of interleaved components
+    if (blocks > most_blocks && !relaxed)
+        return rip_status::rangecheck;
+    if (blocks > most_blocks) { // Each component then has a scan of its own.
+        for (int i = 0; i < count; ++i)
+            scans[i] = {1, {i}, 0, 63, 0, 0};
+        jpeg.scan_info = scans;
+        jpeg.num_scans = count;
+    }
+    const auto is_reduced = [&](const jpeg_component_info& c) {
+        return c.h_samp_factor < most_h || c.v_samp_factor < most_v;
+    };
+    const auto is_fraction = [&](const jpeg_component_info& c) {
+        return most_h % c.h_samp_factor || most_v % c.v_samp_factor;
+    };
+    const std::span components(jpeg.comp_info, static_cast<size_t>(count));
+    if (std::ranges::any_of(components, is_fraction) || (!blends && std::ranges::any_of(components, is_reduced)))
+        sampler.emplace(jpeg, blends);
+    return rip_status::ok;
 }
 
 rip_status dct_encoder::read_params(rip_context* ctx, ps_value params) {
@@ -279,7 +451,12 @@ rip_status dct_encoder::read_params(rip_context* ctx, ps_value params) {
         if (!*value)
             return rip_status::typecheck;
     }
-    int32_t transform = colours == 3;
+    int32_t transform = colours == 3, blend = 0, relax = 0;
+    for (auto [key, value] : {std::pair{"Blend"_n, &blend}, {"Relax"_n, &relax}})
+        if (rip_status error = filter_param(ctx, params, key, *value, INT32_MIN, INT32_MAX); failed(error))
+            return error;
+    blends = blend > 0;
+    relaxed = relax != 0;
     if (rip_status error = filter_param(ctx, params, "ColorTransform"_n, transform, INT32_MIN, INT32_MAX);
         failed(error))
         return error;
@@ -297,7 +474,8 @@ rip_status dct_encoder::read_params(rip_context* ctx, ps_value params) {
     else if (colours == 4)
         jpeg_set_colorspace(&jpeg, transform > 0 ? JCS_YCCK : JCS_CMYK);
     jpeg.write_JFIF_header = colours == 1 || (colours == 3 && transform > 0);
-    jpeg.write_Adobe_marker = !param(params, "NoMarker"_n).is_true();
+    jpeg.write_Adobe_marker = FALSE; // It is written here, with a flag that libjpeg doesn't know.
+    marks = !param(params, "NoMarker"_n).is_true();
     jpeg.restart_interval = static_cast<unsigned>(resync);
     if (rip_status error = read_quantisation(ctx, params); failed(error))
         return error;

@@ -19,6 +19,10 @@ public:
     file_step fill(rip_context* ctx) override {
         if (trouble)
             return fail(ctx, trouble);
+        if (source_failed) {
+            error = true; // The source has told why.
+            return file_step::failed;
+        }
         if (!end) {
             base_pos -= history; // the history stands before the first byte
             make_buffer(history + output_room);
@@ -40,6 +44,7 @@ public:
             return step;
         if (avail > before)
             return file_step::ready;
+        error = source_failed;
         return trouble ? fail(ctx, trouble) : step;
     }
 
@@ -50,7 +55,7 @@ public:
 
 private:
     // The last byte waits until the end of the data is known, see filter.h.
-    int64_t readable() const { return end - ptr - (at_end || trouble ? 0 : 1); }
+    int64_t readable() const { return end - ptr - (at_end || trouble || source_failed ? 0 : 1); }
 
     file_step decode(rip_context* ctx, int64_t before) {
         while (!at_end) {
@@ -63,8 +68,7 @@ private:
                     at_end = true; // cut short: what is there counts
                     break;
                 }
-                if (got == file_step::failed)
-                    trouble = "Damaged source";
+                source_failed = got == file_step::failed;
                 if (got != file_step::ready)
                     return got;
             }
@@ -85,6 +89,7 @@ private:
     inflater inflate;
     uint8_t* end = nullptr; // of what has been decoded
     const char* trouble = nullptr;
+    bool source_failed = false; // What came before the failure is read first.
 };
 
 class flate_encoder final : public encode_filter {

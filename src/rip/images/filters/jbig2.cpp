@@ -147,6 +147,19 @@ bool is_region(int type) {
            first == first_refinement_region;
 }
 
+const char* message_without_page(int region_type) {
+    switch (region_type & ~3) {
+    case first_text_region:
+        return "Bad text region segment";
+    case first_halftone_region:
+        return "Bad halftone region segment";
+    case first_generic_region:
+        return "Bad generic region segment";
+    default:
+        return "Bad refinement region segment";
+    }
+}
+
 // A generic region that was written before its size was known ends with a marker and its number of rows.
 size_t find_segment_length(int type, std::span<const uint8_t> data) {
     constexpr size_t flags_at = 17;
@@ -256,11 +269,16 @@ void jbig2_decoder::grow(int64_t rows) {
 }
 
 void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result) {
+    constexpr size_t header_size = 17;
+    if (in.data.size() < header_size)
+        throw jbig2_trouble{"EOF in middle of region header"};
     const uint32_t width = in.number(4), height = in.number(4);
     const int32_t x = static_cast<int32_t>(in.number(4)), y = static_cast<int32_t>(in.number(4));
     const uint32_t op = in.number(1) & 7;
-    if (!started || op > 4)
+    if (width > INT32_MAX || height > INT32_MAX)
         throw jbig2_trouble{"Bad region segment"};
+    if (!started)
+        throw jbig2_trouble{message_without_page(type)};
     jbig2_bitmap region(width, height);
     switch (type & ~3) {
     case first_text_region:
@@ -283,7 +301,8 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         return;
     }
     grow(int64_t{y} + region.height);
-    bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
+    if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.
+        bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
 }
 
 } // namespace rip

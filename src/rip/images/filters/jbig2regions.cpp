@@ -917,8 +917,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
         gray.push_back(std::move(plane));
     }
     const uint32_t op = flags >> 4 & 7;
-    if (op > 4)
-        throw jbig2_trouble{"Bad halftone region segment"};
+    if (op > static_cast<uint32_t>(jbig2_operator::replace))
+        return; // These operators draw nothing.
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
             if (!place(m, n, x, y))

@@ -150,7 +150,8 @@ private:
 
 enum class jpx_colour_method : uint8_t { none, enumerated, restricted_profile, any_profile };
 enum class jpx_channel_kind : uint16_t { colour, opacity, premultiplied_opacity };
-inline constexpr uint32_t jpx_lab_space = 14, jpx_srgb_space = 16, jpx_gray_space = 17; // enumerated spaces
+// These are enumerated colour spaces.
+inline constexpr uint32_t jpx_lab_space = 14, jpx_srgb_space = 16, jpx_gray_space = 17, jpx_sycc_space = 18;
 
 // What the boxes around a codestream say. A bare codestream is taken too. The spans point into the given data.
 struct jpx_file {

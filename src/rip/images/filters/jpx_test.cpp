@@ -74,8 +74,11 @@ protected:
         return data.size() < size ? bytes() : bytes(data.end() - static_cast<ptrdiff_t>(size), data.end());
     }
 
-    bytes decoded(const bytes& data, ps_value* values = nullptr) const {
+    // A width of 0 isn't given to the decoder.
+    bytes decoded(const bytes& data, ps_value* values = nullptr, int image_width = 0) const {
         ps_dict* params = ps_dict_new(ctx, 4, 0);
+        if (image_width)
+            EXPECT_EQ(ps_dict_put(ctx, params, "Width"_n, ps_value::of_int(image_width)), rip_status::ok);
         ps_value filter = filter_create_by_name(ctx, ps_file_of_bytes(ctx, data), "JPXDecode"_n, params);
         bytes out;
         if (ps_is_file(filter)) {
@@ -217,6 +220,34 @@ TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
     EXPECT_EQ(decoded(read_file(packed)), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
     std::remove(plain.c_str());
     std::remove(packed.c_str());
+}
+
+TEST_F(OpenJPEG, luminanceBecomesRed) {
+    const std::string plain = path(".raw"), packed = path(".jp2");
+    std::ofstream(plain, std::ios::binary) << "LLUU\xff\xff"; // 76, 85, 255: red as luminance and differences
+    const std::string command =
+        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,3,8,u -n 1 -mct 0 >/dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    bytes data = read_file(packed);
+    std::remove(plain.c_str());
+    std::remove(packed.c_str());
+    const bytes box{'c', 'o', 'l', 'r', 1, 0, 0, 0, 0, 0};
+    const auto space = std::search(data.begin(), data.end(), box.begin(), box.end());
+    ASSERT_NE(space, data.end());
+    space[std::ssize(box)] = jpx_srgb_space;
+    EXPECT_EQ(decoded(data), (bytes{'L', 'U', 255, 'L', 'U', 255}));
+    space[std::ssize(box)] = jpx_sycc_space;
+    const bytes red = decoded(data);
+    ASSERT_EQ(red.size(), 6U);
+    EXPECT_NEAR(red[0], 254, 1);
+    EXPECT_NEAR(red[1], 0, 1);
+    EXPECT_NEAR(red[2], 0, 1);
+}
+
+TEST_F(OpenJPEG, subsamplingOfAllComponentsMayBePartOfTheSize) {
+    const bytes data = compressed(3, "-s 2,2"), plain = reference(3);
+    EXPECT_TRUE(decoded(data, nullptr, width) == plain);
+    EXPECT_EQ(decoded(data).size(), size_t{3} * (2 * width - 1) * (2 * height - 1));
 }
 
 TEST(JPXBoxes, unsoundOnesAreRefused) {

@@ -2,6 +2,7 @@
 // is left in the parameters under JPXVals.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
+#include "rip/images/filters/jpxreader.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
@@ -28,7 +29,10 @@ public:
             const ps_value space = param(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
+            choose_grid(param(params, "Width"_n));
             choose_channels(expected_colours(space));
+            has_luminance = absent(space) && file->colour_method == jpx_colour_method::enumerated &&
+                            file->colour_space == jpx_sycc_space && colours() == 3;
             return ps_is_dict(params) ? describe(ctx, params.as<ps_dict>()) : rip_status::ok;
         } catch (const jpx_trouble& trouble) {
             (void)fail(ctx, trouble.message);
@@ -61,6 +65,7 @@ public:
 private:
     static constexpr size_t most_pixels = size_t{1} << 29; // in one piece of memory
 
+    static bool absent(ps_value value) { return value == ps_no_value || value.is_null(); }
     static ps_value param(ps_value params, ps_value key) {
         return ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
     }
@@ -77,6 +82,30 @@ private:
         if (space == "DeviceRGB"_n)
             return 3;
         return space == "DeviceCMYK"_n ? 4 : 0;
+    }
+
+    // Some encoders give all components the same subsampling, and the image the size of a component.
+    void choose_grid(ps_value width) {
+        const jpx_component& first = image->components[0];
+        const bool alike = std::ranges::all_of(
+            image->components, [&](const jpx_component& c) { return c.dx == first.dx && c.dy == first.dy; });
+        if (alike && width == ps_value::of_int(reduced(image->area, first.dx, first.dy).width())) {
+            common_dx = first.dx;
+            common_dy = first.dy;
+        }
+    }
+    static jpx_rect reduced(const jpx_rect& area, int dx, int dy) {
+        return {jpx_divide_up(area.x0, dx), jpx_divide_up(area.y0, dy), jpx_divide_up(area.x1, dx),
+                jpx_divide_up(area.y1, dy)};
+    }
+    // In pixels of the image that is delivered.
+    jpx_rect image_area() const { return reduced(image->area, common_dx, common_dy); }
+    jpx_rect tile_area(int number) const { return reduced(image->tile_area(number), common_dx, common_dy); }
+    jpx_component component(size_t number) const {
+        jpx_component c = image->components[number];
+        c.dx /= common_dx;
+        c.dy /= common_dy;
+        return c;
     }
 
     void choose_channels(int expected) {
@@ -115,36 +144,57 @@ private:
 
     // Decodes the next row of tiles into `rows`.
     void decode_tiles() {
-        const size_t width = static_cast<size_t>(image->area.width());
-        const jpx_rect first = image->tile_area(tile_row * image->tiles_across);
+        const jpx_rect whole = image_area();
+        const size_t width = static_cast<size_t>(whole.width());
+        const jpx_rect first = tile_area(tile_row * image->tiles_across);
         const size_t pixel = colours() * sample_bytes;
         if (width * static_cast<size_t>(first.height()) > most_pixels)
             throw jpx_trouble{"Image is too large"};
         rows.resize(width * static_cast<size_t>(first.height()) * pixel);
         for (int i = 0; i < image->tiles_across; ++i) {
             const int number = tile_row * image->tiles_across + i;
-            const jpx_rect tile = image->tile_area(number);
+            const jpx_rect tile = tile_area(number);
             const jpx_tile_samples samples = image->decode_tile(number);
             damaged |= samples.is_damaged;
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c]);
-                for_each_pixel(
-                    tile, samples.components[from], image->components[from], [&](int x, int y, int32_t value) {
-                        uint8_t* to = rows.data() + (static_cast<size_t>(y - tile.y0) * width +
-                                                     static_cast<size_t>(x - image->area.x0)) *
-                                                        pixel;
-                        if (has_palette) {
-                            const size_t entry =
-                                std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
-                            for (size_t k = 0; k < colours(); ++k)
-                                put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
-                        } else {
-                            put(to + c * sample_bytes, value, image->components[from].precision);
-                        }
-                    });
+                for_each_pixel(tile, samples.components[from], component(from), [&](int x, int y, int32_t value) {
+                    uint8_t* to =
+                        rows.data() +
+                        (static_cast<size_t>(y - tile.y0) * width + static_cast<size_t>(x - whole.x0)) * pixel;
+                    if (has_palette) {
+                        const size_t entry =
+                            std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
+                        for (size_t k = 0; k < colours(); ++k)
+                            put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
+                    } else {
+                        put(to + c * sample_bytes, value, image->components[from].precision);
+                    }
+                });
             }
         }
+        if (has_luminance)
+            convert_to_rgb();
         ++tile_row;
+    }
+
+    // sYCC: red, green and blue as luminance and two differences.
+    void convert_to_rgb() {
+        const float most = sample_bytes == 2 ? 65535 : 255, middle = (most + 1) / 2;
+        const auto get = [&](const uint8_t* at) {
+            return static_cast<float>(sample_bytes == 2 ? at[0] << 8 | at[1] : at[0]);
+        };
+        for (size_t i = 0; i + 3 * sample_bytes <= rows.size(); i += 3 * sample_bytes) {
+            uint8_t* pixel = rows.data() + i;
+            const float y = get(pixel), blue = get(pixel + sample_bytes) - middle,
+                        red = get(pixel + 2 * sample_bytes) - middle;
+            for (const float value : {y + 1.402F * red, y - 0.344136F * blue - 0.714136F * red, y + 1.772F * blue}) {
+                const auto sample = static_cast<uint32_t>(std::clamp(value + 0.5F, 0.0F, most));
+                if (sample_bytes == 2)
+                    *pixel++ = static_cast<uint8_t>(sample >> 8);
+                *pixel++ = static_cast<uint8_t>(sample);
+            }
+        }
     }
 
     template<class F>
@@ -236,8 +286,8 @@ private:
         const maker make{ctx, params->attributes & attr_global};
         ps_dict* values = make.dict();
         make.put(params, "JPXVals"_n, values);
-        make.put(values, "Width"_n, ps_value::of_int(image->area.width()));
-        make.put(values, "Height"_n, ps_value::of_int(image->area.height()));
+        make.put(values, "Width"_n, ps_value::of_int(image_area().width()));
+        make.put(values, "Height"_n, ps_value::of_int(image_area().height()));
         make.put(values, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
         if (!indexed)
             make.put(values, "ColorSpace"_n, colour_space(make));
@@ -248,23 +298,23 @@ private:
     }
 
     void add_soft_mask(const maker& make, ps_dict* values) const {
-        const size_t width = static_cast<size_t>(image->area.width()),
-                     height = static_cast<size_t>(image->area.height());
+        const jpx_rect whole = image_area();
+        const size_t width = static_cast<size_t>(whole.width()), height = static_cast<size_t>(whole.height());
         if (width * height > most_pixels)
             throw jpx_trouble{"Image is too large"};
         ps_string* samples = make.string(width * height * sample_bytes);
         ps_dict* dict = make.dict();
         make.put(values, "SMask"_n, dict);
         make.put(dict, "DataSource"_n, samples);
-        const jpx_component& component = image->components[static_cast<size_t>(opacity)];
+        const jpx_component mask = component(static_cast<size_t>(opacity));
         for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
-            const jpx_rect tile = image->tile_area(i);
-            for_each_pixel(tile, image->decode_tile(i).components[static_cast<size_t>(opacity)], component,
+            const jpx_rect tile = tile_area(i);
+            for_each_pixel(tile, image->decode_tile(i).components[static_cast<size_t>(opacity)], mask,
                            [&](int x, int y, int32_t value) {
-                               put(samples->bytes + (static_cast<size_t>(y - image->area.y0) * width +
-                                                     static_cast<size_t>(x - image->area.x0)) *
-                                                        sample_bytes,
-                                   value, component.precision);
+                               put(samples->bytes +
+                                       (static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0)) *
+                                           sample_bytes,
+                                   value, mask.precision);
                            });
         }
         make.put(dict, "Subtype"_n, "Image"_n);
@@ -279,7 +329,9 @@ private:
     std::optional<jpx_codestream> image;
     std::vector<int> channels; // the components that are shown, in order
     int opacity = -1;
+    int common_dx = 1, common_dy = 1; // The subsampling that all components share isn't undone.
     bool indexed = false, has_palette = false;
+    bool has_luminance = false; // The samples are converted, as there is no such colour space in PDF.
     size_t sample_bytes = 1;
 
     std::vector<uint8_t> rows; // of one row of tiles

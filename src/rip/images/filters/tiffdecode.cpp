@@ -1,5 +1,6 @@
 // TIFFDecode: the samples of a TIFF file's first image. Each strip is read whole and goes through the filter that its
-// compression stands for; the planes of a planar image are interleaved byte by byte.
+// compression stands for; the planes of a planar image are interleaved byte by byte. Extra samples, such as opacity,
+// are left out: whoever draws the image knows only its photometric kind.
 #include "rip/images/filters/filter.h"
 
 #include "rip/kernel/context.h"
@@ -31,7 +32,7 @@ enum tiff_tag : uint32_t {
 };
 enum tiff_type : uint32_t { type_short = 3, type_long = 4 };
 enum tiff_compression : uint32_t { fax_runs = 2, fax_t4 = 3, fax_t6 = 4, lzw = 5, old_jpeg = 6, pack_bits = 32773 };
-enum t4_option : uint32_t { t4_two_dimensional = 1, t4_fill_bits = 4 };
+enum t4_option : uint32_t { t4_two_dimensional = 1 };
 
 constexpr size_t most_planes = 4;
 constexpr uint32_t largest_side = INT32_MAX;
@@ -40,17 +41,26 @@ struct tiff_image {
     uint32_t width = 0, height = 0, rows_per_strip = 0;
     uint32_t compression = 1, photometric = 0, samples_per_pixel = 1, planar = 1, predictor = 1, t4_options = 0;
     std::vector<uint32_t> bits{1}, strip_offsets, strip_sizes, colour_map;
+    bool big_endian = false;
+
+    // Images and predictors expect samples of 16 bits with their high bytes first.
+    bool swaps_bytes() const { return !big_endian && bits[0] == 16; }
 
     // Zero for a kind of image that isn't read.
     size_t samples() const {
         constexpr size_t by_kind[] = {1, 1, 3, 1, 0, 4}; // two grays, RGB, a palette, a mask, CMYK
         return photometric < std::size(by_kind) ? by_kind[photometric] : 0;
     }
-    size_t planes() const { return planar == 1 || samples() == 1 ? 1 : samples_per_pixel; }
-    uint64_t row_bytes() const {
-        const auto count = static_cast<ptrdiff_t>(std::min(samples(), bits.size()));
+    bool has_planes() const { return planar != 1 && samples_per_pixel > 1; }
+    size_t planes() const { return has_planes() ? samples() : 1; }
+    size_t strips_per_plane() const { return strip_offsets.size() / (has_planes() ? samples_per_pixel : 1); }
+    bool has_extra_samples() const { return !has_planes() && samples_per_pixel > samples(); }
+    uint64_t row_bytes(size_t samples_kept) const {
+        const auto count = static_cast<ptrdiff_t>(std::min(samples_kept, bits.size()));
         return (std::accumulate(bits.begin(), bits.begin() + count, uint64_t{0}) * width + 7) / 8;
     }
+    uint64_t row_bytes() const { return row_bytes(samples()); }
+    uint64_t stored_row_bytes() const { return row_bytes(samples_per_pixel); }
 };
 
 // Reads the header and the first directory. Every count is checked against the file's length before it sizes anything.
@@ -63,7 +73,7 @@ public:
         std::vector<uint8_t> head, count, entries;
         if (!bytes_at(0, 8, head) || head[0] != head[1] || (head[0] != 'I' && head[0] != 'M'))
             return false;
-        big_endian = head[0] == 'M';
+        big_endian = image.big_endian = head[0] == 'M';
         const uint64_t directory = number(&head[4], 4);
         if (number(&head[2], 2) != 42 || !bytes_at(directory, 2, count) ||
             !bytes_at(directory + 2, number(count.data(), 2) * entry_size, entries))
@@ -71,6 +81,10 @@ public:
         for (size_t at = 0; at < entries.size(); at += entry_size)
             if (!read_entry(&entries[at], image))
                 return false;
+        image.samples_per_pixel = std::max(image.samples_per_pixel, static_cast<uint32_t>(image.samples()));
+        if (image.bits.size() == 1 &&
+            image.samples_per_pixel <= most_planes) // Some writers say it once for all samples.
+            image.bits.resize(image.samples_per_pixel, image.bits[0]);
         return is_sound(image);
     }
 
@@ -78,9 +92,14 @@ private:
     static constexpr uint64_t entry_size = 12;
 
     bool is_sound(const tiff_image& image) const {
-        if (!image.samples() || image.bits.size() > most_planes || std::ranges::max(image.bits) > 64 ||
-            image.planes() < 1 || image.planes() > most_planes || image.width > largest_side ||
+        const std::vector<uint32_t>& bits = image.bits;
+        if (!image.samples() || image.samples_per_pixel > most_planes || image.width > largest_side ||
             image.height > largest_side || image.strip_offsets.size() != image.strip_sizes.size())
+            return false;
+        if (bits.size() > most_planes || bits.size() < image.samples() || std::ranges::max(bits) > 64)
+            return false;
+        const bool alike = std::ranges::all_of(bits, [&](uint32_t n) { return n == bits[0]; });
+        if ((image.has_extra_samples() && !alike) || (image.has_planes() && (!alike || bits[0] % 8 != 0)))
             return false;
         return std::ranges::all_of(image.strip_sizes, [this](uint32_t size) { return size <= length; });
     }
@@ -162,10 +181,21 @@ private:
     bool big_endian = false;
 };
 
+using filter_params = std::vector<std::pair<ps_value, ps_value>>;
+
 struct strip_filter {
     ps_value name; // none: the strip is stored as it is
-    std::vector<std::pair<ps_value, ps_value>> params;
+    filter_params params;
 };
+
+filter_params predictor_for(const tiff_image& image) {
+    if (image.compression != lzw || image.predictor != 2)
+        return {};
+    return {{"Columns"_n, ps_value::of_int(image.width)},
+            {"Predictor"_n, ps_value::of_int(2)},
+            {"Colors"_n, ps_value::of_int(image.has_planes() ? 1 : image.samples_per_pixel)},
+            {"BitsPerComponent"_n, ps_value::of_int(image.bits[0])}};
+}
 
 strip_filter filter_for(const tiff_image& image) {
     const std::pair columns{"Columns"_n, ps_value::of_int(image.width)}, black{"BlackIs1"_n, ps_true};
@@ -177,28 +207,36 @@ strip_filter filter_for(const tiff_image& image) {
                  {"Rows"_n, ps_value::of_int(image.rows_per_strip)},
                  {"EndOfBlock"_n, ps_false},
                  {"EncodedByteAlign"_n, ps_true}}};
-    case fax_t4:
+    case fax_t4: // Zeros may fill up the bytes in front of end-of-line codes, which the decoder passes over.
         return {"CCITTFaxDecode"_n,
-                {columns,
-                 black,
-                 {"K"_n, ps_value::of_int(image.t4_options & t4_two_dimensional ? 4 : 0)},
-                 {"EncodedByteAlign"_n, ps_value::of_bool(image.t4_options & t4_fill_bits)}}};
+                {columns, black, {"K"_n, ps_value::of_int(image.t4_options & t4_two_dimensional ? 4 : 0)}}};
     case fax_t6:
         return {"CCITTFaxDecode"_n, {columns, black, {"K"_n, ps_value::of_int(-1)}}};
     case lzw:
-        if (image.predictor != 2)
-            return {"LZWDecode"_n, {}};
-        return {"LZWDecode"_n,
-                {columns,
-                 {"Predictor"_n, ps_value::of_int(2)},
-                 {"Colors"_n, ps_value::of_int(image.planes() > 1 ? 1 : image.samples_per_pixel)},
-                 {"BitsPerComponent"_n, ps_value::of_int(image.bits[0])}}};
+        return {"LZWDecode"_n, image.swaps_bytes() ? filter_params{} : predictor_for(image)};
     case pack_bits:
         return {"RunLengthDecode"_n, {}};
     default:
         return {};
     }
 }
+
+class byte_swapper final : public decode_filter {
+public:
+    file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+        while (made + 2 <= room.size()) {
+            if (file_step got = input(ctx, 2); got != file_step::ready)
+                return got;
+            file_body& in = *source();
+            const size_t count = std::min(static_cast<size_t>(in.avail), room.size() - made) / 2 * 2;
+            for (size_t i = 0; i < count; ++i)
+                room[made + i] = in.ptr[i ^ 1];
+            made += count;
+            in.take(static_cast<int64_t>(count));
+        }
+        return file_step::ready;
+    }
+};
 
 class tiff_decoder final : public decode_filter {
 public:
@@ -208,12 +246,15 @@ public:
         const size_t planes = image.planes();
         if (pixels_left == 0) {
             release_readers(ctx);
-            if (rows_left == 0 || next_strip == image.strip_offsets.size() / planes || image.row_bytes() < planes)
+            if (rows_left == 0 || next_strip == image.strips_per_plane() || image.row_bytes() < planes)
                 return file_step::end;
             if (!open_strips(ctx))
                 return fail(ctx, "Bad strip");
         }
-        const size_t wanted = std::min<uint64_t>(pixels_left, room.size() / planes);
+        if (image.has_extra_samples())
+            return decode_without_extras(ctx, room, made);
+        const size_t unit = image.bits[0] == 16 ? 2 : 1; // the bytes that stay together
+        const size_t wanted = std::min<uint64_t>(pixels_left, room.size() / planes / unit * unit);
         size_t count = wanted;
         plane_bytes.resize(wanted);
         for (size_t plane = 0; plane < planes; ++plane) {
@@ -223,7 +264,7 @@ public:
                 return fail(ctx, "Bad strip");
             count = std::min(count, static_cast<size_t>(got));
             for (size_t i = 0; i < count; ++i)
-                room[i * planes + plane] = plane_bytes[i];
+                room[(i / unit * planes + plane) * unit + i % unit] = plane_bytes[i];
         }
         made = count * planes;
         pixels_left -= count;
@@ -236,8 +277,38 @@ public:
     }
 
 private:
+    // Takes the stored rows one by one.
+    file_step decode_without_extras(rip_context* ctx, std::span<uint8_t> room, size_t& made) {
+        if (row_left == 0) {
+            stored_row.resize(image.stored_row_bytes());
+            const int64_t got =
+                ps_file_read_some(ctx, ps_as_file(readers[0]), stored_row.data(), std::ssize(stored_row));
+            if (got < 0)
+                return fail(ctx, "Bad strip");
+            if (got < std::ssize(stored_row))
+                return file_step::end;
+            row.assign(image.row_bytes(), 0);
+            const size_t bits = image.bits[0], kept = image.samples() * bits, stored = image.samples_per_pixel * bits;
+            if (bits % 8 == 0) {
+                for (size_t x = 0; x < image.width; ++x)
+                    std::copy_n(&stored_row[x * stored / 8], kept / 8, &row[x * kept / 8]);
+            } else {
+                for (size_t i = 0; i < image.width * kept; ++i) {
+                    const size_t from = i / kept * stored + i % kept;
+                    row[i / 8] |= static_cast<uint8_t>((stored_row[from / 8] << from % 8 & 0x80) >> i % 8);
+                }
+            }
+            row_left = row.size();
+        }
+        made = std::min(row_left, room.size());
+        std::copy_n(row.end() - static_cast<ptrdiff_t>(row_left), made, room.begin());
+        row_left -= made;
+        pixels_left -= made;
+        return file_step::ready;
+    }
+
     bool open_strips(rip_context* ctx) {
-        const size_t planes = image.planes(), strips_per_plane = image.strip_offsets.size() / planes;
+        const size_t planes = image.planes(), strips_per_plane = image.strips_per_plane();
         for (size_t plane = 0; plane < planes; ++plane) {
             const ps_value reader = open_strip(ctx, plane * strips_per_plane + next_strip);
             if (!ps_is_file(reader))
@@ -256,21 +327,18 @@ private:
         if (ps_file_seek_read(ctx, source_file(), image.strip_offsets[strip], bytes.data(), std::ssize(bytes)) !=
             rip_status::ok)
             return rip_status::ioerror;
-        const ps_value stored = ps_file_of_bytes(ctx, std::move(bytes));
+        ps_value reader = ps_file_of_bytes(ctx, std::move(bytes));
         const strip_filter filter = filter_for(image);
-        if (!filter.name || !ps_is_file(stored))
-            return stored;
-        const ps_holder held_strip(ctx, stored);
-        ps_dict* params = ps_dict_new(ctx, 8, 0);
-        if (!params)
-            return rip_status::VMerror;
-        const ps_holder held_params(ctx, params);
-        for (const auto& [key, value] : filter.params)
-            if (rip_status status = ps_dict_put(ctx, params, key, value); failed(status))
-                return status;
-        const ps_value reader = filter_create_by_name(ctx, stored, filter.name, params);
-        if (ps_is_file(reader))
-            ps_ref(stored); // the filter's own
+        if (filter.name && ps_is_file(reader))
+            reader = wrapped(ctx, reader, filter.params, [&](ps_value source, ps_value params) {
+                return filter_create_by_name(ctx, source, filter.name, params);
+            });
+        if (image.swaps_bytes() && ps_is_file(reader))
+            reader = wrapped(ctx, reader, predictor_for(image), [&](ps_value source, ps_value params) {
+                const ps_value swapped = filter_decode_new(ctx, std::make_unique<byte_swapper>(), "TIFFDecode"_n, 4096,
+                                                           source, rip_status::ok);
+                return ps_is_file(swapped) ? filter_apply_predictor(ctx, swapped, source, params, false) : swapped;
+            });
         return reader;
     }
 
@@ -280,9 +348,30 @@ private:
         readers.clear();
     }
 
+    // Puts a filter with these parameters over the file, whose reference it takes over. When there is an error, the
+    // file is released.
+    template<class Make>
+    static ps_value wrapped(rip_context* ctx, ps_value file, const filter_params& entries, Make&& make) {
+        ps_value result = rip_status::VMerror;
+        if (ps_dict* params = ps_dict_new(ctx, 8, 0)) {
+            const ps_holder held(ctx, params);
+            result = rip_status::ok;
+            for (const auto& [key, value] : entries)
+                if (rip_status status = ps_dict_put(ctx, params, key, value); failed(status))
+                    result = status;
+            if (!result.is_error())
+                result = make(file, params);
+        }
+        if (!ps_is_file(result))
+            ps_unref(ctx, file);
+        return result;
+    }
+
     const tiff_image image;
     std::vector<ps_value> readers; // one for each plane; counted
     std::vector<uint8_t> plane_bytes;
+    std::vector<uint8_t> stored_row, row; // with and without the extra samples
+    size_t row_left = 0;                  // So many bytes of the row are still to be read.
     size_t next_strip = 0;
     uint32_t rows_left;       // behind the open strips
     uint64_t pixels_left = 0; // bytes that each of the open strips still has to give
@@ -324,7 +413,7 @@ ps_value tiff_decode_create(rip_context* ctx, ps_value source, ps_value params) 
         ps_set_errorinfo(ctx, "TIFFDecode"_n, "Invalid TIFF header");
         return rip_status::ioerror;
     }
-    if (image.rows_per_strip == 0 && image.strip_offsets.size() != image.planes())
+    if (image.rows_per_strip == 0 && image.strips_per_plane() != 1)
         return rip_status::ioerror;
     if (image.rows_per_strip == 0 || image.rows_per_strip > image.height)
         image.rows_per_strip = image.height;
