@@ -434,12 +434,12 @@ template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_nod
     return failed(guard.status()) ? guard.status() : forward();
 }
 
-rip_status set_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
     return in_converted_colour(ctx, node, [&] { return dev_fwd_slot0(ctx, reason, node->next); });
 }
 
-rip_status set_overprint(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status set_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
     return dev_fwd_slot1(ctx, reason, node->next);
 }
