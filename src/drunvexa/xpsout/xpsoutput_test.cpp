@@ -173,6 +173,16 @@ TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirAttributes) {
     EXPECT_NE(getPart(bytes, "/printticket0.xml").find(R"(<v:Tray size="1" v:size="2"/>)"), CEDLString::npos);
 }
 
+TEST_F(XPSOutput, alternativeTextsStay) {
+    const CEDLString texts = "AutomationProperties.Name=\"A &amp; B\" AutomationProperties.HelpText=\"C\"";
+    const CEDLString path = "<Path " + texts + " Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>";
+    const CEDLString bytes = write(open(TestPackage::ofPage("<Canvas " + texts + ">" + path + "</Canvas>")),
+                                   {{"copyexistingxpspartswherepossible", "false"}});
+    const CEDLString page = getPart(bytes, "/Documents/1/Pages/1.fpage");
+    EXPECT_NE(page.find("<Canvas " + texts), CEDLString::npos) << page;
+    EXPECT_NE(page.find("<Path " + texts), CEDLString::npos) << page;
+}
+
 TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {
     const Assembly written = read(write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Rotate 90>>"}})));
     const Picture picture = draw(pageOf(written)->getContent());
