@@ -261,7 +261,7 @@ TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     EXPECT_FALSE(own.isRootDirty());
 }
 
-// The chapter has no target of its own; its sections lead to pages.
+// The chapter has no target of its own; its sections lead to pages, and lie two levels below it.
 TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);
     const auto outline = createInstance<IDOMOutline>(root.get(), classid::CDOMOutline);
@@ -280,8 +280,10 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
         return node;
     };
     const shared_ptr<Node> chapter = add(outline->getTree()->getRoot(), u"Chapter", 0);
+    const auto skippedLevel = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+    chapter->appendChild(skippedLevel);
     for (uint64_t page = 0; page < 4; ++page)
-        add(chapter, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
+        add(skippedLevel, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
     theirs->setOutline(outline);
     const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
     theirs->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
