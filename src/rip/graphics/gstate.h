@@ -219,7 +219,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked);
 // A plain copy goes into fresh memory. Any other replaces the target's state and tells the chain what has changed.
 // With `check_access` the result is invalidaccess when the source holds anything in local VM.
 rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool check_access, bool plain,
-                   int32_t reason, dev_node* node);
+                   dev_reason reason, dev_node* node);
 rip_status gs_release_members(rip_context* ctx, gstate* record);
 // Frees what a gstate object holds when its last reference has gone.
 bool gs_object_release(rip_context* ctx, ps_object* object);
