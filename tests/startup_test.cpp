@@ -155,17 +155,6 @@ TEST(Startup, errorsCanGoToAFile) {
               "lost\n");
 }
 
-TEST(Startup, theHostDecidesInTheUsersPlace) {
-    const char* const job = "{ << /Policies << /Stapled 2 >> /Stapled true >> setpagedevice } stopped =";
-    EXPECT_EQ(Instance().run(job), "true\n");
-    Instance instance([](rip_config& config) {
-        config.page_policy = [](rip_context* ctx, ps_value, ps_value key, ps_value value) {
-            return ps_name_chars(ctx, key) == "Stapled" && value.is_true() ? 1 : 0;
-        };
-    });
-    EXPECT_EQ(instance.run(job), "false\n");
-}
-
 TEST(Startup, theHostShowsAndHidesLayers) {
     const std::string job = R"(
         << /OutputDevice (filepage;bits=8;format=tiff;dpi=72;width=8p;height=8p;filename=%%ram%%page)

@@ -264,7 +264,7 @@ rip_status page_fill(rip_context* ctx, dev_node* node) {
     return inside ? fill_shape(ctx, page, inside, false) : rip_status::VMerror;
 }
 
-rip_status page_clip(rip_context* ctx, int32_t, dev_node* node) {
+rip_status page_clip(rip_context* ctx, dev_reason, dev_node* node) {
     page_state& page = state_of(node);
     ps_unref(ctx, std::exchange(page.path, nullptr));
     replace(ctx, page.shape, nullptr);
