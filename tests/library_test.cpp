@@ -107,6 +107,16 @@ TEST(Library, bitmapsAsSpotFunctions) {
         smallPage + bitmaps);
 }
 
+TEST(Library, screensShareProceduresAndTheDefaultSpotFollowsTheResolution) {
+    check({{"0.5 0.5 defaultspot = << /IgnoreCriticalDpiForDefaultSpot true >> setuserparams 0.5 0.5 defaultspot =",
+            "0.5 0.125"},
+           // A local procedure is copied for a global screen, once for all colorants.
+           {"/spot { pop } def true setglobal 4 { 60 45 /spot load } repeat setcolorscreen false setglobal "
+            "currentcolorscreen 9 index 1 index eq = dup gcheck = /spot load eq = clear",
+            "true true false"}},
+          smallPage);
+}
+
 TEST(Library, thinShadingsStayVisible) {
     const std::string shading = R"(
         /painted { % coordinates type painted: prints how many of the 64 pixels the shading reaches

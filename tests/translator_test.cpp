@@ -149,6 +149,7 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
         expectAlike(pages, pagesOfScenes(), options.c_str());
         EXPECT_EQ(job.text("page0.ps").starts_with("%!PS-Adobe-3.0 EPSF-3.0\n"), options.starts_with("eps"));
     }
+    EXPECT_NE(Translation("xlat;eps;epsdir=%diz%own-;filename=page%d.ps", "showpage").text("own-page0.ps"), "");
 }
 
 TEST(Translator, transparentPDFPagesBecomePictures) {
@@ -159,9 +160,20 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
                "/AllowTransparency true /CompatibilityLevel 1.4")
             .bytes;
     const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
-    expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
+    for (const std::string& found : {program, translate("level3", jobOfPDF(pdf))}) // the second in CMYK
+        expectAlike(drawnByGhostscript(found), drawnByGhostscript(pdf), "Ghostscript");
     EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
+}
+
+TEST(Translator, textOfAPDFCanBeShadedBelowLevel3) {
+    const std::string pdf = distil(R"(<< /PageSize [100 100] >> setpagedevice
+        << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 100 0]
+           /Function << /FunctionType 2 /Domain [0 1] /C0 [1 0 0] /C1 [0 0 1] /N 1 >> >> >> matrix makepattern setpattern
+        /Helvetica-Bold 70 selectfont 5 20 moveto (AB) show showpage)")
+                                .bytes;
+    for (const std::string options : {"level1", "level2", "level3"})
+        expectAlike(drawnByGhostscript(translate(options, jobOfPDF(pdf))), drawnByGhostscript(pdf), options.c_str());
 }
 
 TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
@@ -440,6 +452,24 @@ TEST(Translator, spotsCanBecomeProcessColours) {
     EXPECT_PRED_FORMAT2(IsSubstring, "%%DocumentCustomColors: (Rose)\n%%CMYK", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "0 0.5 0.5 0 k\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0.5 0 0 k\n", program);
+}
+
+TEST(Translator, highFidelityColoursKeepTheirInks) {
+    const std::string job = R"([ /Separation (HCI) /DeviceCMYK [ /HIFI [ 0 1 0.5 0 [ (Orange) 0.8 ] (Warm) ]
+            { pop pop 0 exch dup 0.5 mul 0 } aload pop ] cvx ] setcolorspace
+        1 setcolor 0 0 50 50 rectfill 0.5 setcolor 50 0 50 50 rectfill xlathifiimage
+        gsave 0 50 translate 50 50 scale << /ImageType 1 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1]
+            /ImageMatrix [2 0 0 1 0 0] /DataSource <40ff> >> image grestore
+        0.2 xlathifitint 50 50 50 50 rectfill showpage)";
+    const Pages expected = drawnByUs(R"(/tint { 0 exch dup 0.5 mul 0 setcmykcolor } def
+        1 tint 0 0 50 50 rectfill 0.5 tint 50 0 50 50 rectfill 0.25 tint 0 50 25 50 rectfill 1 tint 25 50 25 50 rectfill
+        0.2 tint 50 50 50 50 rectfill showpage)");
+    for (const std::string options : {"level1", "level2"}) {
+        const std::string program = translate(options, job);
+        expectAlike(drawnByGhostscript(program), expected, options.c_str());
+        expectAlike(drawnByUs(program), expected, options.c_str());
+        EXPECT_PRED_FORMAT2(IsSubstring, "0 1 0.5 0 (Orange)0.8 1(Warm)fhc\n", program);
+    }
 }
 
 // What the start-up files define, and what the device answers.

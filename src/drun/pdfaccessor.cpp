@@ -10,6 +10,7 @@
 #include "controller/isession.h"
 #include "controller/values/pvalue.h"
 #include "controller/streams/tempstore.h"
+#include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/documents/dommetadata.h"
@@ -454,7 +455,7 @@ bool CPdfObjectAccessor::isLinearized() const {
 
 void CPdfObjectAccessor::addCatalogMetadata(IDOMMetadata& metadata) const {
     char version[16];
-    std::snprintf(version, sizeof version, "%.1f", double(getVersion()));
+    dizSnprintf(version, sizeof version, "%.1f", double(getVersion()));
     setFileFact(metadata, "Version", version);
 
     const CDrunPtr catalog = getCatalog();

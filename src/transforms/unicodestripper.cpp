@@ -26,6 +26,8 @@ shared_ptr<IDOMNode> CUnicodeStripperImplementation::transformGlyphs(IImplementa
         return result;
     auto& run = static_cast<IDOMGlyphs&>(*result);
     if (!run.getUnicodeString().empty()) {
+        if (!run.getFont())
+            throwError(errGeneral, "Glyphs node has not font!");
         strip(run);
         changed = true;
     }

@@ -12,7 +12,9 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 
+#include <cmath>
 #include <deque>
+#include <numbers>
 
 namespace DIZ {
 
@@ -182,12 +184,32 @@ template<class Data> void setUnitRanges(Data& data, uint32_t outputs) {
     }
 }
 
+// sRGB and scRGB differ only by their curve. In the other one's components a gradient is no straight line, so it gets
+// further stops that follow it.
+Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const IDOMColorSpace& space, eInterpolationMode mode) {
+    constexpr int pieces = 12;
+    const eColorSpaceType other = mode == IDOMGradientBrush::eSRgbLinear ? eColorSpacescRGB : eColorSpacesRGB;
+    if (space.getColorSpaceType() != other)
+        return stops;
+    Stops result{stops[0]};
+    for (size_t i = 1; i < stops.size(); ++i) {
+        const double from = stops[i - 1]->getOffset(), to = stops[i]->getOffset();
+        // The curve is steepest where a component is near 0, which may be at either end.
+        for (int k = 1; k < pieces && from != to; ++k)
+            result.push_back(interpolate(factory, *stops[i - 1], *stops[i],
+                                         from + (to - from) * (1 - std::cos(std::numbers::pi * k / pieces)) / 2, mode));
+        result.push_back(stops[i]);
+    }
+    return result;
+}
+
 // From the place along the gradient to the space's components.
-shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, const Stops& stops,
-                                                 const shared_ptr<IDOMColorSpace>& space) {
-    if (stops.size() < 2)
+shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, const Stops& given,
+                                                 const shared_ptr<IDOMColorSpace>& space, eInterpolationMode mode) {
+    if (given.size() < 2)
         throwError(errGeneral,
                    "Invalid logic state while creating a function for gradient stops - incorrect number of stops");
+    const Stops stops = followCurve(factory, given, *space, mode);
     uint32_t count = space->getNumComponents();
     IDOMStitchingFunction::Data data;
     setUnitRanges(data, count);
@@ -339,7 +361,7 @@ public:
         data.startPoint = m_data.startPoint;
         data.endPoint = m_data.endPoint;
         data.extendStart = data.extendEnd = ignoreSpread || m_data.spreadMethod == ePad;
-        data.function = createFunctionFromStops(factory, m_data.stops, data.colorSpace);
+        data.function = createFunctionFromStops(factory, m_data.stops, data.colorSpace, m_data.colorInterpolationMode);
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     }
 
@@ -442,7 +464,8 @@ public:
         Matrix fromUnit = getUnitSpace(distance);
         normalizeStops(factory, nullptr, intent, compensation);
         shared_ptr<IDOMColorSpace> space = getShadingSpace(factory, useStopColorSpace);
-        shared_ptr<IDOMFunction> function = createFunctionFromStops(factory, m_data.stops, space);
+        shared_ptr<IDOMFunction> function =
+            createFunctionFromStops(factory, m_data.stops, space, m_data.colorInterpolationMode);
         bool reflects = m_data.spreadMethod == eReflect;
         uint32_t rings = std::max(getRings(fromUnit, distance, area), 1u);
         if (rings > 1)

@@ -115,6 +115,18 @@ TEST_F(GradientTest, linearGradientBecomesAShading) {
     EXPECT_EQ(stitched->getBounds(), (CEDLVector<float>{1e-5f, 0.99999f}));
 }
 
+// The stops are in sRGB, and half of the light is 0.735 there.
+TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEitherSpace) {
+    const auto brush = makeLinear({{0, 0}, {1, 1}});
+    for (const bool linearLight : {false, true}) {
+        brush->setColorInterpolationMode(linearLight ? IDOMGradientBrush::eScRgbLinear
+                                                     : IDOMGradientBrush::eSRgbLinear);
+        CEDLVector<float> values(3);
+        brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5f}, values);
+        EXPECT_NEAR(values[0], linearLight ? 0.735 : 0.5, 2e-3);
+    }
+}
+
 // What the shading paints at a distance from the origin is what the gradient has there.
 TEST_F(GradientTest, radialGradientBecomesAShading) {
     for (auto spread : {IDOMGradientBrush::ePad, IDOMGradientBrush::eReflect, IDOMGradientBrush::eRepeat}) {

@@ -50,9 +50,14 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, c
         return IDOMSolidColorBrush::create(factory, grayColor(color ? color->getAlpha() * opacity : opacity));
     }
     case eLinearGradientBrush:
-    case eRadialGradientBrush:
-        return withStops(factory, static_cast<IDOMGradientBrush&>(brush),
-                         [&](const IDOMColor& color) { return grayColor(color.getAlpha() * opacity); });
+    case eRadialGradientBrush: {
+        const shared_ptr<IDOMGradientBrush> alpha =
+            withStops(factory, static_cast<IDOMGradientBrush&>(brush),
+                      [&](const IDOMColor& color) { return grayColor(color.getAlpha() * opacity); });
+        // However the colours are interpolated, the alpha goes evenly from stop to stop.
+        alpha->setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
+        return alpha;
+    }
     case eImageBrush: {
         const auto& image = static_cast<IDOMImageBrush&>(brush);
         const shared_ptr<IDOMImage> source = image.getImageSource();

@@ -12,11 +12,10 @@ namespace DIZ::domadapter {
 
 namespace {
 
-bool takesAlphaAsShape(const IDOMNode& node) {
-    if (!node.hasProperties())
-        return false;
+bool isSet(const IDOMNode* node, std::string_view property, bool unlessGiven) {
     PValue value;
-    node.getProperty("AlphaIsShape", value);
+    if (!node || !node->hasProperties() || !node->getProperty(property, value))
+        return unlessGiven;
     return value.getBool() || value.getInt() != 0;
 }
 
@@ -39,7 +38,8 @@ CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, share
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
     m_page.transparency.mode = engineBlendMode(blendMode);
-    m_page.transparency.alpha_is_shape = node && takesAlphaAsShape(*node);
+    m_page.transparency.alpha_is_shape = isSet(node, "AlphaIsShape", false);
+    m_page.transparency.text_knockout = isSet(node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
     sendTransparency();
@@ -55,11 +55,12 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
         }
         brush = makeOpaque(m_page.factory, brush);
     }
-    // Readers show seams between the tiles of a pattern, and sample a shading too coarsely for many repetitions.
-    constexpr uint32_t mostRepetitions = 16;
-    if (m_page.output && brush->getBrushType() == eLinearGradientBrush)
+    // Seams show between the tiles of a pattern. Readers of what we write sample a shading too coarsely for many
+    // repetitions.
+    const uint32_t mostRepetitions = m_page.output ? 16 : 10000;
+    if (brush->getBrushType() == eLinearGradientBrush)
         if (const shared_ptr<IDOMBrush> stripes = static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(
-                m_page.factory, area, mostRepetitions, true))
+                m_page.factory, area, mostRepetitions, m_page.output != nullptr))
             brush = stripes;
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())

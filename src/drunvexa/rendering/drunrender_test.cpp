@@ -3,6 +3,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
@@ -253,6 +254,42 @@ TEST_F(Renderer, blackAndProcessColoursAreKeptWhenAskedFor) {
     EXPECT_NE(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
     renderer->setProcessColorPassThrough(true);
     EXPECT_EQ(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
+}
+
+// The codes are the same for many faults.
+TEST_F(Renderer, developersAreToldWhatWasRefused) {
+    CEDLString reason;
+    setDebugCallback(
+        [](void* context, const char*, const char* text) {
+            *static_cast<CEDLString*>(context) = text;
+            return 0;
+        },
+        &reason);
+    const auto refuse = [&](const CRenderParameters& given, bool screens = false) {
+        CRenderParameters parameters = given;
+        parameters.width = parameters.height = 1;
+        std::vector<uint8_t> pixels(8);
+        const std::vector<CFrameBufferInfo> planes(6, {pixels.data(), 0, 1, 0});
+        reason.clear();
+        renderer = IDrunRenderer::create(root);
+        if (screens)
+            EXPECT_THROW(renderer->renderScreenedToBuffers(page, parameters, planes, CThresholdHalftone()), CEDLError);
+        else
+            EXPECT_THROW(renderer->renderToFrameBuffers(page, parameters, planes), CEDLError);
+        return reason;
+    };
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.alpha = true;
+    parameters.retainedSpots = {"VEXAAlphaAsSpot"};
+    EXPECT_EQ(refuse(parameters), "The specified Spot colour name VEXAAlphaAsSpot is reserved.");
+    parameters.antiAliasing = 16;
+    EXPECT_EQ(refuse(parameters), "Anti Aliased out of range (max 15)");
+    parameters = {};
+    parameters.colorSpace = IDOMColorSpacescRGB::create(root.get());
+    EXPECT_EQ(refuse(parameters), "Unsupported space for rendering!");
+    EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
+    setDebugCallback(nullptr, nullptr);
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

@@ -150,6 +150,27 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
     }
 }
 
+TEST_F(XPSPainting, slantedGradientsRepeatWithoutGaps) {
+    for (const char* spread : {"Reflect", "Repeat"}) {
+        const CEDLString slanted = CEDLString(" Transform='0.866,0.5,-0.5,0.866,0,0' SpreadMethod='") + spread + "'";
+        const Picture picture = draw(firstPage(packageWith(fill(gradient(slanted)))));
+        EXPECT_EQ(*std::ranges::max_element(picture.samples), 0) << spread;
+    }
+}
+
+TEST_F(XPSPainting, alphaGoesEvenlyFromStopToStop) {
+    for (const char* mode : {"SRgbLinearInterpolation", "ScRgbLinearInterpolation"}) {
+        const CEDLString fading =
+            CEDLString("<LinearGradientBrush MappingMode='Absolute' StartPoint='0,0' EndPoint='40,0' "
+                       "ColorInterpolationMode='") +
+            mode +
+            "'><LinearGradientBrush.GradientStops><GradientStop Color='#FF000000' Offset='0'/><GradientStop "
+            "Color='#00000000' Offset='1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>";
+        const uint32_t middle = draw(firstPage(packageWith(fill(fading)))).at(20, 20);
+        EXPECT_TRUE(isNear(middle, 0x828282)) << mode << std::hex << " " << middle;
+    }
+}
+
 TEST_F(XPSPainting, translucentBoldTextHasNoDarkRim) {
     const Picture picture = draw(firstPage(packageWith(
         "<Glyphs FontUri='/bold.otf' FontRenderingEmSize='200' OriginX='-5' OriginY='100' UnicodeString='I' "

@@ -116,13 +116,15 @@ rip_status read_table(ps_value strings, cie_table& table, size_t depth) {
     return rip_status::ok;
 }
 
-rip_status read_sizes(const ps_array& from, cie_table& table) {
+constexpr int32_t largest_space_table = 0x7FFF, largest_render_table = 255; // points along each dimension
+
+rip_status read_sizes(const ps_array& from, cie_table& table, int32_t limit) {
     for (size_t i = 0; i < table.dimensions; ++i) {
         if (!ps_get_int(from.items[i], &table.size[i]))
             return rip_status::typecheck;
         if (table.size[i] < 1)
             return rip_status::rangecheck;
-        if (table.size[i] > 255)
+        if (table.size[i] > limit)
             return rip_status::limitcheck;
     }
     return rip_status::ok;
@@ -252,7 +254,8 @@ rip_status read_space(const ps_dict* dict, int code, cie_space_data& s) {
             reader.fail(rip_status::typecheck);
         else if (table.as<ps_array>()->length != s.inputs + 1)
             reader.fail(rip_status::rangecheck);
-        else if (const rip_status status = read_sizes(*table.as<ps_array>(), s.table); failed(status))
+        else if (const rip_status status = read_sizes(*table.as<ps_array>(), s.table, largest_space_table);
+                 failed(status))
             reader.fail(status);
         else
             reader.fail(read_table(table.as<ps_array>()->items[s.inputs], s.table, 0));
@@ -324,7 +327,7 @@ rip_status read_rendering(const ps_dict* dict, cie_rendering_data& r) {
         } else {
             r.table.dimensions = 3;
             r.table.outputs = static_cast<size_t>(outputs);
-            if (const rip_status status = read_sizes(*items, r.table); failed(status))
+            if (const rip_status status = read_sizes(*items, r.table, largest_render_table); failed(status))
                 reader.fail(status);
             else
                 reader.fail(read_table(items->items[3], r.table, 0));

@@ -505,18 +505,47 @@ rip_status op_setscreen(rip_context* ctx, ps_object*) {
     return status;
 }
 
+// The twelve operands of setcolorscreen, with procedures that global dictionaries can hold. One that serves several
+// colorants is copied once.
+class colour_screens {
+public:
+    colour_screens(rip_context* context, const ps_value* operands) : ctx(context) {
+        std::copy_n(operands, 12, values);
+        for (int i = 2; i < 12 && !failed(status); i += 3) {
+            const ps_value* known = operands + 2;
+            while (!(*known == operands[i]))
+                known += 3;
+            if (known < operands + i)
+                values[i] = ps_ref(values[known - operands]);
+            else
+                status = storable(ctx, values[i]);
+            held += !failed(status);
+        }
+    }
+    ~colour_screens() {
+        for (int i = 0; i < held; ++i)
+            ps_unref(ctx, values[3 * i + 2]);
+    }
+    colour_screens(const colour_screens&) = delete;
+    colour_screens& operator=(const colour_screens&) = delete;
+
+    rip_status status = rip_status::ok;
+    ps_value values[12];
+
+private:
+    rip_context* ctx;
+    int held = 0;
+};
+
 // Fills a dictionary of type 2 from the twelve operands of setcolorscreen.
 rip_status put_spot_screens(rip_context* ctx, ps_dict* dict, const ps_value* operands) {
     RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(2)));
     if (ctx->params.accurate_screens)
         RETURN_IF_FAILED(put(ctx, dict, "AccurateScreens"_n, ps_true));
     for (const colorant_keys& keys : screen_keys) {
-        ps_value spot = operands[2];
-        RETURN_IF_FAILED(storable(ctx, spot));
-        const ps_holder held(ctx, spot);
         RETURN_IF_FAILED(put(ctx, dict, keys.frequency, operands[0]));
         RETURN_IF_FAILED(put(ctx, dict, keys.angle, operands[1]));
-        RETURN_IF_FAILED(put(ctx, dict, keys.spot, spot));
+        RETURN_IF_FAILED(put(ctx, dict, keys.spot, operands[2]));
         operands += 3;
     }
     return rip_status::ok;
@@ -585,7 +614,10 @@ rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
         if (!dict)
             return rip_status::VMerror;
         const ps_holder held(ctx, dict);
-        RETURN_IF_FAILED(any_dict ? put_screen_dicts(ctx, dict, operands) : put_spot_screens(ctx, dict, operands));
+        const colour_screens screens(ctx, operands);
+        RETURN_IF_FAILED(screens.status);
+        RETURN_IF_FAILED(any_dict ? put_screen_dicts(ctx, dict, screens.values)
+                                  : put_spot_screens(ctx, dict, screens.values));
         status = install(ctx, dict);
         if (!failed(status))
             ctx->gs->screen_by_operator = !any_dict;
@@ -668,8 +700,7 @@ rip_status op_defaultspot(rip_context* ctx, ps_object*) {
     if (rip_status status = ps_pop_floats(ctx, ctx->op - 1, v, 2); status != rip_status::ok)
         return status;
     ps_pop(ctx, 2);
-    const page_params* page = ctx->gs->page_device;
-    return ps_push(ctx, ps_value::of_real(screen_default_spot(v[0], v[1], page && page->resolution[0] > 200)));
+    return ps_push(ctx, ps_value::of_real(screen_default_spot(v[0], v[1], screen_spots_are_fine(ctx))));
 }
 
 } // namespace

@@ -118,6 +118,12 @@ float screen_default_spot(float x, float y, bool fine) {
     return a + b <= 1.25F ? 1 - 0.75F * a - b : hole;
 }
 
+bool screen_spots_are_fine(const rip_context* ctx) {
+    constexpr float critical_dpi = 200;
+    const page_params* page = ctx->gs->page_device;
+    return ctx->params.ignore_critical_dpi_for_default_spot || (page && page->resolution[0] > critical_dpi);
+}
+
 // ----- tiles
 
 void halftone_tile::make_level(int level) {
@@ -327,8 +333,6 @@ struct tile_frame {
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
-        const page_params* page = ctx->gs->page_device;
-        const bool fine = page && page->resolution[0] > 200;
         if (std::exchange(waits, false)) {
             float v;
             if (rip_status status = pop_number(ctx, v); failed(status))
@@ -352,7 +356,7 @@ struct tile_frame {
                 sampler->choose_points();
                 if (is_default_spot(ctx, entry.spot))
                     for (device_point p : sampler->points)
-                        sampler->values.push_back(screen_default_spot(p.x, p.y, fine));
+                        sampler->values.push_back(screen_default_spot(p.x, p.y, screen_spots_are_fine(ctx)));
             }
             if (sampler->values.size() < sampler->points.size()) {
                 if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))

@@ -30,7 +30,10 @@ std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t p
 bool screen_spot_has_effects(rip_context* ctx, ps_value spot);
 // Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`.
 rip_status screen_make_tiles(rip_context* ctx);
+// The default spot function at a point. Between its dots and its holes, fine ones have a third part.
 float screen_default_spot(float x, float y, bool fine);
+// True when the page's pixels are small enough for fine spots, or when the user wants them all the same.
+bool screen_spots_are_fine(const rip_context* ctx);
 bool halftone_release(rip_context* ctx, ps_object* object);
 
 extern const rip_module colour_module;

@@ -63,8 +63,9 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     // Each goes in front of those before it.
     if (node == first_enabled(ctx->gs->device_chain, &dev_class::image_begin))
         RETURN_IF_FAILED(imgmrg_insert(ctx, *image, node));
-    // Averaging saves work where images are stored or drawn again. Pieces are merged first.
-    if (any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern) && !node->dev.is("@imgmrg"))
+    // Averaging saves work where images are stored, drawn again or composited. Pieces are merged first.
+    if ((image->composited || any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern)) &&
+        !node->dev.is("@imgmrg"))
         RETURN_IF_FAILED(downsample_insert(ctx, *image, node));
     if (image->kind != image_kind::stencil || !ctx->params.fast_imagemasks)
         RETURN_IF_FAILED(dev_colour_converters(ctx, image, node));

@@ -13,6 +13,7 @@
 #include "rip/raster/curve.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/regionbuilder.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace rip {
 
@@ -160,9 +162,66 @@ rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, b
     return status;
 }
 
+// Marks with hard edges cover whole pixels of an output that averages several of the device's.
+bool has_hard_edges(const rip_context* ctx, const page_state& page) {
+    return page.hard_edges > 0 && ctx->gs->page_device->band_granule > 1 && !ctx->gs->erasing();
+}
+
+// Makes a counted region of all output pixels that the shape touches, or returns null when memory is short. They are
+// counted from the top left corner of the page.
+region* touched_output_pixels(rip_context* ctx, const region& shape) {
+    const int32_t side = ctx->gs->page_device->band_granule;
+    const pixel_box& box = ctx->gs->page_device->device_box;
+    const auto before = [side](int32_t v, int32_t origin) {
+        const int32_t rest = (v - origin) % side;
+        return v - (rest < 0 ? rest + side : rest);
+    };
+    const int32_t first = before(shape.y0, box.y1), end = before(shape.y1 - 1, box.y1) + side;
+    const auto rows = static_cast<uint32_t>((end - first) / side);
+    region_scratch* scratch = region_scratch_begin(ctx, rows, static_cast<uint32_t>(shape.x_count));
+    if (!scratch)
+        return nullptr;
+    region_builder builder(ctx, *scratch);
+    std::vector<std::pair<int32_t, int32_t>> spans;
+    int32_t band = 0;
+    for (int32_t y = first; y < end; y += side) {
+        while (band < shape.band_count() && shape.rows[band + 1].y <= y)
+            ++band;
+        spans.clear();
+        for (int32_t i = band; i < shape.band_count() && shape.rows[i].y < y + side; ++i) {
+            const std::span<const int32_t> xs = shape.band(i);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                spans.emplace_back(before(xs[k], box.x0), before(xs[k + 1] - 1, box.x0) + side);
+        }
+        std::ranges::sort(spans);
+        if (!builder.reserve(1, static_cast<uint32_t>(2 * spans.size())))
+            return nullptr;
+        int32_t* const start = builder.next_xs();
+        int32_t* to = start;
+        for (const auto& [x0, x1] : spans) {
+            if (to != start && x0 <= to[-1]) {
+                to[-1] = std::max(to[-1], x1);
+                continue;
+            }
+            *to++ = x0;
+            *to++ = x1;
+        }
+        builder.add_row(y, to);
+    }
+    return builder.finish(end, fill_rule::any);
+}
+
 rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke = false) {
     if (shape->empty())
         return rip_status::ok;
+    region* whole = nullptr;
+    if (!is_text && has_hard_edges(ctx, page)) {
+        whole = touched_output_pixels(ctx, *shape);
+        shape = whole ? region_intersect(ctx, whole, limits(ctx, page), region_result::borrowed) : nullptr;
+    }
+    const ps_holder held_whole(ctx, whole);
+    if (!shape)
+        return rip_status::VMerror;
     const mark_flags flags(ctx, page, is_text);
     const gstate* gs = ctx->gs;
     if (!ctx->params.simulate_overprint)
@@ -297,7 +356,7 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     region* limit = limits(ctx, page);
     if (!limit || !page.path)
         return rip_status::ok;
-    if (!strokes_as_hairlines(ctx, page))
+    if (has_hard_edges(ctx, page) || !strokes_as_hairlines(ctx, page))
         return fill_path(ctx, page, page.path, fill_rule::stroke);
     path_stroke_outline(ctx, page.path);
     const device_box& box = page.path->box;
@@ -347,12 +406,17 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
     if (compositor* to = compositor_of(ctx, page)) {
-        const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
-            return paint_glyphs(ctx, w, *limit, run, paint);
-        });
-        if (const region* bounds = glyphs_bbox_region(ctx, run))
-            to->fill_cover(*bounds);
-        return status;
+        const size_t together = to->knocks_out_text() ? run.size() : 1;
+        for (; !run.empty(); run = run.subspan(together)) {
+            const glyph_run mark = run.first(together);
+            const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+                return paint_glyphs(ctx, w, *limit, mark, paint);
+            });
+            if (const region* bounds = glyphs_bbox_region(ctx, mark))
+                to->fill_cover(*bounds);
+            RETURN_IF_FAILED(status);
+        }
+        return rip_status::ok;
     }
     return each_writer(page, [&](band_writer* w) {
         region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each
@@ -638,7 +702,14 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     const output_callbacks& device = page.callbacks;
     page_params* params = ctx->gs->page_device;
     switch (code) {
+    case control::aliased_begin:
+        ++page.hard_edges;
+        return rip_status::ok;
+    case control::aliased_end:
+        --page.hard_edges;
+        return rip_status::ok;
     case control::marks_end:
+        page.hard_edges = 0;
         if (page.composited && page.composited->active)
             RETURN_IF_FAILED(page.composited->finish(ctx));
         if (!std::exchange(page.keeps_caches, false))

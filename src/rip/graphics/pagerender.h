@@ -51,6 +51,7 @@ struct page_state : page_output {
     std::vector<uint8_t> format_masks;
     bool keeps_caches = false; // marks_end means nothing: the band is painted once more
     bool spot_image = false;
+    int32_t hard_edges = 0;   // so many brackets of control::aliased_begin are open
     float precise_above = 50; // images with more pixels for each sample are placed precisely
 };
 

@@ -242,6 +242,18 @@ private:
         static_cast<void>(dev_control(ctx, control::type3_capture_end));
     }
 
+    // The strings of a text object are one mark, unless its state says otherwise.
+    rip_status join_text_group(rip_context* ctx) const {
+        pdf_exec_state& state = job->state;
+        if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
+            return rip_status::ok;
+        bool grouped = false;
+        const rip_status status = pdf_begin_knockout(ctx, state, grouped);
+        if (grouped)
+            state.flags |= exec_text_group;
+        return status;
+    }
+
     rip_status end_bracket(rip_context* ctx) {
         return std::exchange(bracketed, false) ? accepted(dev_control(ctx, control::type3_procedure_end))
                                                : rip_status::ok;
@@ -256,6 +268,8 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
+            if (!invisible)
+                RETURN_IF_FAILED(join_text_group(ctx));
             if (job->data().shown_by) {
                 next = postscript;
                 return pdf_mark_colour(ctx, state, 0);
@@ -263,7 +277,8 @@ private:
             next = job->data().type3 ? drawn_run : fill_colour;
             if (job->data().type3)
                 return dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
-            return fills && strokes ? pdf_begin_knockout(ctx, state, in_group) : rip_status::ok;
+            return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_knockout(ctx, state, in_group)
+                                                                        : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
@@ -392,6 +407,7 @@ private:
         if (!dev_text_possible(ctx))
             return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint())));
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        rip_status result = rip_status::ok; // It is `again` if a device has something to run first, as for a shading.
         for (const text_job::run& r : runs_to_paint()) {
             const std::span<const shown_glyph> own = glyphs_of({&r, 1});
             rip_status status = send_run(ctx, r, invisible, dict.get(), own);
@@ -399,8 +415,10 @@ private:
                 status = text_fill(ctx, own);
             if (failed(status))
                 return status;
+            if (status == rip_status::again)
+                result = status;
         }
-        return rip_status::ok;
+        return result;
     }
 
     rip_status outlines(rip_context* ctx, run_list runs, rip_path* path, bool clips) const {

@@ -116,6 +116,9 @@ public:
     static constexpr size_t room = 100;
     std::vector<instruction> code;
     std::vector<std::vector<double>> arrays;
+    // A program may leave more than it is asked for, and then its results are the topmost values. Those of a document's
+    // function are the lowest ones.
+    bool results_on_top = false;
 
     std::span<const std::byte> program() const override { return std::as_bytes(std::span(code)); }
 
@@ -161,7 +164,8 @@ protected:
         }
         if (n < static_cast<size_t>(outputs))
             return rip_status::stackunderflow;
-        std::copy_n(stack.begin(), outputs, out);
+        const auto results = static_cast<size_t>(outputs);
+        std::copy_n(&stack[results_on_top ? n - results : 0], results, out);
         return rip_status::ok;
     }
 
@@ -509,6 +513,7 @@ std::shared_ptr<const function> procedure_compile(rip_context* ctx, const ps_arr
     auto f = std::make_shared<calculator_function>();
     f->domain = std::move(domain);
     f->outputs = outputs;
+    f->results_on_top = true;
     const size_t inputs = f->domain.size();
     if (inputs + operands.size() > calculator_function::room / 2)
         return nullptr;

@@ -43,6 +43,10 @@ rip_status choose_notation(xlat_job& job, const xlat_space& space, xlat_colour& 
         }
     } else if (space.is_separation("All")) {
         colour.form = notation::registration;
+    } else if (const xlat_resource* hifi = xlat_hifi_resource(job, space)) {
+        colour.form = notation::hifi;
+        colour.resource = hifi;
+        colour.values = {job.spaces.hifi_tint.value_or(colour.values[0])};
     } else if (const xlat_resource* spot = xlat_spot_resource(job, space)) {
         colour.form = notation::spot;
         colour.resource = spot;
@@ -194,6 +198,9 @@ void xlat_put_colour(const xlat_job& job, const xlat_colour* from, const xlat_co
     case notation::spot:
         out << xlat_number{to.values[0], 3, false} << xlat_string{to.resource->custom_colours[0].name} << prefix
             << "cc";
+        break;
+    case notation::hifi:
+        out << xlat_string{to.resource->custom_colours[0].name} << xlat_number{to.values[0]} << prefix << "hfc";
         break;
     case notation::space:
         if (!space_in_force)

@@ -10,7 +10,7 @@ struct pattern_record;
 
 // A colour in the form in which it is written.
 struct xlat_colour {
-    enum class notation : uint8_t { none, device, registration, spot, space };
+    enum class notation : uint8_t { none, device, registration, spot, hifi, space };
 
     notation form = notation::none;          // It is `none` for a coloured pattern and for the caller's colour.
     const xlat_resource* resource = nullptr; // This defines the spot colour or the colour space.

@@ -302,6 +302,7 @@ private:
 
     bool is_indexed() const { return given->family == xlat_family::indexed; }
     bool is_level1_spot() const { return options.level == 1 && written->is_named(); } // Its 0 is full ink.
+    bool is_hifi() const { return options.level > 1 && written->hifi; }
     bool is_two_level() const { return placed.source_bits == 1 && placed.ncomps == 1; }
 
     const xlat_image_options& class_options() const {
@@ -471,10 +472,12 @@ private:
 
     // A spot colour's procedure on the page selects the colour itself; `spot` gets its name then.
     void select_space(const xlat_writer& writer, xlat_text& out, xlat_uses& uses, std::string* spot) const {
-        const xlat_resource* resource = writer.plate || !spot ? nullptr : xlat_spot_resource(job, *written);
+        const xlat_resource* resource = nullptr;
+        if (!writer.plate && spot)
+            resource = is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
         if (resource) {
             uses.need(*resource);
-            *spot = written->colorants[0];
+            *spot = resource->custom_colours[0].name;
         } else if (options.level == 1) {
             xlat_note_process_colours(writer.plate ? 1 : written->components(), uses);
         } else if (written->family == xlat_family::cie && !writer.plate) {
@@ -528,6 +531,7 @@ private:
             writer.set_intent(placed.intent);
         if (stream.samples)
             select_space(writer, writer.out, writer.uses, canvas.is_captured() || mask ? nullptr : &call.spot);
+        call.is_hifi = !call.spot.empty() && is_hifi();
         writer.set_matrix(canvas.from_engine(square));
         if (stream.samples)
             xlat_put_image(writer, call);

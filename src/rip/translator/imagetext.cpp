@@ -20,6 +20,8 @@ void note_needs(const xlat_options& options, const xlat_image_call& call, xlat_u
         uses.need_level(3);
     if (!call.spot.empty())
         uses.need(xlat_part::custom_colour_images);
+    if (call.is_hifi)
+        uses.need(xlat_part::hifi_colour_images);
     uses.cmyk_extension |= options.level == 1 && (call.samples->format.components > 1 || !call.spot.empty());
 }
 
@@ -94,6 +96,8 @@ const char* procedure_of(const xlat_image_call& call) {
     default:
         if (call.mask || call.is_stencil)
             return call.mask ? "mskimg3" : "msk";
+        if (call.is_hifi)
+            return "hfimg";
         return call.spot.empty() ? "img" : "ccimg";
     }
 }

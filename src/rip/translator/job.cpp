@@ -80,7 +80,8 @@ rip_status write_page_file(xlat_job& job, const xlat_page& page, const xlat_uses
     }
     std::string name;
     RETURN_IF_FAILED(place.plate.is_error() ? place.plate.status() : plane_file_name(job.ctx, place, name));
-    return write_own_file(job, device + name, page, uses, job.options.eps);
+    const std::string prefix = job.options.eps ? job.options.eps_directory.value_or("") : "";
+    return write_own_file(job, prefix + device + name, page, uses, job.options.eps);
 }
 
 rip_status open_document(xlat_job& job) {

@@ -81,10 +81,9 @@ void xlat_write_procsets(rip_context* ctx, const xlat_options& options, const xl
         {"Drun_custom_colour_blend_level3_emulation", custom && used(blends) && level3},
         {"Translator_custom_colour_image_level1", custom && used(custom_colour_images) && level1},
         {"Translator_custom_colour_image_level2", custom && used(custom_colour_images) && !level1},
-        // No mark calls these three, so only a prolog that has everything has them.
-        {"Translator_hifi_colour", custom && !uses},
-        {"Translator_hifi_colour_image_level2", custom && !uses},
-        {"Translator_type1_flex", !uses},
+        {"Translator_hifi_colour", custom && used(hifi_colours)},
+        {"Translator_hifi_colour_image_level2", custom && used(hifi_colour_images)},
+        {"Translator_type1_flex", !uses}, // No glyph calls it, so only a prolog that has everything has it.
         {"Translator_CIDFont", options.cid_fonts && used(cid_fonts)},
     };
     for (const auto& [name, wanted] : procsets)

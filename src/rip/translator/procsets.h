@@ -22,12 +22,14 @@ enum class xlat_part : uint8_t {
     type3_fonts,
     custom_colours,
     custom_colour_images,
+    hifi_colours,
+    hifi_colour_images,
     masked_images,
     execfunction,
     cid_fonts,
     type42_fonts,
 };
-inline constexpr size_t xlat_part_count = 12;
+inline constexpr size_t xlat_part_count = 14;
 
 // `uses` is what the whole document needs. It is null when that is not known yet; then every procedure set is written.
 void xlat_write_procsets(rip_context* ctx, const xlat_options& options, const xlat_uses* uses, xlat_text& out);

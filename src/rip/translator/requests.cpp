@@ -200,6 +200,24 @@ rip_status prepare_pattern_space(const request& r) {
     return xlat_prepare_space(r.job, space.get());
 }
 
+// tint xlathifitint -. The marks that follow have this tint of the high-fidelity colour that the program has selected.
+rip_status set_hifi_tint(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    float tint = 0;
+    if (!ps_get_float(*r.ctx->op, &tint))
+        return rip_status::typecheck;
+    r.job.spaces.hifi_tint = std::clamp(tint, 0.0F, 1.0F);
+    ps_pop(r.ctx);
+    return rip_status::ok;
+}
+
+// - xlathifiimage -. The next image is in a high-fidelity colour, which its space tells as well.
+rip_status check_hifi_space(const request& r) {
+    std::shared_ptr<const xlat_space> space;
+    RETURN_IF_FAILED(xlat_space_of(r.job, r.ctx->gs->colour, space));
+    return space->hifi ? rip_status::ok : rip_status::limitcheck;
+}
+
 // ----- the job
 
 // path xlatepsfile -
@@ -267,6 +285,8 @@ constexpr struct {
     {"xlatendepsfile", [](const request& r) { return xlat_end_eps_file(r.job); }},
     {"xlatendjob", end_job},
     {"xlatepsfile", begin_eps_file},
+    {"xlathifiimage", check_hifi_space},
+    {"xlathifitint", set_hifi_tint},
     {"xlatsetpdf", note_pdf},
 };
 

@@ -10,9 +10,10 @@ namespace {
 constexpr struct {
     std::string_view dictionary, key, ending;
 } kinds[xlat_kind_count] = {
-    {"Transiccspaces", "/S", "\n;\n"}, {"Transspots", "", ""},           {"Transspaces", "/S", ";\n"},
-    {"Transtones", "/HT", ";\n"},      {"Transtransfers", "/TR", "!\n"}, {"Transforms", "/F", ""},
-    {"Transfunctions", "/FN", ";\n"},  {"Transpatterns", "/P", ";\n"},   {"Transimages", "/Imd", ";\n"},
+    {"Transiccspaces", "/S", "\n;\n"}, {"Transspots", "", ""},           {"Transhifis", "", ""},
+    {"Transspaces", "/S", ";\n"},      {"Transtones", "/HT", ";\n"},     {"Transtransfers", "/TR", "!\n"},
+    {"Transforms", "/F", ""},          {"Transfunctions", "/FN", ";\n"}, {"Transpatterns", "/P", ";\n"},
+    {"Transimages", "/Imd", ";\n"},
 };
 
 } // namespace

@@ -25,8 +25,8 @@ std::optional<size_t> xlat_process_index(std::string_view colorant);
 
 // The kinds stand in the order in which their dictionaries are written. The definition of a resource may refer to the
 // kinds before its own.
-enum class xlat_kind : uint8_t { icc_space, spot, space, halftone, transfer, form, function, pattern, image };
-inline constexpr size_t xlat_kind_count = 9;
+enum class xlat_kind : uint8_t { icc_space, spot, hifi, space, halftone, transfer, form, function, pattern, image };
+inline constexpr size_t xlat_kind_count = 10;
 
 // What a piece of text needs of the document around it.
 struct xlat_uses {

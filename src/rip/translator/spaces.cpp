@@ -40,6 +40,32 @@ std::optional<xlat_inks> linear_inks_of(const function& tint) {
     return inks;
 }
 
+std::optional<xlat_hifi_colour> read_hifi(rip_context* ctx, ps_value tint) {
+    const ps_value described = numbered_entry(tint, 1);
+    if (numbered_entry(tint, 0) != ps_name_intern(ctx, "HIFI") || !ps_is_array(described))
+        return std::nullopt;
+    constexpr uint32_t inks_begin = 4;
+    const auto text = [ctx](ps_value value) {
+        const ps_value name = ps_to_name(ctx, value);
+        return std::string(name.is_name() ? ps_name_chars(ctx, name) : std::string_view());
+    };
+    const std::span<const ps_value> items(*described.as<ps_array>());
+    xlat_hifi_colour colour;
+    if (items.size() <= inks_begin)
+        return std::nullopt;
+    for (size_t i = 0; i < inks_begin; ++i)
+        if (!ps_get_unit_float(items[i], &colour.equivalent[i]))
+            return std::nullopt;
+    for (const ps_value ink : items.subspan(inks_begin, items.size() - inks_begin - 1)) {
+        float value = 0;
+        if (!ps_is_array(ink) || !ps_get_unit_float(numbered_entry(ink, 1), &value))
+            return std::nullopt;
+        colour.inks.emplace_back(text(numbered_entry(ink, 0)), value);
+    }
+    colour.name = text(items.back());
+    return colour.name.empty() ? std::nullopt : std::optional(std::move(colour));
+}
+
 // ----- duotones
 
 // The caller's reference, or an error. It takes references of its own to the items.
@@ -110,6 +136,8 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
     if (tint.is_error())
         return tint.status();
     RETURN_UNLESS_OK(job.spaces.procedures.find(job.ctx, {tint, space.ranges, outputs}, space.tint));
+    if (space.family == xlat_family::separation)
+        space.hifi = read_hifi(job.ctx, space.item(3));
     // Spots are defined while their dictionary is the current one, where these names would hide what is called there.
     const bool hides_procedure =
         space.is_separation("end") || space.is_separation("fcc") || space.is_separation("findcmykcustomcolor");
@@ -252,7 +280,7 @@ bool is_written(const xlat_job& job, const xlat_space& space, std::span<const xl
     if (space.family == xlat_family::cie)
         return options.cie && (options.level == 3 || space.components() < 4);
     if (space.components() == 1)
-        return space.is_named() && (options.level >= 2 || space.linear_inks);
+        return space.is_named() && (options.level >= 2 || space.linear_inks || space.hifi);
     // A tint transform with more inputs can't be held in a table.
     constexpr size_t most_sampled = 12;
     return options.devicen && space.components() <= most_sampled;
@@ -271,6 +299,7 @@ const xlat_space& xlat_device_space(size_t components) {
 }
 
 rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
+    job.spaces.hifi_tint.reset();
     if (const int code = cspace_classify(job.ctx, space); code >= 0 && code & int{cspace_pattern})
         space = beneath_pattern(space);
     if (!ps_is_array(space))

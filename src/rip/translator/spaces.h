@@ -19,6 +19,15 @@ using xlat_components = std::array<float, xlat_most_components>;
 
 enum class xlat_family : uint8_t { device, cie, separation, devicen, indexed };
 
+// A colour that a program describes by process inks, and by further inks that a host with the plates may use instead.
+// Its Separation space has a tint transform that begins with /HIFI and [cyan magenta yellow black [ink value] ...
+// name].
+struct xlat_hifi_colour {
+    std::string name;
+    xlat_inks equivalent;
+    std::vector<std::pair<std::string, float>> inks;
+};
+
 // A colour space of the job. The record is used only while the job's array is in use, and so may refer to it.
 struct xlat_space {
     xlat_family family = xlat_family::device;
@@ -30,13 +39,15 @@ struct xlat_space {
     std::vector<std::string> colorants;
     std::shared_ptr<const function> tint;
     bool is_duotone = false; // The job's tint transform needs an operand that the output would not give it.
+    std::optional<xlat_hifi_colour> hifi;
     std::optional<xlat_inks> linear_inks; // A Separation's tint transform may only scale these inks.
     std::vector<float> lookup;            // An Indexed space has the base's components for each entry.
     int32_t profile = 0;                  // The space was made from the profile of this number.
 
     // This caches the same space with the profile that it was last used with in the place of its device space.
     mutable std::pair<int32_t, std::shared_ptr<const xlat_space>> over_profile;
-    mutable const xlat_resource *resource = nullptr, *spot = nullptr; // They are made when they are first needed.
+    mutable const xlat_resource *resource = nullptr, *spot = nullptr,
+                                *hifi_resource = nullptr; // They are made when they are first needed.
 
     size_t components() const { return ranges.size(); }
     bool is_named() const { return !colorants.empty(); }
@@ -60,6 +71,7 @@ struct xlat_spaces {
     std::shared_ptr<ps_holder> duotone_tint;                     // This procedure was last made to sample a duotone.
     std::map<std::string, xlat_inks, std::less<>> declared_inks; // The job's comments gave these equivalents.
     std::map<std::string, std::pair<xlat_inks, const xlat_resource*>, std::less<>> spots;
+    std::optional<float> hifi_tint; // The program has asked for this tint of its high-fidelity colour.
     std::set<std::string, std::less<>> transformed_spots; // The page device asks for process colours in their place.
     std::map<xlat_digest, int32_t> profile_numbers;
     std::vector<xlat_profile> profiles; // Profiles are numbered from 1.
@@ -101,6 +113,8 @@ private:
 
 // Defines the spot colour of a Separation space. Returns null if the space is not written as a spot colour.
 const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space);
+// Defines the high-fidelity colour that the space stands for. Returns null if it stands for none.
+const xlat_resource* xlat_hifi_resource(xlat_job& job, const xlat_space& space);
 // Defines a space that is neither a device space nor Indexed.
 rip_status xlat_space_resource(xlat_job& job, const xlat_space& space, const xlat_resource*& resource);
 

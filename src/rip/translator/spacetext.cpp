@@ -242,6 +242,26 @@ const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space) 
     return space.spot;
 }
 
+const xlat_resource* xlat_hifi_resource(xlat_job& job, const xlat_space& space) {
+    if (space.hifi_resource || !space.hifi)
+        return space.hifi_resource;
+    xlat_text text;
+    for (const float ink : space.hifi->equivalent)
+        text << xlat_real{ink} << ' ';
+    for (const auto& [ink, value] : space.hifi->inks)
+        text << xlat_string{ink} << xlat_real{value} << ' ';
+    text << space.hifi->inks.size() << xlat_string{space.hifi->name} << "fhc\n";
+    const auto [resource, is_new] = job.resources.find_or_add(xlat_kind::hifi, xlat_digest_of(text));
+    if (is_new) {
+        resource->definition << text;
+        resource->uses.need(xlat_part::custom_colours);
+        resource->uses.need(xlat_part::hifi_colours);
+        resource->custom_colours.push_back({space.hifi->name, space.hifi->equivalent});
+    }
+    space.hifi_resource = resource;
+    return resource;
+}
+
 rip_status xlat_space_resource(xlat_job& job, const xlat_space& space, const xlat_resource*& resource) {
     if (!space.resource)
         RETURN_IF_FAILED(space.is_named() ? define_named(job, space) : define_cie(job, space));
