@@ -223,10 +223,13 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     }
 }
 
-void CDrunInstance::checkForErrors(bool strict) {
-    // A program may catch the interrupt with "stopped", and go on without what it was doing.
+void CDrunInstance::throwIfAborted() const {
     if (m_interrupted)
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
+}
+
+void CDrunInstance::checkForErrors(bool strict) {
+    throwIfAborted();
     switch (m_context->job) {
     case rip::job_state::flushing:
     case rip::job_state::finished:

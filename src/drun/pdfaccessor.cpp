@@ -325,12 +325,13 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream
     const std::vector<ps_value> filters = getFilters(stream);
     if (filters.empty() || filters.front() == stopFilter)
         return getRawStream(stream);
-    // The most common kind is decoded when somebody reads it.
+    // The most common kind is decoded when somebody reads it, and without the engine unless the user prefers that.
     const auto has = [stream](ps_value key) {
         const ps_value value = ps_dict_get(stream->dictionary, key);
         return value != ps_no_value && !value.is_null();
     };
-    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n))
+    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n) &&
+        dizGetEnv("DV_USE_INTERPRETER_FOR_FLATE").empty())
         return IInputStream::createFlateDecoder(m_factory, getRawStream(stream), false);
     const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
     shared_ptr<IInputStream> data;

@@ -7,6 +7,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/flateinputstream.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
@@ -49,6 +50,25 @@ protected:
 };
 
 } // namespace
+
+TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
+    const CEDLString packed("\x78\x01\x01\x02\0\xfd\xff"
+                            "ab\x01\x26\0\xc4",
+                            13);
+    for (const bool byEngine : {false, true}) {
+        setenv("DV_USE_INTERPRETER_FOR_FLATE", byEngine ? "1" : "", 1);
+        open(with(onePage,
+                  {{1, "<< /Type /Catalog /Pages 2 0 R /Data 8 0 R >>"}, {8, stream(packed, "/Filter /FlateDecode")}}));
+        const shared_ptr<IPDFObjectStore> store = m_assembly->getDocument(0)->getObjectStore();
+        const auto object = dynamicCast<IPDFStream>(store->resolve(asDictionary(store->getRoot())->get("Data")));
+        ASSERT_TRUE(object);
+        EXPECT_EQ(bool(getZlibSource(object->getInputStream(), root.get())), !byEngine);
+        CEDLString data;
+        IInputStream::readAllToString(object->getInputStream(), data);
+        EXPECT_EQ(data, "ab");
+    }
+    unsetenv("DV_USE_INTERPRETER_FOR_FLATE");
+}
 
 TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
     const shared_ptr<IDocument> document =

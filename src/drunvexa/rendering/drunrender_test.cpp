@@ -9,13 +9,17 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
+#include "common/libpack/imagecodec.h"
 #include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
+
+#include <malloc.h>
 
 #include <algorithm>
 #include <cmath>
@@ -290,6 +294,31 @@ TEST_F(Renderer, developersAreToldWhatWasRefused) {
     EXPECT_EQ(refuse(parameters), "Unsupported space for rendering!");
     EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
     setDebugCallback(nullptr, nullptr);
+}
+
+// A server renders for weeks.
+TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    shared_ptr<IImageFrameWriter> writer;
+    const shared_ptr<IDOMImage> image = IDOMRawImage::create(root.get(), writer, rgb, 1, 1, 8, 96, 96, eECNone);
+    const uint8_t orange[] = {255, 128, 0};
+    writer->writeScanLine(orange, sizeof orange);
+    writer->flush();
+    page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, {0, 0, 12, 6}));
+    const float black[] = {0, 0, 0};
+    page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 6, 6}),
+                                           IDOMSolidColorBrush::createFromValues(root.get(), rgb, 0.5f, black)));
+    const auto countUsedBytes = [] {
+        const struct mallinfo2 info = mallinfo2();
+        return int64_t(info.uordblks + info.hblkhd);
+    };
+    int64_t before = 0;
+    for (int round = 0; round < 12; ++round) {
+        if (round == 4)
+            before = countUsedBytes();
+        renderPixels(rgb, {0, 0, 12, 6}, 600, 300);
+    }
+    EXPECT_LT(countUsedBytes() - before, 1 << 20);
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

@@ -29,7 +29,7 @@ uint64_t memory_for_new_list(rip_context* ctx) {
 
 rip_status form_open(rip_context* ctx, dev_node* node) {
     rip_status error = rip_status::ok;
-    display_list* list = dl_list_new(ctx, ctx->config->display_list_spill_file, &error);
+    display_list* list = dl_form_list_new(ctx, &error);
     if (!list)
         return error;
     node->data = list;

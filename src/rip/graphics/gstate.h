@@ -279,6 +279,8 @@ rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask);
 // Tells whether a table changes nothing. Such a table is dropped unless `keep` is set.
 bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep);
 void gs_transfer_default_update(rip_context* ctx, gstate* gs);
+// Gives the current state the transfer functions that another one had. The answer `again` means that frames must run.
+rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures);
 
 // Each bit stands for one parameter of a line_state.
 enum line_diff : uint32_t {

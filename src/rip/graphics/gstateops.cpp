@@ -312,6 +312,16 @@ ps_value classify_procedure(ps_value v) {
 
 constexpr uint32_t transfer_tables = 0x1FF000;
 
+rip_status use_new_procedures(rip_context* ctx, uint32_t tables) {
+    gstate* gs = ctx->gs;
+    if (tables == transfer_tables)
+        gs->state_flags |= state_spots_use_first_transfer;
+    if (rip_status status = gs_params_invalidate(ctx, gs, tables); status != rip_status::ok)
+        return status;
+    ++ctx->colour->transfers_set;
+    return colour_chain_setup(ctx);
+}
+
 rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* const> targets, uint32_t tables) {
     gstate* gs = ctx->gs;
     if (gs->device_flags & dev_no_transfer)
@@ -326,12 +336,7 @@ rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* co
     }
     for (size_t i = 0; i < targets.size(); ++i)
         replace_operand(ctx, *targets[i], ps_ref(procedure[operands == 1 ? 0 : i]));
-    if (tables == transfer_tables)
-        gs->state_flags |= state_spots_use_first_transfer;
-    if (rip_status status = gs_params_invalidate(ctx, gs, tables); status != rip_status::ok)
-        return status;
-    ++ctx->colour->transfers_set;
-    const rip_status status = colour_chain_setup(ctx);
+    const rip_status status = use_new_procedures(ctx, tables);
     if (!failed(status))
         ps_pop(ctx, operands);
     return status;
@@ -570,6 +575,15 @@ rip_status setgstate(rip_context* ctx) {
 }
 
 } // namespace
+
+rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures) {
+    gstate* gs = ctx->gs;
+    if (gs->transfer == procedures || gs->device_flags & dev_no_transfer)
+        return rip_status::ok;
+    for (size_t i = 0; i < procedures.size(); ++i)
+        replace_operand(ctx, gs->transfer[i], ps_ref(procedures[i]));
+    return use_new_procedures(ctx, transfer_tables);
+}
 
 rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target) {
     if (!source->record)

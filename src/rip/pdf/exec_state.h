@@ -155,6 +155,8 @@ struct pdf_exec_state {
     ps_value running_operator{rip_status::ok};
     // This is the stream's own coordinate system, to which its patterns are relative.
     rip_matrix pattern_ctm;
+    // The stream began with these transfer functions, and so do the cells of its patterns. The state holds references.
+    std::array<ps_value, 4> pattern_transfer{};
     // This dictionary holds the patterns that the stream has used so far, by name. The state holds a reference to it.
     ps_value patterns{rip_status::ok};
 

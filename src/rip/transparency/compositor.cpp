@@ -754,7 +754,8 @@ std::vector<band_writer>& compositor::begin_image() {
     const channels& space = *top()->space;
     const size_t width = static_cast<size_t>(band.x1 - band.x0 + 3) / 4 * 4,
                  plane = width * static_cast<size_t>(band.y1 - band.y0);
-    image_pixels.need(plane * space.all.size() + 4);
+    if (const size_t needed = plane * space.all.size() + 4; image_pixels.size < needed)
+        image_pixels = take_best_buffer(spare, needed);
     image_writers.assign(space.all.size(), {});
     for (size_t c = 0; c < space.all.size(); ++c) {
         band_writer& w = image_writers[c];
