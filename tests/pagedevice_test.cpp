@@ -236,6 +236,23 @@ TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
     EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
 }
 
+// The process plates stand in for a spot colour, but its ink is printed once.
+TEST_F(PageDevice, SimulatedSpotColoursReplaceTheirOwnInkAndMixWithOthers) {
+    EXPECT_EQ(
+        run(device("fileband;bits=32;format=vexaraw") +
+            "<< /SimulateOverprint true >> setuserparams true setoverprint /ink { [/Separation 3 -1 roll "
+            "/DeviceCMYK { 0 exch 0 0 }] setcolorspace setcolor } def "
+            "1 /Rose ink 0 0 6 4 rectfill 0.4 /Rose ink 2 0 6 4 rectfill 0.4 /Pink ink 4 0 4 2 rectfill showpage"),
+        "");
+    const std::string pixels = file("All").substr(rawHeader);
+    // The planes lie in the order black, cyan, magenta, yellow.
+    const auto magenta = [&](size_t x, size_t y) { return static_cast<uint8_t>(pixels[4 * (y * 8 + x) + 2]); };
+    EXPECT_EQ(magenta(0, 0), 255);
+    for (size_t x : {2, 5, 7})
+        EXPECT_EQ(magenta(x, 0), 102) << x;
+    EXPECT_EQ(magenta(5, 3), 163); // 1 - 0.6 * 0.6
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})

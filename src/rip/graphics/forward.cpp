@@ -90,7 +90,6 @@ rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node)
 
 rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node) {
     node = find(node, &dev_class::image_data, 0);
-
     return node ? node->dev.image_data(ctx, image, node) : rip_status::ok;
 }
 

@@ -144,6 +144,24 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
     return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
+// Spot colours take the place of older marks in the same ones.
+rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, bool stroke) {
+    gstate* gs = ctx->gs;
+    if (compositor_of(ctx, page))
+        return paint_shape(ctx, page, shape, stroke);
+    const uint32_t flags = gs->paint_flags;
+    std::vector<spot_marks::part> parts;
+    rip_status status = page.spots.begin_mark(ctx, page.writers, shape, gs->colour, flags & paint_merge, parts);
+    for (const spot_marks::part& part : parts) {
+        gs->paint_flags = part.merges ? flags | paint_merge : flags & ~paint_merge;
+        if (!failed(status) && !part.area->empty())
+            status = paint_shape(ctx, page, part.area, stroke);
+        ps_unref(ctx, part.area);
+    }
+    gs->paint_flags = flags;
+    return status;
+}
+
 // Marks with hard edges cover whole pixels of an output that averages several of the device's.
 bool has_hard_edges(const rip_context* ctx, const page_state& page) {
     return page.hard_edges > 0 && ctx->gs->page_device->band_granule > 1 && !ctx->gs->erasing();
@@ -217,7 +235,7 @@ rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is
         return rip_status::VMerror;
     const ps_holder held(ctx, kept);
     RETURN_IF_FAILED(follow_spots(ctx, page, kept, gs->colour));
-    return kept->empty() ? rip_status::ok : paint_shape(ctx, page, kept, stroke);
+    return kept->empty() ? rip_status::ok : paint_over_spots(ctx, page, kept, stroke);
 }
 
 rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_rule rule) {
@@ -360,11 +378,30 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     return collector.status;
 }
 
+// Under simulated overprint, text over or in spot colours is painted like any other shape.
+rip_status fill_glyph_shapes(rip_context* ctx, page_state& page, region* limit, glyph_run run) {
+    for (const placed_glyph& placed : run) {
+        if (!placed.glyph || !placed.glyph->height)
+            continue;
+        region* shape = glyph_to_region(ctx, placed.glyph, placed.x, placed.y);
+        if (!shape)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, shape);
+        region* inside = region_intersect(ctx, shape, limit, region_result::borrowed);
+        if (!inside)
+            return rip_status::VMerror;
+        RETURN_IF_FAILED(fill_shape(ctx, page, inside, true));
+    }
+    return rip_status::ok;
+}
+
 rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    const page_state& page = state_of(node);
+    page_state& page = state_of(node);
     region* limit = limits(ctx, page);
     if (!limit || run.empty())
         return rip_status::ok;
+    if (ctx->params.simulate_overprint && (page.spot_area || sep_has_spots(ctx, ctx->gs->colour)))
+        return fill_glyph_shapes(ctx, page, limit, run);
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
@@ -449,9 +486,11 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
             page.image.planes = &to->begin_image();
         return rip_status::ok;
     }
-    rip_status status = each_writer(page, [&](band_writer* w) {
-        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
-    });
+    rip_status status = page.spots.forget(ctx, inside);
+    if (!failed(status))
+        status = each_writer(page, [&](band_writer* w) {
+            return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
+        });
     if (!failed(status) && ctx->params.simulate_overprint && image->kind != image_kind::stencil)
         status = find_spots_beneath(ctx, page, colour_of(ctx, image));
     if (failed(status))
@@ -600,6 +639,7 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
     for (region* r :
          {page->shape, page->image.clip, page->image.over_spots, page->spot_area, page->page_clip, page->band_region})
         ps_unref(ctx, r);
+    page->spots.clear(ctx);
     if (page->callbacks.close)
         page->callbacks.close(ctx, page.get());
     page_free_writers(ctx, *page);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "rip/graphics/page.h"
+#include "rip/graphics/spotmarks.h"
 #include "rip/images/image.h"
 #include "rip/raster/band_writer.h"
 
@@ -31,6 +32,7 @@ struct page_state : page_output {
 
     // Under SimulateOverprint this counted region holds the pixels whose last fill or image had spot colours.
     region* spot_area = nullptr;
+    spot_marks spots; // what those marks were painted on
 
     struct {
         bool open = false;
