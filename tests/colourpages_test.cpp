@@ -61,6 +61,8 @@ const std::string interpreted =
     "[/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
     "0.0722 0.9505] /DecodeABC [{1 dict begin /x exch def x 0.04045 le {x 12.92 div} {x 0.055 add 1.055 div 2.4 exp} "
     "ifelse end} bind dup dup] >>]";
+const std::string linear = "[/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 "
+                           "0.7152 0.1192 0.1805 0.0722 0.9505] >>]";
 const std::string lab = "-100 100 -100 100 0.9642 1 0.8249 0 0 0 dommakelabcsa";
 
 TEST_F(ColourPages, ColoursOfEverySpace) {
@@ -237,6 +239,17 @@ TEST_F(ColourPages, NamedColorants) {
     const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
     EXPECT_NE(converted[0], 102); // the profiles differ
     EXPECT_EQ(converted[3], 255);
+
+    // A rendering dictionary that gives sRGB is known as such; others give the device's own colours.
+    const auto rendering = [](const std::string& encode) {
+        return "<< /ColorRenderingType 1 /WhitePoint [0.9505 1 1.089] /RangeLMN [0 2 0 2 0 2] /MatrixABC [3.2406 "
+               "-0.9689 0.0557 -1.5372 1.8758 -0.2040 -0.4986 0.0415 1.0570] /TransformPQR [{4 {exch pop} repeat} "
+               "bind dup dup] /EncodeABC [{" +
+               encode + "} bind dup dup] >> setcolorrendering ";
+    };
+    const std::string encode = "dup 0.0031308 le {12.92 mul} {0.416667 exp 1.055 mul 0.055 sub} ifelse";
+    EXPECT_EQ(paint(true, rendering(encode) + srgb + " setcolorspace 0.4 1 1 setcolor"), converted);
+    EXPECT_EQ(paint(true, rendering("") + linear + " setcolorspace 0.4 1 1 setcolor")[0], 102);
 
     // A device link takes the place of the two profiles. This one changes nothing.
     cmsToneCurve* straight = cmsBuildGamma(nullptr, 1);

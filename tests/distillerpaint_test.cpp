@@ -247,6 +247,8 @@ TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {
          "1 4 8 [0 1 1 0 0 0] { currentfile 1 string readhexstring pop } dup dup true 3 colorimage\n"
          "FF 00 00 FF 00 00 FF 00 00 FF 00 00\n",
          "RRRR"},
+        {flate, // the rows lie side by side, and two of the four are missing
+         "[0 0.25 -4 0 4 0] concat 1 4 8 [0 1] <0000> 0 () /SubFileDecode filter row", "##.."},
         {flate, // both come from the job's file, the whole mask first
          "<< /ImageType 3 /InterleaveType 3 /DataDict 1 2 8 rgb currentfile /ASCIIHexDecode filter samples "
          "/MaskDict 1 2 1 [0 1] currentfile /ASCIIHexDecode filter samples >> image\n00 00> FF0000 FF0000>\n",

@@ -448,4 +448,113 @@ TEST(Library, fontsForTheDocumentSide) {
         smallPage);
 }
 
+// The document side's nodes, for these procedures: arrays that hold a procedure.
+const std::string nodes = R"(
+    /VexaDOMPaintNode { 0 get exec } def
+    /id { 1 0 0 1 0 0 } def /box { 0 0 8 8 } def /node [ { 0.4 setgray 0 0 8 8 rectfill } ] def
+    /square { newpath 0 0 moveto 8 0 lineto 8 8 lineto 0 8 lineto closepath } def
+    /grey [ /DeviceGray ] def
+    /flat << /FunctionType 2 /N 1 /Domain [ 0 1 ] /C0 [ 0.6 ] /C1 [ 0.6 ] >> def
+    /F { userdict /FontPtrMap get exch get } def
+    /ttf (%ttfont%n019002g_V8_1.ttf) def
+)";
+
+TEST(Library, spacesForTheDocumentSide) {
+    check(
+        {{"[ [ /Indexed [ /CIEBasedABC << /ICCIndex 7 >> ] 1 <00> ] [ /Separation /X [ /CIEBasedA << /ICCIndex 7 >> ] "
+          "{} ] /DeviceRGB ] { domspacecontainsicc = } forall",
+          "true true false"},
+         {"<< [ /CIEBasedABC << /ICCIndex 7 >> ] getDOMICCIndexParam >> /ICCBased get = "
+          "<< grey getDOMICCIndexParam >> length =",
+          "7 0"},
+         {"userdict /CSAHashMap << /a [ /X << /ICCIndex 1 >> ] /b grey >> put domclearcachediccspaces "
+          "userdict /CSAHashMap get { pop = } forall",
+          "b"},
+         {"[ [ 1 2 ] [ 3 4 ] ] dommakelookupproc 1.5 exch exec = =", "4 3"},
+         {"sGrayCSA setcolorspace 0 setcolor clippath fill dark", "true"},
+         {"true true setoverprintandmode currentoverprint = currentoverprintmode =", "true true"}},
+        smallPage + nodes);
+}
+
+TEST(Library, fontsOfTheDocumentSide) {
+    check({{"[ /ABCDEF+Helvetica /ABCdEF+Helvetica /ABCDEF-Helvetica ] { strippdftag = } forall",
+            "Helvetica ABCdEF+Helvetica ABCDEF-Helvetica"},
+           {"true null false 0 5 ttf (r) file (key) domdefinesimplefont /key F 0 get = "
+            "/key F 1 get dup /Encoding get 65 get = /CharStrings get wcheck = "
+            "0 /key F 10 6 domsetfont /key F 0 get = currentfont /FontMatrix get == "
+            "1 /key F 10 6 domsetfont currentfont /FontMatrix get == (ab) domsplitshowstring ==",
+            "5 .notdef false 6 [ 10 0 0 -10 0 0 ]  [ 0 -10 -10 0 0 0 ]  [ (a) (b) ]"},
+           {"/Helvetica null true 0 5 ttf (r) file (key) domdefineresidentfont "
+            "/key F 1 get dup /NewSubstFontName get = dup /Embedded get = /RestrictedFont get =",
+            "Helvetica false true"},
+           {"[ 1 2 ] false 0 5 (<< /FontType 3 /FontName /ABCDEF+Mine /FontMatrix matrix /FontBBox [ 0 0 1 1 ] "
+            "/Encoding [ /.notdef ] /BuildGlyph {} >>) (key) domdefinetype3font "
+            "/key F 1 get dup /FontName get = /XUID get ==",
+            "Mine [ 1 2 ]"},
+           {"null -1 null false false false true null false 0 5 ttf (r) file (key) domdefinecidfont "
+            "0 /key F 10 6 domsetfont <00410042> domsplitshowstring length = <0025> stringwidth pop 0 gt =",
+            "2 true"},
+           // Glyph 37 has a CID, glyph 48 hasn't.
+           {"<< /Registry (Adobe) /Ordering (Japan1) /Supplement 6 /InvCIDMap << 1 34 37 35 >> "
+            "/UnencodedRanges [ 2 36 38 65535 ] >> 4 <00112233445566778899> true /Helvetica true false true "
+            "[ [ 1 2 ] [ 1 3 ] ] false 0 5 ttf (r) file (key) domdefinecidfont "
+            "/key F 1 get 0 get /FDepVector get { dup /CIDSystemInfo get /Ordering get = /Embedded get = } forall "
+            "0 /key F 10 6 domsetfont <0030> stringwidth pop 0 gt =",
+            "Japan1 false Identity true true"}},
+          nodes);
+}
+
+TEST(Library, fauxStylesLeaveThePointAndAdvanceLikeTheirText) {
+    check({{"0 0 moveto (ab) 8 true true false domfauxshow currentpoint = = dark", "0 0 true"},
+           {"0 0 moveto (ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow currentpoint = =", "0 0"},
+           {"[ false true ] { 0 0 moveto (a) 8 3 -1 roll domfauxboldshow currentpoint pop (a) stringwidth pop sub abs "
+            "0.001 lt = } forall",
+            "true true"},
+           {"0 4 moveto 8 4 lineto 8 1 0 0 1 0 0 domCharPathStroke { currentpoint } stopped = dark", "true true"}},
+          smallPage + "/Helvetica 8 selectfont\n");
+}
+
+TEST(Library, patternsOfTheDocumentSide) {
+    check({{"id box 8 8 node setdomvisualbrushpattern clippath fill 1 pixel", "102"},
+           // The second one comes from the cache: its own node isn't painted.
+           {"1 id box 8 8 node null /k setDOMColoredTilingPatternBrush clippath fill 1 pixel "
+            "1 id box 8 8 [ { stop } ] null /k setDOMColoredTilingPatternBrush clippath fill 1 pixel "
+            "domcleartilingbrushcache /k lookupDOMTilingBrushCache =",
+            "102 102 false"},
+           {"0.2 setgray 1 id box 8 8 [ { 0 0 8 8 rectfill } ] null /k setDOMUncoloredTilingPatternBrush "
+            "clippath fill 1 pixel",
+            "51"},
+           {"0 1 1000 { dup addToDOMTilingBrushCache } for ensureDOMTilingBrushCacheExists "
+            "userdict /DOMTilingBrushCache get length =",
+            "0"},
+           {"square 2 box true id 0 false grey 0 0 8 0 0 1 true true flat /s setDOMType2ShadingPatternBrush 1 pixel "
+            "square id /s setDOMShading = 1 pixel domclearshadingbrushcache square id /s setDOMShading =",
+            "153 true 153 false"},
+           {"square 3 false id 0.3 1 false grey 4 4 0 4 4 1 0 1 false false flat null setDOMType3ShadingPatternBrush "
+            "1 pixel",
+            "76"},
+           {"square 1 false id 0 false grey 0 8 0 8 id << /FunctionType 0 /Domain [ 0 8 0 8 ] /Range [ 0 1 ] "
+            "/Size [ 1 1 ] /BitsPerSample 8 >> <99> domfinishtype0function /s setDOMType1ShadingPatternBrush 1 pixel",
+            "153"},
+           {"square 4 false id 0 true grey 8 8 8 -10 20 -10 20 0 1 6 true <00 0000 99 00 ff00 99 00 00ff 99> "
+            "false 0 false 0 /s setDOMType4567ShadingPatternBrush 1 pixel",
+            "153"},
+           {"square 5 false id 0 true grey 8 8 -10 20 -10 20 0 1 6 true <0000 99 ff00 99 00ff 99 ffff 99> "
+            "false 2 true 0 /s setDOMType4567ShadingPatternBrush 1 pixel",
+            "153"},
+           {"grey box true false node dompainttransparencygroup 1 pixel", "102"},
+           {"/Alpha box 0 false false node null null 1 domsetsoftmask 1 pixel", "102"},
+           {"<< /FormType 1 /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop 0 0 1 1 rectfill } >> 8 0 0 8 0 0 "
+            "domexectransformedform 1 pixel",
+            "0"}},
+          smallPage + nodes);
+}
+
+TEST(Library, stubsOfHostFonts) {
+    check({{"/Abc fontnametostring = (a\\(b) fontnametostring =", "/Abc (a\\(b) cvn"},
+           {"(%ram%source) (w) file dup (text) writestring closefile (%ram%source) (%ram%copy) copyfile "
+            "(%ram%copy) (r) file 9 string readstring pop =",
+            "text"}});
+}
+
 } // namespace

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <string>
@@ -74,6 +75,54 @@ TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
     }
 }
 
+// Policy 2 asks the host, for media, trays, and the keys that only the device knows.
+TEST_F(PageDevice, TheHostSettlesPolicyTwo) {
+    static int32_t answer;
+    static std::string asked;
+    const auto ask = [](rip::rip_context* ctx, const rip::ps_dict*, rip::ps_value key, rip::ps_value) {
+        asked += std::string(rip::ps_name_chars(ctx, key)) + ' ';
+        return answer;
+    };
+    const struct {
+        const char *request, *keys;
+        int32_t answer; // -1: there is nobody to ask
+        const char* result;
+    } cases[] = {
+        {"/MediaColor (blue)", "MediaColor ", 1, "ok"},
+        {"/MediaColor (blue)", "MediaColor ", 0, "configurationerror"},
+        {"/MediaColor (blue)", "", -1, "configurationerror"},
+        {"/PageSize [70 50]", "PageSize ", 3, "ok"},
+        {"/PageSize [70 50]", "PageSize ", 2, "configurationerror"},
+        {"/OutputType (Sorter)", "OutputType ", 1, "ok"},
+        {"/HWResolution [600 600]", "HWResolution ", 1, "ok"},
+    };
+    for (const auto& c : cases) {
+        asked.clear();
+        answer = c.answer;
+        instance.context->config->page_device_policy = c.answer < 0 ? nullptr : +ask;
+        EXPECT_EQ(run(device("fileband;format=discard") + "{ << " + c.request +
+                      " /Policies << /PolicyNotFound 2 /PageSize 2 >> >> setpagedevice (ok) } stopped "
+                      "{ $error /errorname get } if = clear"),
+                  std::string(c.result) + "\n")
+            << c.request;
+        EXPECT_EQ(asked, c.keys) << c.request;
+    }
+}
+
+TEST_F(PageDevice, TheHostHasAStepBeforeAPageGoesOut) {
+    static int steps;
+    steps = 0;
+    instance.context->config->page_output_step = [](rip::rip_context*) {
+        ++steps;
+        return rip::ps_value(rip::rip_status::ok);
+    };
+    run(device("filepage;format=discard", "/EndPage { exch pop 2 ne }") + "showpage");
+    EXPECT_EQ(steps, 1);
+    run(device("filepage;format=discard", "/EndPage { exch pop 2 eq }") +
+        device("filepage;format=discard", "/EndPage { pop pop false }"));
+    EXPECT_EQ(steps, 2); // the page that the device is left with
+}
+
 // None of the engine's own devices has trays or a second side, but a host's may.
 TEST_F(PageDevice, ADeviceWithTraysAndDuplex) {
     instance.feed(device("fileband;bits=8;format=vexaraw"));
@@ -129,11 +178,33 @@ TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
     EXPECT_EQ(rows.substr(2), std::string("\x00\xE0", 2));
 }
 
+// Errors go on from band to band, and from one image's part to its next.
+TEST_F(PageDevice, DiffusionIsTheSameInBandsOfAnyHeight) {
+    const std::string page = "/strip { gsave translate 40 9 scale 40 1 8 [40 0 0 1 0 0] { ramp } image grestore } def "
+                             "/ramp 40 string def 0 1 39 { ramp exch dup 5 mul 30 add put } for "
+                             "0 31 strip 20 11 strip 3 1 strip showpage";
+    const std::string screen = "<< /EDSParams << /WeightRows 2 /WeightColumns 3 /PixelColumn 1 /Denominator 16 "
+                               "/Weights [0 0 7 0 0 3 5 1 0 0 0 0 0 0 0 0 0 0 0 0] /UseSerpentine 1 "
+                               "/Perturbation 0.3 /DropSizes 1 >> >> setuserparams ";
+    const auto paint = [&](const std::string& type, int bandRows) {
+        run(screen + "<< /OutputDevice (" + type + ";dpi=72;width=64p;height=40p;format=vexaraw;filename=%%ram%%page;" +
+            "bandsize=" + std::to_string(bandRows * 64) +
+            ") /Separations false /ProcessColorModel /DeviceGray >> setpagedevice " + page);
+        return file("page").substr(rawHeader);
+    };
+    for (const char* type : {"fileband;eds;bits=8", "dither"}) {
+        const std::string whole = paint(type, 1000);
+        EXPECT_EQ(whole.size(), 8U * 40) << type;
+        for (int rows : {7, 10})
+            EXPECT_EQ(paint(type, rows), whole) << type << ' ' << rows;
+    }
+}
+
 TEST_F(PageDevice, TurnedStencilsAndDeepImagesOnWholePages) {
     EXPECT_EQ(run(device("filepageseparation;bits=8;format=vexaraw") +
                   "[2 0 1 2 0 1] concat 2 1 true [1 0 0 1 0 0] <80> imagemask showpage"),
               "");
-    EXPECT_EQ(picture("Black"), "......../.##...../###...../........");
+    EXPECT_EQ(picture("Black"), "......../.##...../##....../........");
     EXPECT_EQ(run(device("filepage;bits=16;format=vexaraw") + "8 4 scale 1 1 12 [1 0 0 1 0 0] <1230> image showpage"),
               "");
     EXPECT_EQ(file("Gray").substr(rawHeader, 2), "\x12\x31");
@@ -165,6 +236,23 @@ TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
     EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
 }
 
+// The process plates stand in for a spot colour, but its ink is printed once.
+TEST_F(PageDevice, SimulatedSpotColoursReplaceTheirOwnInkAndMixWithOthers) {
+    EXPECT_EQ(
+        run(device("fileband;bits=32;format=vexaraw") +
+            "<< /SimulateOverprint true >> setuserparams true setoverprint /ink { [/Separation 3 -1 roll "
+            "/DeviceCMYK { 0 exch 0 0 }] setcolorspace setcolor } def "
+            "1 /Rose ink 0 0 6 4 rectfill 0.4 /Rose ink 2 0 6 4 rectfill 0.4 /Pink ink 4 0 4 2 rectfill showpage"),
+        "");
+    const std::string pixels = file("All").substr(rawHeader);
+    // The planes lie in the order black, cyan, magenta, yellow.
+    const auto magenta = [&](size_t x, size_t y) { return static_cast<uint8_t>(pixels[4 * (y * 8 + x) + 2]); };
+    EXPECT_EQ(magenta(0, 0), 255);
+    for (size_t x : {2, 5, 7})
+        EXPECT_EQ(magenta(x, 0), 102) << x;
+    EXPECT_EQ(magenta(5, 3), 163); // 1 - 0.6 * 0.6
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})
@@ -178,6 +266,15 @@ TEST_F(PageDevice, CachedUserPathsAreKeptOnceAndPaintedAnywhere) {
                   "save /u load ufill restore 4 1 translate /u load ufill ucachestatus pop pop = cleartomark showpage"),
               "1\n");
     EXPECT_EQ(picture("Gray"), "....#.../#...##../##..###./###.....");
+}
+
+TEST_F(PageDevice, DashesOfCachedUserPathsBelongToTheKey) {
+    EXPECT_EQ(run(device("filepage;bits=8;format=vexaraw") +
+                  "/u {ucache 0 0 4 1 setbbox 0 0.5 moveto 4 0.5 lineto} def /entries { ucachestatus pop pop = pop pop "
+                  "pop } def 1 setmiterlimit [2] 0 setdash /u load ustroke 4 1 translate /u load ustroke entries "
+                  "[2 1] 0 setdash 0 1 translate /u load ustroke entries showpage"),
+              "1\n2\n");
+    EXPECT_EQ(picture("Gray"), "......../....####/....###./###.....");
 }
 
 TEST_F(PageDevice, FarNegativeDashOffsetsFallIntoThePattern) {

@@ -7,9 +7,14 @@
 #include "controller/streams/tempstore.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
+#include "drunvexa/pdfdoc/testobjects.h"
+#include "drunvexa/standardfonts.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/resources/domfontopentype.h"
 
 #include <gtest/gtest.h>
 
@@ -38,6 +43,22 @@ for page in pages:
         if "/Dest" in annotation:
             words += ["to", pages.index(get(annotation["/Dest"])[0]) + 1]
         print(*words)
+')";
+
+// A line for each configuration of layers: its name, the groups that it has on and off, and those that it lists.
+constexpr const char* listLayers = R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+properties = get(get(objects["trailer"]["value"]["/Root"])["/OCProperties"])
+def names(groups):
+    return "+".join(get(group)["/Name"][2:] for group in get(groups))
+print(names(properties["/OCGs"]))
+for configuration in [properties["/D"], *get(properties.get("/Configs", []))]:
+    configuration = get(configuration)
+    keys = ["/ON", "/OFF", "/Order"]
+    print(configuration.get("/Name", "-"), *(names(configuration.get(key, [])) or "none" for key in keys))
 ')";
 
 class PDFEditing : public testing::TestWithParam<bool> {
@@ -132,6 +153,16 @@ TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.picture(1), "....RR/....../....../......");
     EXPECT_EQ(file.picture(2), "....../....../....../RR....");
+
+    // A page that goes into another document takes its turned annotation along.
+    const shared_ptr<IDocumentAssembly> other = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+    });
+    other->getDocument(0)->appendPage(first, assembly->getDocument(0));
+    const PDFFile merged = write(other);
+    EXPECT_EQ(merged.picture(2), "....RR/....../....../......");
 }
 
 TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
@@ -177,6 +208,91 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
     EXPECT_EQ(file.run("pdfinfo -f 2 -l 2 $F | awk '/rot:/ { print $NF }'"), "90\n");
     EXPECT_EQ(file.run("qpdf --json --json-key=pagelabels $F | grep -c Cover"), "1\n");
     EXPECT_EQ(file.run("qpdf --show-attachment=note.txt $F"), "hello");
+}
+
+TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [5 0 R 6 0 R] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 3 1] /Contents 4 0 R /Resources "
+        "<< /Properties << /A 5 0 R /B 6 0 R >> >> >>",
+        stream("", "/OC /A BDC 1 0 0 rg 0 0 1 1 re f EMC /OC /B BDC 0 1 0 rg 1 0 1 1 re f EMC 0 0 1 rg 2 0 1 1 re f"),
+        "<< /Type /OCG /Name (shown) >>",
+        "<< /Type /OCG /Name (gone) >>",
+    });
+    const shared_ptr<IDocumentAssembly> other = open({
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [4 0 R] /D << /OFF [4 0 R] /Order [4 0 R] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+        "<< /Type /OCG /Name (foreign) >>",
+    });
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
+    const IOptionalContent::Groups groups = layers->getGroups();
+    layers->setDefaultState(groups[0], true);
+    layers->removeGroup(groups[1]);
+    const shared_ptr<IOptionalContentGroup> foreign = other->getDocument(0)->getOptionalContent()->getGroups()[0];
+    layers->addGroupFrom(foreign, other->getDocument(0));
+    const auto named = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    named->setName("Spare");
+    named->setOnGroups({foreign->getReference()});
+    layers->addConfiguration(named);
+    shared_ptr<IDOMNode> square = document->getPage(0)->editContent();
+    while (square->getLastChild())
+        square = square->getLastChild();
+    layers->applyGroupToNode(square, layers->createGroup("made", false));
+
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listLayers), "shown+foreign+made\n"
+                                    "- shown foreign+made foreign+made\n"
+                                    "u:Spare foreign none none\n");
+    EXPECT_EQ(file.picture(1), "RG.");
+}
+
+TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
+    const auto storeOf = [&](std::string_view text) {
+        const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());
+        const auto made = dynamicCast<IPDFDictionary>(PDFText(root.get(), text).read());
+        const auto dictionary = dynamicCast<IPDFDictionary>(store->getRoot());
+        for (uint32_t i = 0; i < made->getLength(); ++i)
+            dictionary->copyEntry(made, i);
+        return store;
+    };
+    const shared_ptr<IPage> page = IPage::create(root);
+    page->setContent(IDOMFixedPage::create(root.get(), 200, 100));
+    const shared_ptr<IDocument> document = IDocument::create(root);
+    document->appendPage(page);
+
+    // A field and a widget that shows it.
+    const shared_ptr<IPDFObjectStore> fieldStore = storeOf("<< /FT /Tx /T (name) /DA (0 0 1 rg /Helv 12 Tf) >>");
+    const shared_ptr<IPDFObjectStore> formStore = storeOf("<< /DA (0 g /Helv 12 Tf) >>");
+    const auto list = IPDFArray::create(0);
+    list->append(fieldStore->getRootReference());
+    dynamicCast<IPDFDictionary>(formStore->getRoot())->put("Fields", list);
+    const shared_ptr<IForm> form = IForm::create(root.get(), formStore, {fieldStore});
+    const shared_ptr<IFormField> field = form->getFields().at(0);
+    field->setValue("Grüße");
+    const auto widget = dynamicCast<IWidgetAnnotation>(IAnnotation::create(
+        root.get(), createInstance<IDOMCatalog>(root.get(), classid::CDOMCatalog),
+        storeOf("<< /Type /Annot /Subtype /Widget /Rect [10 10 110 30] /F 4 >>"), {0, 0, 150, 75}, 1));
+    ASSERT_TRUE(widget);
+    field->addWidget(widget);
+    document->setForm(form);
+    widget->createBasicAppearances(form, {}, IStandardFonts::create(root)->findBase35Font("Helvetica"), 0, 0);
+    page->addAnnotation(widget);
+
+    const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    document->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
+    document->getOptionalContent()->createGroup("layer", true);
+
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    assembly->appendDocument(document);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listAnnotations), "1 /Widget 10 10 110 30 b:4772fcdf65 True\n");
+    EXPECT_EQ(file.run(listLayers), "layer\n- layer none layer\n");
+    EXPECT_EQ(file.run("pdftotext $F - | head -1"), "Grüße\n");
 }
 
 TEST_P(PDFEditing, listsOfThePacketReachTheDocumentInformation) {

@@ -113,20 +113,24 @@ protected:
         return render(*open(PdfText(objects).withTable())->getPage(0));
     }
 
-    // The engine's own road, without the page model. The planes are as those of `render`.
-    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
-                                               const std::string& type = "fileband", const std::string& trailer = "") {
+    static constexpr size_t header = 48; // of a raw file
+
+    static std::string renderToFile(const Objects& objects, const std::string& setup, const std::string& type,
+                                    const std::string& trailer = "") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
         instance.runJob("<< /OutputDevice (" + type +
-                        ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
-                        "filename=%%temp%%page) >> setpagedevice " +
+                        ";dpi=288;width=320p;height=40p;format=vexaraw;filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
                         PdfText(objects).withTable(trailer));
         EXPECT_EQ(instance.takeOutput(), "");
-        const std::string file = instance.readFile("%temp%page");
-        constexpr size_t header = 48;
+        return instance.readFile("%temp%page");
+    }
+    // The engine's own road, without the page model. The planes are as those of `render`.
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
+                                               const std::string& type = "fileband", const std::string& trailer = "") {
+        const std::string file = renderToFile(objects, setup, type + ";bits=24", trailer);
         std::vector<uint8_t> pixels(3 * planeSize);
         EXPECT_EQ(file.size(), header + pixels.size());
         for (size_t i = 0; i < pixels.size() && header + i < file.size(); ++i)
@@ -354,6 +358,42 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     });
 }
 
+TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
+    // The glyph is a black square, two cells wide.
+    const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
+    const std::string oneString = "/A gs BT /B 30 Tf -12.84 Tc 0 -5 Td (nn) Tj ET",
+                      twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7);
+    checkBothRoads({
+        {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
+        {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
+        {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
+    });
+}
+
+TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
+    const auto page = onePage("/A gs" + overPage + "/B Do", {"<< /BM /Darken >>", image(4, 1, gray, "00FFFFFF")});
+    for (const char* type : {"fileband", "filepage"}) {
+        EXPECT_EQ(cellsOf(renderDirectly(page, "", type)), "KK......") << type;
+        EXPECT_EQ(cellsOf(renderDirectly(page, "<< /MaxTransparencyImageResolution 2 >> setuserparams ", type)),
+                  "kkkk....")
+            << type;
+    }
+
+    // The two bytes of a value are alike if it has only 8 bits.
+    const auto hasFineValues = [](const char* parameter) {
+        const std::string setup = "<< /Enable16BitTransparency " + std::string(parameter) + " >> setuserparams ";
+        const std::string file =
+            renderToFile(onePage("/A gs" + cells(0, 8), {"<< /ca 0.3 >>"}), setup, "fileband;bits=48");
+        bool fine = false;
+        for (size_t i = header; i + 1 < file.size(); i += 2)
+            fine |= file[i] != file[i + 1];
+        return fine;
+    };
+    EXPECT_TRUE(hasFineValues("true"));
+    EXPECT_FALSE(hasFineValues("false"));
+}
+
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
     const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
     const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
@@ -375,7 +415,7 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
     parameters.width = width;
     parameters.height = height;
-    for (int i = 0; i < 40; ++i)
+    for (int i = 0; i < 100; ++i)
         parameters.retainedSpots.push_back("Unused" + std::to_string(i));
     parameters.retainedSpots.push_back("Sky");
     std::vector<CFrameBufferInfo> planes(4 + parameters.retainedSpots.size());
@@ -419,6 +459,10 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
          "/A gs /Pattern cs /B scn" + cells(0, 2),
          {inverting, gradient("/Coords [0 0 20 0] /Function " + ramp("1 0 0", "1 0 0"))},
          "CC......"},
+        {"a tiling pattern, which is itself again after Q",
+         "q /A gs /Pattern cs /B scn" + cells(0, 2) + "Q /Pattern cs /B scn" + cells(2, 2),
+         {inverting, tiles("1 0 0 rg" + cells(0, 2))},
+         "CCRR...."},
         {"text", "/A gs 1 0 0 rg BT /B 10 Tf (a) Tj ET", {inverting, drawnFont(8), square}, "C......."},
         {"text that goes on",
          "1 0 0 rg BT /B 10 Tf (a) Tj /A gs (a) Tj ET",

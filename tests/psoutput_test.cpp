@@ -34,9 +34,9 @@ Objects document(const CEDLString& content, int pages = 1, const CEDLString& ent
         objects[i] = "<< /Type /Page /Parent 2 0 R /Contents 3 0 R " + entries + " >>";
         kids += std::to_string(i) + " 0 R ";
     }
-    objects[2] =
-        "<< /Type /Pages /Kids [" + kids + "] /Count " + std::to_string(pages) +
-        " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /ExtGState << /M << /BM /Multiply >> >> >> >>";
+    objects[2] = "<< /Type /Pages /Kids [" + kids + "] /Count " + std::to_string(pages) +
+                 " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /ExtGState << /M << /BM /Multiply >> "
+                 "/T << /TR << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >> >> >> >> >>";
     return objects;
 }
 
@@ -72,8 +72,10 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
         {"1 0 0 rg 0 0 1 2 re f", "", "R.../R..."},
         {"1 0 0 rg 0 0 2 2 re f", "/CropBox [1 0 4 1]", "R.."},
         {"1 0 0 rg 0 0 1 1 re f", "/Rotate 90", "R./../../.."},
+        {"q /T gs 0 1 1 rg 0 0 1 2 re f Q 0 1 0 rg 1 0 1 2 re f", "", "RG../RG.."},
         {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
         {"", "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
+        {"", "/Rotate 90 /Annots [<< /Subtype /Text /F 4 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
     };
     output->setParameter("TargetColorSpace", "DeviceRGB");
     for (const char* streaming : {"true", "false"})

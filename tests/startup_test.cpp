@@ -1,6 +1,7 @@
 // The product's own start-up library and job server: each case is a job of an instance that has just started.
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
+#include "rip/kernel/memory.h"
 #include "rip/kernel/romfs.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +17,7 @@ namespace {
 
 // An instance on the packed files and a memory device.
 struct Instance {
-    Instance() {
+    explicit Instance(void (*more)(rip_config&) = nullptr) : more(more) {
         static std::once_flag once;
         std::call_once(once, [] { (void)rip_init(); });
         const fs_device devices[] = {rom_device("%lib%"),
@@ -33,6 +34,8 @@ struct Instance {
                 config.message = config.error_output = [](rip_context* ctx, const char* text, size_t length) {
                     static_cast<Instance*>(ctx->config->host)->output.append(text ? text : "", length);
                 };
+                if (auto* more = static_cast<Instance*>(self)->more)
+                    more(config);
             },
             this);
         if (ctx && rip_start(ctx, devices) == 0)
@@ -49,6 +52,7 @@ struct Instance {
 
     rip_context* ctx = nullptr;
     std::string output;
+    void (*more)(rip_config&); // edits the configuration
 };
 
 const struct {
@@ -133,6 +137,58 @@ TEST(Startup, theHostHearsOfJobs) {
                   "4096\n");
     }
     EXPECT_EQ(heard, "mine nameless flushing destroyed");
+}
+
+TEST(Startup, copiedOperatorsAreFreed) {
+    Instance instance;
+    const std::string job = "1000 { /add load cvlit cvx 1 2 3 -1 roll exec pop } repeat";
+    instance.run(job);
+    const uint64_t before = mem_bytes_in_use(instance.ctx);
+    EXPECT_EQ(instance.run(job), "");
+    EXPECT_LT(mem_bytes_in_use(instance.ctx), before + 10000);
+}
+
+TEST(Startup, errorsCanGoToAFile) {
+    Instance instance([](rip_config& config) { config.error_file = "%ram%errors"; });
+    EXPECT_EQ(instance.run("(%stderr) (w) file dup (lost) writestring flushfile "
+                           "(%ram%errors) (r) file 9 string readstring pop ="),
+              "lost\n");
+}
+
+TEST(Startup, theHostShowsAndHidesLayers) {
+    const std::string job = R"(
+        << /OutputDevice (filepage;bits=8;format=tiff;dpi=72;width=8p;height=8p;filename=%%ram%%page)
+           /PageSize [ 8 8 ] >> setpagedevice
+        (%PDF-1.5
+1 0 obj <</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>> endobj
+2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 8]/Contents 4 0 R/Resources<</Properties<</L 5 0 R>>>>>> endobj
+4 0 obj <</Length 31>> stream
+/OC /L BDC 0 0 8 8 re f EMC    
+endstream endobj
+5 0 obj <</Type/OCG/Name\(L\)>> endobj
+trailer <</Root 1 0 R>>
+) << >> /ReusableStreamDecode filter PDFrun
+        (%ram%page) (r) file 9999 string readstring pop dup length 1 sub get =)";
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "\n255\n", Instance().run(job));
+    Instance instance([](rip_config& config) {
+        config.layer_visible = [](rip_context*, pdf_document*, ps_value, bool* visible) {
+            *visible = true;
+            return rip_status::handled;
+        };
+    });
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "\n0\n", instance.run(job));
+}
+
+TEST(Startup, memoryIsReportedOnRequest) {
+    EXPECT_EQ(Instance([](rip_config& config) { config.reserve_size = [] { return uint64_t{256} << 20; }; }).output,
+              "");
+    ASSERT_EQ(rip_shutdown(), rip_status::ok);
+    ASSERT_EQ(rip_init({.reports_memory = true}), rip_status::ok);
+    EXPECT_EQ(Instance([](rip_config& config) { config.reserve_size = [] { return uint64_t{256} << 20; }; }).output,
+              "Mem reserved for Drun = 256 MBytes\n");
+    ASSERT_EQ(rip_shutdown(), rip_status::ok);
+    ASSERT_EQ(rip_init(), rip_status::ok);
 }
 
 // Instances share the unpacked files and nothing else.

@@ -60,7 +60,7 @@ uint64_t CPageList::size() const {
 CPageList buildPageList(const std::vector<CPageRange>& ranges, uint32_t pageCount) {
     std::vector<std::pair<uint32_t, uint32_t>> ordered;
     for (const CPageRange& range : ranges)
-        ordered.push_back(std::minmax({range.first.value_or(1), range.last.value_or(pageCount)}));
+        ordered.push_back(std::minmax({range.first.value_or(1), range.last.value_or(UINT32_MAX)}));
     std::ranges::sort(ordered);
     std::vector<CPageList::Run> runs;
     uint64_t next = 1; // the first page that isn't listed yet

@@ -178,6 +178,7 @@ private:
     }
 
     void throwFailure() {
+        m_engine.throwIfAborted();
         if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
             return;
         m_engine.checkForErrors(true);

@@ -83,12 +83,18 @@ rip::fs_device layOver(const CEDLString& folder, const char* name) {
     return {.name = name, .mount = rip::emulated_mount, .parameter = folder.c_str(), .data = &builtIn};
 }
 
+// Such failures all have the same code. The message tells a developer which one it was.
+[[noreturn]] void failWithMessage(const char* function, const char* text) {
+    dizDebugMessage(function, text);
+    throwError(errUndefined);
+}
+
 // The engine starts with the first instance and ends with the process.
 void startEngine() {
     static std::once_flag once;
     std::call_once(once, [] {
         if (failed(rip::rip_init()))
-            throwError(errUndefined);
+            failWithMessage("DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
     });
 }
 
@@ -99,7 +105,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
-        throwError(errUndefined);
+        failWithMessage("DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
 }
 
 CDrunInstance::~CDrunInstance() {
@@ -155,9 +161,11 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
     m_started = true;
     m_context->dom = start.pageContext;
     m_context->capture = start.hostRecord;
-    if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
+    const bool starts = rip::rip_start(m_context, m_devices.data()) == 0;
+    if (!starts || failed(registerDOMOperators(m_context))) {
         m_running = false;
-        throwError(errUndefined);
+        failWithMessage("DIZ::CDrunInstance::startDrun",
+                        starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
     }
     runPostScript("");
 }
@@ -173,7 +181,6 @@ void CDrunInstance::endJob() {
     m_context->dom = nullptr;
     m_files.removeAllFiles();
     m_running = false;
-    m_interrupted = false;
     checkForErrors(true);
 }
 
@@ -216,7 +223,13 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     }
 }
 
+void CDrunInstance::throwIfAborted() const {
+    if (m_interrupted)
+        throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
+}
+
 void CDrunInstance::checkForErrors(bool strict) {
+    throwIfAborted();
     switch (m_context->job) {
     case rip::job_state::flushing:
     case rip::job_state::finished:

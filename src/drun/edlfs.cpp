@@ -1,6 +1,7 @@
 #include "drun/edlfs.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "rip/kernel/file.h"
 
 #include <algorithm>
@@ -39,8 +40,10 @@ public:
     }
 
     int64_t read(rip_context*, uint8_t* to, int64_t n) override {
-        if (!m_input)
+        if (!m_input) {
+            dizDebugMessage("DIZ::CEDLStreamFSFile::read", "Stream not readable!");
             return readFailed;
+        }
         return guarded(m_failure, readFailed, [&] {
             const int32_t got = m_input->read(to, int32_t(std::min<int64_t>(n, INT32_MAX)));
             if (got < 0)
@@ -94,7 +97,11 @@ public:
                                            rip_status* error) override {
         *error = rip_status::undefinedfilename;
         CEDLString failure;
-        return guarded(failure, std::unique_ptr<fs_handle>(), [&] { return open(CEDLString(name), mode); });
+        std::unique_ptr<fs_handle> handle =
+            guarded(failure, std::unique_ptr<fs_handle>(), [&] { return open(CEDLString(name), mode); });
+        if (!failure.empty()) // The engine only hears that there is no such file.
+            dizDebugMessage("DIZ::CEDLStreamFSFile::init", "Could not open stream!");
+        return handle;
     }
     rip_status status(rip_context* ctx, std::string_view name, rip::fs_status& status) override {
         rip_status error;
@@ -171,8 +178,10 @@ private:
 };
 
 void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name) {
-    if (!stream)
+    if (!stream) {
+        dizDebugMessage("DIZ::CEDLFS::setStreamForFile", "No stream!");
         throwError(errBadArguments);
+    }
     m_files[name] = stream;
 }
 

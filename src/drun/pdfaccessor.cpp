@@ -10,6 +10,7 @@
 #include "controller/isession.h"
 #include "controller/values/pvalue.h"
 #include "controller/streams/tempstore.h"
+#include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/documents/dommetadata.h"
@@ -324,12 +325,13 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream
     const std::vector<ps_value> filters = getFilters(stream);
     if (filters.empty() || filters.front() == stopFilter)
         return getRawStream(stream);
-    // The most common kind is decoded when somebody reads it.
+    // The most common kind is decoded when somebody reads it, and without the engine unless the user prefers that.
     const auto has = [stream](ps_value key) {
         const ps_value value = ps_dict_get(stream->dictionary, key);
         return value != ps_no_value && !value.is_null();
     };
-    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n))
+    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n) &&
+        dizGetEnv("DV_USE_INTERPRETER_FOR_FLATE").empty())
         return IInputStream::createFlateDecoder(m_factory, getRawStream(stream), false);
     const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
     shared_ptr<IInputStream> data;
@@ -454,7 +456,7 @@ bool CPdfObjectAccessor::isLinearized() const {
 
 void CPdfObjectAccessor::addCatalogMetadata(IDOMMetadata& metadata) const {
     char version[16];
-    std::snprintf(version, sizeof version, "%.1f", double(getVersion()));
+    dizSnprintf(version, sizeof version, "%.1f", double(getVersion()));
     setFileFact(metadata, "Version", version);
 
     const CDrunPtr catalog = getCatalog();

@@ -45,6 +45,7 @@ constexpr const char* jobSetUp = R"(<<
    /VexaOCMode true
    /FloatingPointPDFBBoxes true
    /DisablePSXObjects true
+   /PDFValidateCachedData true
 >> setuserparams
 <<
    /BeginPage { pop 1 setflat false setstrokeadjust }

@@ -30,6 +30,7 @@ namespace DIZ {
 namespace {
 
 constexpr const char* alphaSpot = "VEXAAlphaAsSpot";
+constexpr const char* unscreenable = "Unsupported number of base components!";
 
 const char* const processNames[] = {"Green", "Red", "Blue", "Gray", "Cyan", "Magenta", "Yellow", "Black"};
 
@@ -63,15 +64,6 @@ struct CProcess {
 };
 
 CProcess getProcess(const CRenderParameters& parameters) {
-    switch (parameters.colorSpace->getColorSpaceType()) {
-    case eColorSpacescRGB:
-    case eColorSpaceIndexed:
-    case eColorSpaceDeviceN:
-    case eColorSpaceLAB:
-        throwError(errUndefined);
-    default:
-        break;
-    }
     const uint32_t components = parameters.colorSpace->getNumComponents();
     switch (components) {
     case 1:
@@ -88,11 +80,20 @@ CProcess getProcess(const CRenderParameters& parameters) {
     }
 }
 
-void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParameters& parameters) {
+// The error codes are the same for many arguments. The message tells a developer which one was refused.
+[[noreturn]] void refuse(int32_t code, const char* operation, const char* reason) {
+    dizDebugMessage(operation, reason);
+    throwError(code);
+}
+
+void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& page,
+                     const CRenderParameters& parameters) {
     if (!page || !parameters.colorSpace || !parameters.width || !parameters.height ||
         uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height)
         throwError(errBadArguments);
-    if (parameters.antiAliasing > 15 || (parameters.depth != 8 && parameters.depth != 16))
+    if (parameters.antiAliasing > 15)
+        refuse(errBadArguments, operation, "Anti Aliased out of range (max 15)");
+    if (parameters.depth != 8 && parameters.depth != 16)
         throwError(errBadArguments);
     if (parameters.optionalContent && parameters.optionalContentEvent == DrunVexa::eOptionalContentNone)
         throwError(errBadArguments);
@@ -101,6 +102,18 @@ void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParamet
             throwError(errGeneral, "Internal Error: renderSeparatedPage() has a spot colorant that is both retained "
                                    "and dropped.");
     }
+    switch (parameters.colorSpace->getColorSpaceType()) {
+    case eColorSpacescRGB:
+    case eColorSpaceIndexed:
+    case eColorSpaceDeviceN:
+    case eColorSpaceLAB:
+        refuse(errUndefined, operation, "Unsupported space for rendering!");
+    default:
+        break;
+    }
+    if (parameters.alpha && (contains(parameters.retainedSpots, CEDLString(alphaSpot)) ||
+                             contains(parameters.processColorants, CEDLString(alphaSpot))))
+        refuse(errBadArguments, operation, "The specified Spot colour name VEXAAlphaAsSpot is reserved.");
 }
 
 Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
@@ -154,12 +167,12 @@ CEDLString getAddress(const CFrameBufferInfo& plane) {
     return address;
 }
 
-void requireProcessOnly(const CRenderParameters& parameters) {
+void requireProcessOnly(const char* operation, const CRenderParameters& parameters, const char* complaint) {
     if (!parameters.colorSpace || !parameters.retainedSpots.empty())
         throwError(errBadArguments);
     const uint32_t components = parameters.colorSpace->getNumComponents();
     if (components != 1 && components != 3 && components != 4)
-        throwError(errUndefined);
+        refuse(errUndefined, operation, complaint);
 }
 
 shared_ptr<IDOMImage> inverted(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
@@ -258,13 +271,15 @@ void CRenderJob::setTrueTypeNotDef(bool show) { m_engine.setTrueTypeNotDef(show)
 
 CRenderJob::CProfileFile CRenderJob::getProfileFile(const shared_ptr<IDOMICCProfile>& profile) {
     if (!profile)
-        throwError(errUndefined);
+        refuse(errUndefined, "DIZ::CDrunInstance::getProfileStreamAndNameForSpace", "Could not get profile!");
     // Equal profiles have equal names, however often they are bound.
     char name[32];
     snprintf(name, sizeof name, "%" PRIx64 ".icc", profile->hashOrThrow());
     const shared_ptr<IInputStream> stream = profile->getStream();
-    if (!stream)
+    if (!stream) {
+        dizDebugMessage("DIZ::CDrunInstance::getProfileStreamAndName", "Could not get stream from profile!");
         throwError(errBadColorSpace, "Could not obtain stream from an IDOMICCProfile");
+    }
     return {name, stream};
 }
 
@@ -320,8 +335,6 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     plates.order = plates.process.colorants;
     for (const CEDLString& spot : parameters.retainedSpots)
         plates.order.push_back(context.getPlateName(spot));
-    if (parameters.alpha && contains(plates.order, CEDLString(alphaSpot)))
-        throwError(errBadArguments);
     plates.names = plates.order;
     plates.names.insert(plates.names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
     if (parameters.alpha) {
@@ -398,7 +411,7 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
 void CRenderJob::renderSeparatedPageToFrameBuffers(const Monitor& monitor, const Page& page,
                                                    const std::vector<CFrameBufferInfo>& planes,
                                                    const CRenderParameters& parameters) {
-    checkParameters(page, parameters);
+    checkParameters("DIZ::CDrunInstance::renderSeparatedPageToFrameBuffers", page, parameters);
     const CPlates plates = choosePlates(parameters);
     const int32_t sampleBytes = parameters.depth / 8;
     CEDLString pixelStrides;
@@ -415,7 +428,7 @@ void CRenderJob::renderSeparatedPageToFrameBuffers(const Monitor& monitor, const
 
 void CRenderJob::renderPageToBuffer(const Monitor& monitor, const Page& page, const CFrameBufferInfo& pixels,
                                     bool reverseComponents, const CRenderParameters& parameters) {
-    requireProcessOnly(parameters);
+    requireProcessOnly("DIZ::CDrunInstance::renderPageToBuffer", parameters, "Unsupported number of components!");
     const uint32_t components = parameters.colorSpace->getNumComponents();
     if (parameters.depth != 8 || pixels.pixelStride < int32_t(components + parameters.alpha) ||
         pixels.rowStride < int64_t(pixels.pixelStride) * parameters.width)
@@ -429,8 +442,9 @@ void CRenderJob::renderPageToBuffer(const Monitor& monitor, const Page& page, co
 void CRenderJob::renderScreenedPageToBuffers(const Monitor& monitor, const Page& page,
                                              const std::vector<CFrameBufferInfo>& planes,
                                              const CRenderParameters& parameters, const CScreening& screening) {
-    checkParameters(page, parameters);
-    requireProcessOnly(parameters);
+    constexpr const char* operation = "DIZ::CDrunInstance::renderScreenedPageToBuffers";
+    checkParameters(operation, page, parameters);
+    requireProcessOnly(operation, parameters, unscreenable);
     if (parameters.bandRows)
         throwError(errBadArguments);
     const DrunVexa::CEDSHalftone* const diffusion = asErrorDiffusion(screening);
@@ -479,7 +493,7 @@ CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page
 
 CRenderJob::Images CRenderJob::renderSeparatedPage(const Monitor& monitor, const Page& page,
                                                    const CRenderParameters& parameters, uint32_t resolution) {
-    checkParameters(page, parameters);
+    checkParameters("DIZ::CDrunInstance::renderSeparatedPage", page, parameters);
     return drawIntoImages(monitor, page, parameters, choosePlates(parameters),
                           {getSeparationOptions(parameters), resolution});
 }
@@ -487,8 +501,9 @@ CRenderJob::Images CRenderJob::renderSeparatedPage(const Monitor& monitor, const
 CRenderJob::Images CRenderJob::renderScreenedPage(const Monitor& monitor, const Page& page,
                                                   const CRenderParameters& parameters, uint32_t resolution,
                                                   const CScreening& screening) {
-    checkParameters(page, parameters);
-    requireProcessOnly(parameters);
+    constexpr const char* operation = "DIZ::CDrunInstance::renderScreenedPage";
+    checkParameters(operation, page, parameters);
+    requireProcessOnly(operation, parameters, unscreenable);
     return drawIntoImages(monitor, page, parameters, choosePlates(parameters),
                           {getScreenedOptions(screening), resolution, true, &screening});
 }
@@ -496,7 +511,7 @@ CRenderJob::Images CRenderJob::renderScreenedPage(const Monitor& monitor, const 
 shared_ptr<IDOMImage> CRenderJob::renderPageToImage(const Monitor& monitor, const Page& page,
                                                     const CRenderParameters& parameters, uint32_t resolution,
                                                     const Page& mask) {
-    checkParameters(page, parameters);
+    checkParameters("DIZ::CDrunInstance::renderPageToImage", page, parameters);
     IDOMRecombineImage::Data data;
     data.imageType = eImageRendered;
     data.space = parameters.colorSpace;
@@ -529,9 +544,10 @@ shared_ptr<IDOMImage> CRenderJob::renderAntiAliasedPage(const Monitor& monitor, 
                                                         uint32_t samples) {
     CRenderParameters parameters = given;
     parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(m_factory);
-    checkParameters(page, parameters);
+    constexpr const char* operation = "DIZ::CDrunInstance::renderAntiAliasedPage";
+    checkParameters(operation, page, parameters);
     if (samples < 1 || samples > 16)
-        throwError(errBadArguments);
+        refuse(errBadArguments, operation, "Super sample size out of range (max 15)");
     const CStoredStreams file = bindOutput("out.raw");
     const CEDLString options =
         "antialiased;bits=24;format=vexaraw;filename=%%diz%%out.raw;filter=box;supersample=" + std::to_string(samples);

@@ -7,6 +7,7 @@
 #include "controller/losses.h"
 
 #include <array>
+#include <concepts>
 #include <optional>
 #include <vector>
 
@@ -32,6 +33,7 @@ class IAnnotationReference : public DIZ::IRCObject {
 public:
     static shared_ptr<IAnnotationReference> create(const CPDFFarReference& identity);
     virtual const CPDFFarReference& getIdentity() const = 0;
+    virtual void hash(uint64_t& state) const = 0; // Folds the identity into the state.
     bool equals(const shared_ptr<IAnnotationReference>& other) const {
         return other && other->getIdentity() == getIdentity();
     }
@@ -188,6 +190,10 @@ public:
 IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype);
 inline bool annotationPrints(uint32_t flags) {
     return (flags & (IAnnotation::eFlagPrint | IAnnotation::eFlagHidden)) == IAnnotation::eFlagPrint;
+}
+// Notes behave as if they had the NoRotate flag.
+inline bool annotationStaysUpright(IAnnotation& annotation) {
+    return annotation.getFlags() & IAnnotation::eFlagNoRotate || annotation.getType() == IAnnotation::eText;
 }
 inline constexpr DIZ::CLossKind lossAnnotation{"annotation is damaged and was left out",
                                                "annotations are damaged and were left out"};
@@ -347,8 +353,12 @@ public:
     virtual void setAlternateName(const CEDLString& name) = 0;
     virtual std::optional<Texts> getValue() = 0;
     virtual void setValue(const Texts& value) = 0;
+    template<std::convertible_to<CEDLString> Text> void setValue(const Text& text) { setValue(Texts{text}); }
     virtual std::optional<Texts> getDefaultValue() = 0;
     virtual void setDefaultValue(const Texts& value) = 0;
+    template<std::convertible_to<CEDLString> Text> void setDefaultValue(const Text& text) {
+        setDefaultValue(Texts{text});
+    }
     virtual std::optional<CEDLString> getDefaultAppearance() = 0;
     virtual void setDefaultAppearance(const CEDLString& appearance) = 0;
     virtual std::optional<eQuadding> getQuadding() = 0;

@@ -33,8 +33,8 @@ public:
                                              const shared_ptr<IPDFObjectStore>& store = nullptr);
 
     virtual shared_ptr<IEmbeddedFiles> clone() = 0;
-    virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getFiles() = 0;
-    virtual void addFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
+    virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getEmbeddedFiles() = 0;
+    virtual void addEmbeddedFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
     virtual shared_ptr<IPDFObjectStore> getUpdatedObjectStore() = 0; // It returns a copy.
     // Fills in names, types and relationships that are missing.
     virtual void normalizeFileSpecifications() = 0;

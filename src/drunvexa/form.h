@@ -26,10 +26,22 @@ public:
     virtual void addWidget(const shared_ptr<IAnnotationReference>& widget) = 0;
     virtual void removeWidget(const shared_ptr<IAnnotationReference>& widget) = 0;
     virtual void clearWidgets() = 0;
+    void addWidget(const shared_ptr<IWidgetAnnotation>& widget) { addWidget(referenceOf(widget)); }
+    void removeWidget(const shared_ptr<IWidgetAnnotation>& widget) { removeWidget(referenceOf(widget)); }
     // These search at any depth. The path gets the fields that lie between, starting with the one nearest to what was
     // found.
     virtual bool hasField(uint64_t id, Fields* path = nullptr) = 0;
     virtual bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path = nullptr) = 0;
+    bool hasField(const shared_ptr<IFormField>& field, Fields* path = nullptr);
+    bool hasWidget(const shared_ptr<IWidgetAnnotation>& widget, Fields* path = nullptr) {
+        return hasWidget(referenceOf(widget), path);
+    }
+
+protected:
+    // A null widget gives a null reference, which all functions refuse.
+    static shared_ptr<IAnnotationReference> referenceOf(const shared_ptr<IWidgetAnnotation>& widget) {
+        return widget ? widget->getReference() : nullptr;
+    }
 };
 
 class IFormField : public DIZ::IRCObject, public IFieldEntries, public IFieldHolder {
@@ -67,6 +79,7 @@ public:
     // These return the fields above, the nearest first. They throw for a field or widget that isn't in the form.
     virtual Fields getParentFields(const shared_ptr<IFormField>& field) = 0;
     virtual Fields getParentFields(const shared_ptr<IAnnotationReference>& widget) = 0;
+    Fields getParentFields(const shared_ptr<IWidgetAnnotation>& widget) { return getParentFields(referenceOf(widget)); }
 
     // These return what holds for a widget or field: its own entry, or else that of the nearest field above that has
     // one.

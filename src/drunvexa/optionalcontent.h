@@ -186,6 +186,7 @@ public:
     // Adds a group of another document, with what that document's default configuration says of it.
     virtual void addGroupFrom(const shared_ptr<IOptionalContentGroup>& group,
                               const shared_ptr<IOptionalContent>& source) = 0;
+    void addGroupFrom(const shared_ptr<IOptionalContentGroup>& group, const shared_ptr<IDocument>& source);
     virtual void addGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;
     virtual void removeGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;
     virtual void setDefaultConfiguration(const shared_ptr<IOptionalContentConfiguration>& configuration) = 0;

@@ -30,7 +30,7 @@ public:
     void setEvent(eEvent event) override {
         if (event < eView || event > eExport)
             throwError(errBadArguments);
-        m_event = eOptionalContentView + int32_t(event);
+        m_event = eOptionalContentEvent(eOptionalContentView + event);
         settingsChanged();
     }
     void setOptionalContent(Ref<IOptionalContent> content) override {
@@ -166,7 +166,7 @@ private:
         return nullptr;
     }
 
-    int32_t m_event = eOptionalContentView;
+    eOptionalContentEvent m_event = eOptionalContentView;
     shared_ptr<IOptionalContent> m_content;
     bool m_resolveAlternates = false;
 };

@@ -5,6 +5,7 @@
 #include "common/libcmm/builtinprofiles.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/isession.h"
+#include "controller/losses.h"
 #include "controller/streams/streamclasses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
@@ -14,6 +15,9 @@
 #include "dom/resources/domimagewriter.h"
 #include "dom/domtest.h"
 
+#include <cstdio>
+#include <cstdlib>
+#include <jpeglib.h>
 #include <png.h>
 #include <random>
 #include <tiffio.h>
@@ -437,6 +441,42 @@ TEST_F(ImagePacks, damagedFilesAreErrors) {
             decode(changed);
         }
     }
+}
+
+// Every scan of a progressive file has all rows, so what is cut off is only less sharp.
+TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
+    jpeg_compress_struct jpeg;
+    jpeg_error_mgr errors;
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    uint8_t* memoryOfFile = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&jpeg, &memoryOfFile, &size);
+    jpeg.image_width = jpeg.image_height = 64;
+    jpeg.input_components = 1;
+    jpeg.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&jpeg);
+    jpeg_simple_progression(&jpeg);
+    jpeg_start_compress(&jpeg, TRUE);
+    uint8_t row[64];
+    for (int y = 0; y < 64; ++y) {
+        for (int x = 0; x < 64; ++x)
+            row[x] = uint8_t(2 * (x + y) + (x * y) % 7);
+        JSAMPROW rows = row;
+        jpeg_write_scanlines(&jpeg, &rows, 1);
+    }
+    jpeg_finish_compress(&jpeg);
+    jpeg_destroy_compress(&jpeg);
+
+    const auto stream = memory({reinterpret_cast<const char*>(memoryOfFile), size - 200});
+    std::free(memoryOfFile);
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        const Picture picture = read(*createJPEGImageDecoder(factory, stream, nullptr)->openFrame(0));
+        EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16);
+    }
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(ImagePacks, domImagesWriteAndRead) {

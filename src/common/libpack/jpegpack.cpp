@@ -1,6 +1,7 @@
 // JPEG files through libjpeg-turbo: 8-bit gray, RGB or CMYK, without alpha.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/jpegmarkers.h"
+#include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domimage.h"
 
@@ -25,12 +26,15 @@ template<int32_t code> [[noreturn]] void jpegError(j_common_ptr jpeg) {
 void jpegMessage(j_common_ptr) {}
 
 // A file that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders
-// write it so.
+// write it so. A progressive file has all rows by then, if less sharp ones; its frame is told by a flag.
 void jpegWarning(j_common_ptr jpeg, int level) {
     auto& decoder = *reinterpret_cast<j_decompress_ptr>(jpeg);
-    if (level < 0 && jpeg->err->msg_code == JWRN_HIT_MARKER && decoder.unread_marker == JPEG_EOI &&
-        decoder.input_iMCU_row + 1 < decoder.total_iMCU_rows)
+    if (level >= 0 || jpeg->err->msg_code != JWRN_HIT_MARKER || decoder.unread_marker != JPEG_EOI ||
+        decoder.input_iMCU_row + 1 >= decoder.total_iMCU_rows)
+        return;
+    if (!decoder.progressive_mode)
         throwError(errImageDecode, "The image ends too early");
+    *static_cast<bool*>(jpeg->client_data) = true;
 }
 
 struct JPEGSource : jpeg_source_mgr {
@@ -102,6 +106,7 @@ public:
         m_errors.output_message = jpegMessage;
         m_errors.emit_message = jpegWarning;
         jpeg_create_decompress(&m_jpeg);
+        m_jpeg.client_data = &m_cutOff;
         try {
             m_jpeg.src = &m_source;
             start(factory, properties);
@@ -122,6 +127,8 @@ public:
             jpeg_start_decompress(&m_jpeg);
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
+        if (std::exchange(m_cutOff, false))
+            reportLoss({"A JPEG image is damaged; parts of it are wrong", nullptr});
         if (m_inverted)
             for (uint32_t i = 0; i < m_info.width * 4; ++i)
                 buffer[i] = uint8_t(~buffer[i]);
@@ -206,6 +213,7 @@ private:
     jpeg_decompress_struct m_jpeg = {};
     bool m_inverted = false;
     bool m_started = false;
+    bool m_cutOff = false; // The data of a progressive file end too early, and nobody has been told.
 };
 
 class CJPEGImageFrameWriter : public CImageFrameWriter {

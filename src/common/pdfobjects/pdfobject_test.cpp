@@ -125,6 +125,7 @@ TEST_F(PDFObjects, streamsGiveReadersOfTheirOwn) {
     first->skip(4);
     EXPECT_EQ(readOn(*first) + readOn(*second), "datathe data");
     EXPECT_EQ(stream->clone()->hash(), stream->hash());
+    EXPECT_EQ(IPDFString::createFromStream(stream->getInputStream(), false, false, 4)->getValue(), "data");
     auto empty = IPDFStream::create(factory, nullptr);
     EXPECT_EQ(errorOf([&] { empty->getInputStream(); }), errInvalidPDFObject);
     EXPECT_EQ(errorOf([&] { empty->clone(); }), errInvalidPDFObject);

@@ -112,6 +112,13 @@ bool IEDLTime::setTime(uint16_t hour, uint16_t minute, uint16_t second, uint16_t
     return true;
 }
 
+void IEDLTime::getTime(uint16_t& hour, uint16_t& minute, uint16_t& second, uint16_t& millisecond, int16_t& zoneSign,
+                       uint16_t& zoneHours, uint16_t& zoneMinutes) const {
+    std::tie(hour, minute, second, millisecond, zoneSign, zoneHours, zoneMinutes) =
+        std::tie(m_data.hour, m_data.minute, m_data.second, m_data.millisecond, m_data.zoneSign, m_data.zoneHours,
+                 m_data.zoneMinutes);
+}
+
 CEDLString IEDLTime::toISOString() const {
     const Data& t = m_data;
     char text[80];

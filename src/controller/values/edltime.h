@@ -29,6 +29,11 @@ public:
     bool setDay(uint16_t day);
     bool setTime(uint16_t hour, uint16_t minute, uint16_t second, uint16_t millisecond, int16_t zoneSign,
                  uint16_t zoneHours, uint16_t zoneMinutes);
+    uint16_t getYear() const { return m_data.year; }
+    uint16_t getMonth() const { return m_data.month; }
+    uint16_t getDay() const { return m_data.day; }
+    void getTime(uint16_t& hour, uint16_t& minute, uint16_t& second, uint16_t& millisecond, int16_t& zoneSign,
+                 uint16_t& zoneHours, uint16_t& zoneMinutes) const;
     const Data& getData() const { return m_data; }
 
     CEDLString toISOString() const;

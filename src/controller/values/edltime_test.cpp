@@ -77,3 +77,13 @@ TEST(EDLTime, zonesCrossDaysMonthsAndYears) {
     now->setToNow();
     EXPECT_EQ(now->compare(*timeFromISO("2024")), 1);
 }
+
+TEST(EDLTime, fieldsCanBeReadOneByOne) {
+    const auto time = timeFromISO("2024-03-05T10:20:30.250-04:45");
+    EXPECT_EQ(std::make_tuple(time->getYear(), time->getMonth(), time->getDay()), std::make_tuple(2024, 3, 5));
+    uint16_t hour, minute, second, millisecond, zoneHours, zoneMinutes;
+    int16_t zoneSign;
+    time->getTime(hour, minute, second, millisecond, zoneSign, zoneHours, zoneMinutes);
+    EXPECT_EQ(std::make_tuple(hour, minute, second, millisecond, zoneSign, zoneHours, zoneMinutes),
+              std::make_tuple(10, 20, 30, 250, -1, 4, 45));
+}

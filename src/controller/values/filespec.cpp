@@ -36,6 +36,8 @@ bool IFileSpecAsUrl::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* facto
 }
 
 const char* IFileSpecAsEmbeddedData::getRelationshipName(Relationship relationship) {
+    if (relationship < relationshipNone || size_t(relationship) >= std::size(relationshipNames))
+        throwError(errGeneral, "Invalid AFRelationship value");
     return relationshipNames[relationship];
 }
 

@@ -9,6 +9,18 @@
 
 namespace DIZ {
 
+const char* getInformationKeyOf(std::string_view coreProperty) {
+    static constexpr std::pair<std::string_view, const char*> keys[] = {{"title", "Title"},
+                                                                        {"creator", "Author"},
+                                                                        {"subject", "Subject"},
+                                                                        {"keywords", "Keywords"},
+                                                                        {"created", "CreationDate"}};
+    for (const auto& [property, key] : keys)
+        if (property == coreProperty)
+            return key;
+    return nullptr;
+}
+
 class CDOMMetadata : public IDOMMetadata {
 public:
     const CClassID& getClassID() const override { return classid::CDOMMetadata; }

@@ -25,6 +25,9 @@ public:
     virtual shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const = 0;
 };
 
+// Returns the key in ePDFInformation that means the same as a core property, or null if there is none.
+const char* getInformationKeyOf(std::string_view coreProperty);
+
 // An XML attribute of a foreign namespace. The XPS input keeps it so that the XPS output can write it back.
 class IDOMExtAttr : public IEDLObject {
 public:

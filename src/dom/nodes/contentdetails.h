@@ -45,13 +45,23 @@ public:
     static shared_ptr<IOptionalContentVisibilityExpression>
     create(const shared_ptr<IOptionalContentGroupReference>& group);
     static shared_ptr<IOptionalContentVisibilityExpression> create(eType type, const Operands& operands);
+    static shared_ptr<IOptionalContentVisibilityExpression> createAnd(const Operands& operands) {
+        return create(eAnd, operands);
+    }
+    static shared_ptr<IOptionalContentVisibilityExpression> createOr(const Operands& operands) {
+        return create(eOr, operands);
+    }
+    static shared_ptr<IOptionalContentVisibilityExpression>
+    createNot(const shared_ptr<IOptionalContentVisibilityExpression>& operand) {
+        return create(eNot, {operand});
+    }
 
     virtual shared_ptr<IOptionalContentVisibilityExpression> clone() const = 0;
     virtual eType getType() const = 0;
     // Only an eGroup expression has a group.
     virtual shared_ptr<IOptionalContentGroupReference> getGroup() const = 0;
     virtual const Operands& getOperands() const = 0; // The other types have operands.
-    virtual eUsageState evaluate(IOptionalContent& content, int32_t event) const = 0;
+    virtual eUsageState evaluate(IOptionalContent& content, eOptionalContentEvent event) const = 0;
 };
 
 // Tells which layers a piece of content belongs to. If there is a visibility expression, it alone decides.
@@ -61,20 +71,19 @@ public:
 
     // isVisible uses this `content` when it is given none. If both are null, everything is visible.
     static shared_ptr<IOptionalContentDetails>
-    create(const Groups& groups, int32_t policy = eMembershipAnyOn,
+    create(const Groups& groups, eMembershipPolicy policy = eMembershipAnyOn,
            const shared_ptr<IOptionalContentVisibilityExpression>& expression = nullptr,
            IOptionalContent* content = nullptr);
 
     virtual shared_ptr<IOptionalContentDetails> clone() = 0;
-    // The event is an eOptionalContentEvent. If `content` is null, the layers count as they were when these details
-    // were made.
-    virtual bool isVisible(int32_t event, const shared_ptr<IOptionalContent>& content) const = 0;
+    // If `content` is null, the layers count as they were when these details were made.
+    virtual bool isVisible(eOptionalContentEvent event, const shared_ptr<IOptionalContent>& content) const = 0;
     // A group is never listed twice.
     virtual void addGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual void removeGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual Groups getGroups() const = 0;
-    virtual int32_t getPolicy() const = 0;
-    virtual void setPolicy(int32_t policy) = 0;
+    virtual eMembershipPolicy getPolicy() const = 0;
+    virtual void setPolicy(eMembershipPolicy policy) = 0;
     // Returns null if there is none.
     virtual shared_ptr<IOptionalContentVisibilityExpression> getVisibilityExpression() const = 0;
     virtual void setVisibilityExpression(const shared_ptr<IOptionalContentVisibilityExpression>& expression) = 0;

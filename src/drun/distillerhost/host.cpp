@@ -212,7 +212,7 @@ dist_value CDistillerHost::convertLayers(const IOptionalContentDetails& details)
     }
     const shared_ptr<IOptionalContentVisibilityExpression> given = details.getVisibilityExpression();
     dist_value expression = given ? convertExpression(*given) : dist_value();
-    const int32_t policy = details.getPolicy();
+    const eMembershipPolicy policy = details.getPolicy();
     if (expression.is_null() && groups.empty())
         return {};
     if (expression.is_null() && groups.size() == 1 && (policy == eMembershipAllOn || policy == eMembershipAnyOn))
@@ -286,8 +286,9 @@ void CDistillerHost::object_replaced(const rip::dist_host_reference& identity, d
                                              {uint32_t(identity.number), uint32_t(identity.generation)}});
     if (found == m_storage->structureReferences.end() || !m_objects.try_emplace(found->second, &form).second)
         return;
-    // An object of the old file stays what it is: pages that aren't written may show it.
-    if (m_state.update && int32_t(found->second.objectNumber) >= m_state.update->size)
+    // An object of the old file stays what it is: pages that aren't written may show it. An appearance has its number
+    // already, by which its annotation names it.
+    if (m_state.update && form.number == 0 && int32_t(found->second.objectNumber) >= m_state.update->size)
         form.number = int32_t(found->second.objectNumber);
 }
 

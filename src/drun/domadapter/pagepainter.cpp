@@ -98,8 +98,10 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 co_await paintGroup(static_cast<IDOMGroup&>(*node));
             break;
         case eNodeTransparencyGroup:
-        case eNodeCanvas:
             co_await paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(*node));
+            break;
+        case eNodeCanvas:
+            co_await paintCanvas(static_cast<IDOMCanvas&>(*node));
             break;
         case eNodeFormInstance:
             // In a glyph that takes the text's colour a form looks different each time.
@@ -150,6 +152,17 @@ CPaintTask CPainter::paintGroup(IDOMGroup& group) {
     if (!clipIsEmpty())
         co_await paintNodes(group.firstChild());
     co_await leave(place);
+}
+
+// The edges of marks are soft where an output averages several pixels, unless the canvas asks for others.
+CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
+    const page_params* device = state().page_device;
+    const bool hardens = !m_page.output && canvas.getEdgeMode() == eEdgeAliased && device && device->band_granule > 1;
+    if (hardens)
+        check(dev_control(m_ctx, control::aliased_begin));
+    co_await paintTransparencyGroup(canvas);
+    if (hardens)
+        check(dev_control(m_ctx, control::aliased_end));
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {

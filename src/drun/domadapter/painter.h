@@ -56,6 +56,7 @@ private:
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
+    CPaintTask paintCanvas(IDOMCanvas& canvas);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);

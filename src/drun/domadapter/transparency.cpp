@@ -12,11 +12,10 @@ namespace DIZ::domadapter {
 
 namespace {
 
-bool takesAlphaAsShape(const IDOMNode& node) {
-    if (!node.hasProperties())
-        return false;
+bool isSet(const IDOMNode* node, std::string_view property, bool unlessGiven) {
     PValue value;
-    node.getProperty("AlphaIsShape", value);
+    if (!node || !node->hasProperties() || !node->getProperty(property, value))
+        return unlessGiven;
     return value.getBool() || value.getInt() != 0;
 }
 
@@ -39,7 +38,8 @@ CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, share
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
     m_page.transparency.mode = engineBlendMode(blendMode);
-    m_page.transparency.alpha_is_shape = node && takesAlphaAsShape(*node);
+    m_page.transparency.alpha_is_shape = isSet(node, "AlphaIsShape", false);
+    m_page.transparency.text_knockout = isSet(node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
     sendTransparency();

@@ -74,7 +74,7 @@ template<class F> void setPaint(CDomDvInstance& instance, F&& set) {
 
 // ----- marks
 
-rip_status takeColour(rip_context* ctx, int32_t, dev_node* node) {
+rip_status takeColour(rip_context* ctx, rip::dev_reason, dev_node* node) {
     if (ctx->gs->erasing() || !node->data || nodeOf(node).suppressMarks)
         return rip_status::ok;
     return withInstance(ctx, node, [ctx](CDomDvInstance& instance) {
@@ -82,12 +82,12 @@ rip_status takeColour(rip_context* ctx, int32_t, dev_node* node) {
     });
 }
 
-rip_status takePattern(rip_context* ctx, int32_t, rip::pattern_record* pattern, dev_node* node) {
+rip_status takePattern(rip_context* ctx, rip::dev_reason, rip::pattern_record* pattern, dev_node* node) {
     return withInstance(
         ctx, node, [pattern](CDomDvInstance& instance) { setPaint(instance, [&] { instance.setPattern(pattern); }); });
 }
 
-rip_status ignoreChange(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+rip_status ignoreChange(rip_context*, rip::dev_reason, dev_node*) { return rip_status::ok; }
 rip_status ignoreRegion(rip_context*, rip::region*, dev_node*) { return rip_status::ok; }
 
 rip_status takePath(rip_context* ctx, rip::rip_path* path, rip::fill_rule rule, dev_node* node) {
@@ -106,9 +106,9 @@ rip_status stroke(rip_context* ctx, dev_node* node) {
     return withInstance(ctx, node, [](CDomDvInstance& instance) { instance.paintPath(); });
 }
 
-rip_status changeClip(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status changeClip(rip_context* ctx, rip::dev_reason reason, dev_node* node) {
     return withInstance(ctx, node, [reason](CDomDvInstance& instance) {
-        if (reason == 0)
+        if (reason == rip::reason_setup)
             instance.clip();
         else if (reason == rip::reason_grestore)
             instance.grestore();

@@ -6,6 +6,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
+#include "controller/text/numbertext.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
@@ -92,7 +93,7 @@ void describe(const rip::rip_context* ctx, ps_value value, std::string& text, in
         text += rip::ps_name_chars(ctx, value);
     } else if (rip::ps_get_float(value, &number)) {
         char digits[32];
-        snprintf(digits, sizeof digits, "%.7g", double(number));
+        dizSnprintf(digits, sizeof digits, "%.7g", double(number));
         text += digits;
     }
 }
@@ -451,7 +452,7 @@ private:
         for (double w : white) {
             const std::string core = "{dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse}";
             char factor[32];
-            snprintf(factor, sizeof factor, "%.7g", w);
+            dizSnprintf(factor, sizeof factor, "%.7g", w);
             if (decode.size() > 1)
                 decode += ' ';
             decode += w == 1 ? core : "{" + core + " exec " + factor + " mul}";

@@ -170,7 +170,7 @@ namespace {
 
 constexpr int deepestExpression = 32;
 
-int32_t membershipOf(rip::ps_value policy) {
+eMembershipPolicy membershipOf(rip::ps_value policy) {
     switch (policy) {
     case "AllOn"_n:
         return eMembershipAllOn;

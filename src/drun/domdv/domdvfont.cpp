@@ -6,6 +6,7 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
+#include "controller/text/numbertext.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
@@ -109,7 +110,7 @@ CEDLString makeDescriptorProgram(const CDomDevice& device, const rip::ps_dict& d
         if (int64_t integer; rip::pdf_get_int(value.get(), &integer))
             snprintf(entry, sizeof entry, "/%s %lld", key, static_cast<long long>(integer));
         else if (rip::ps_get_float(value.get(), &real))
-            snprintf(entry, sizeof entry, "/%s %f", key, double(real));
+            dizSnprintf(entry, sizeof entry, "/%s %f", key, double(real));
         else
             entry[0] = 0;
         text += entry;
@@ -118,7 +119,7 @@ CEDLString makeDescriptorProgram(const CDomDevice& device, const rip::ps_dict& d
     const ps_holder box(ctx, device.getEntry(&descriptor, "FontBBox"_n));
     if (float b[4]; rip::pdf_get_numbers(ctx, device.getPdfDocument(), box.get(), b)) {
         char corners[220];
-        snprintf(corners, sizeof corners, "/FontBBox [ %f %f %f %f ] ", double(b[0]), double(b[1]), double(b[2]),
+        dizSnprintf(corners, sizeof corners, "/FontBBox [ %f %f %f %f ] ", double(b[0]), double(b[1]), double(b[2]),
                  double(b[3]));
         text += corners;
     }

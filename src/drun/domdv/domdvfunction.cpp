@@ -2,6 +2,7 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "controller/edlerror.h"
+#include "controller/text/numbertext.h"
 #include "dom/paint/domfunction.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/kernel/dict.h"
@@ -239,7 +240,7 @@ private:
                     ++at;
                 const CEDLString word(text.substr(start, at - start));
                 char* end = nullptr;
-                const double number = std::strtod(word.c_str(), &end);
+                const double number = dizStrtod(word.c_str(), &end);
                 const bool isNumber = end == word.c_str() + word.size() && !std::isalpha(uint8_t(word.back()));
                 open.back().push_back(isNumber ? IPDFObject::createNumber(number)
                                                : shared_ptr<IPDFObject>(IPDFOperator::create(word)));

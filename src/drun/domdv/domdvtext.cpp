@@ -318,6 +318,9 @@ shared_ptr<IDOMGlyphs> CDomDvInstance::createGlyphRun(const CTextRun& run) {
     }
     if (device.getAlphaIsShape())
         node->setProperty("AlphaIsShape", PValue(true));
+    // The glyphs of this run are composited with each other where they overlap.
+    if (device.hasTransparency() && !device.getTextKnockout())
+        node->setProperty("TextKnockout", PValue(false));
     if (run.overprint) {
         node->setOverprint(true);
         node->setOverprintMode(run.overprintMode);

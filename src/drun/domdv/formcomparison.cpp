@@ -57,7 +57,7 @@ bool compareGStateProperties(const IDOMNode& a, const IDOMNode& b) {
                (first.kind() == PValue::object && haveSameHash(first.getObject().get(), second.getObject().get()));
     };
     return (!a.hasProperties() && !b.hasProperties()) ||
-           (same("AlphaIsShape") && same("Flatness") && same("Smoothness") &&
+           (same("AlphaIsShape") && same("TextKnockout") && same("Flatness") && same("Smoothness") &&
             std::ranges::all_of(nodekey::deviceFunctions, same));
 }
 

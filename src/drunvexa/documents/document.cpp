@@ -274,14 +274,14 @@ void CDoc::setForm(const shared_ptr<IForm>& form) {
 CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>> CDoc::getEmbeddedFiles() {
     CEDLLock lock(m_lock);
     const shared_ptr<IEmbeddedFiles> files = completeMetadataLocked().embeddedFiles;
-    return files ? files->getFiles() : CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>>();
+    return files ? files->getEmbeddedFiles() : CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>>();
 }
 void CDoc::addEmbeddedFile(const shared_ptr<IFileSpecAsEmbeddedData>& file) {
     CEDLLock lock(m_lock);
     shared_ptr<IEmbeddedFiles>& files = getEditableDocumentLevelMetadata()->embeddedFiles;
     if (!files)
         files = IEmbeddedFiles::create(m_root.get());
-    files->addFile(file);
+    files->addEmbeddedFile(file);
 }
 std::vector<shared_ptr<INamedDestination>> CDoc::getNamedDestinations() {
     CEDLLock lock(m_lock);

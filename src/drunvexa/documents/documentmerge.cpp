@@ -54,7 +54,8 @@ public:
             throwError(errUndefined);
     }
 
-    // Parents first; the path leads to a node's parent.
+    // Parents first; the path leads to a node's parent. A node without an entry stands for a level that the outline
+    // skips, and adds nothing to the path.
     void merge(const shared_ptr<Node>& top) {
         struct Level {
             shared_ptr<Node> node;
@@ -66,17 +67,16 @@ public:
             Level& level = levels.back();
             const shared_ptr<Node> child = level.node->getChild(level.next++);
             if (!child) {
-                levels.pop_back();
-                if (!path.empty())
+                if (levels.size() > 1 && level.node->getValue())
                     path.pop_back();
+                levels.pop_back();
                 continue;
             }
-            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
-            if (!entry)
-                throwError(errUndefined);
-            path.push_back(entry);
-            if (leadsToPage(entry->getTarget()))
-                insert(path);
+            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
+                path.push_back(entry);
+                if (leadsToPage(entry->getTarget()))
+                    insert(path);
+            }
             levels.push_back({child, 0});
         }
     }
@@ -97,9 +97,7 @@ private:
             uint32_t place = parent->getChildCount();
             for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
                 const shared_ptr<Node> child = parent->getChild(i);
-                if (!child->getValue())
-                    throwError(errUndefined);
-                if (matches(*child->getValue(), *entry, isLast))
+                if (child->getValue() && matches(*child->getValue(), *entry, isLast))
                     node = child;
                 else if (place == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
                     place = i;
@@ -125,9 +123,7 @@ private:
 
     // Where a bookmark leads, or else the first below it that leads somewhere.
     uint32_t getPageIndex(const Node& node) {
-        if (!node.getValue())
-            throwError(errUndefined);
-        const shared_ptr<IDOMTarget> target = node.getValue()->getTarget();
+        const shared_ptr<IDOMTarget> target = node.getValue() ? node.getValue()->getTarget() : nullptr;
         if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
             return m_document.getPageIndexForDOMid(internal->getTargetID());
         if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {

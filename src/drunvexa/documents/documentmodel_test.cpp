@@ -195,6 +195,31 @@ TEST_F(DocumentModel, aPageWithoutASourceAnswersFromItsContent) {
     EXPECT_TRUE(page->clone()->hasContent());
 }
 
+TEST_F(DocumentModel, userUnitsBringLargePagesWithinTheLimitOfPDF) {
+    constexpr double limit = 14400;
+    const struct {
+        double width;
+        float unit; // 0: a file without user units can't have the page
+        float plain;
+    } cases[] = {{612, 1, 1}, {limit, 1, 1}, {limit * 1.5, 2, 0}, {limit * 2.5, 3, 0}};
+    const shared_ptr<IPage> page = IPage::create(root);
+    for (const auto& c : cases) {
+        page->setMediaBox({.left = 0, .bottom = 0, .top = 792, .right = c.width});
+        EXPECT_EQ(page->getUserUnit(false), c.unit) << c.width;
+        EXPECT_EQ(errorOf([&] { EXPECT_EQ(page->getUserUnit(true), c.plain); }), c.plain != 0 ? 0 : errPageTooLarge);
+    }
+}
+
+TEST_F(DocumentModel, metadataThatSomebodyElseHoldsStayAsTheyAre) {
+    const auto page = dynamicCast<CPage>(open(1, 1, false)->getDocument(0)->getPage(0));
+    page->setRotate(90);
+    const shared_ptr<CPageLevelMetadata> held = page->getPageLevelMetadata();
+    page->markMetadataShared();
+    page->setRotate(180);
+    EXPECT_EQ(held->boxes.rotate, 90);
+    EXPECT_EQ(page->getRotate(), 180);
+}
+
 TEST_F(DocumentModel, documentsLeaveAnAssembly) {
     const shared_ptr<IDocumentAssembly> assembly = open(3, 1, true);
     const shared_ptr<IDocument> first = assembly->getDocument(0), second = assembly->getDocument(1);
@@ -217,6 +242,12 @@ TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     EXPECT_EQ(errorOf([&] { store->resolve(reserved); }), errPDFObjectNotFound);
     store->setObject(IPDFInteger::create(7), reserved, false);
 
+    shared_ptr<IPDFArray> resolved = IPDFArray::create({shared_ptr<IPDFObject>(reserved), IPDFInteger::create(8)});
+    const shared_ptr<IPDFArray> given = resolved;
+    store->resolveArray(resolved);
+    EXPECT_EQ(resolved->getInteger(0) + resolved->getInteger(1), 15);
+    EXPECT_EQ(given->getType(0), ePDFReference);
+
     const shared_ptr<IPDFObjectStore> copy = store->clone();
     EXPECT_TRUE(copy->hasObject(store->getFarReference(reference)));
     const shared_ptr<IPDFReference> added = copy->addObject(IPDFInteger::create(1));
@@ -230,7 +261,7 @@ TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     EXPECT_FALSE(own.isRootDirty());
 }
 
-// The chapter has no target of its own; its sections lead to pages.
+// The chapter has no target of its own; its sections lead to pages, and lie two levels below it.
 TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);
     const auto outline = createInstance<IDOMOutline>(root.get(), classid::CDOMOutline);
@@ -249,8 +280,10 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
         return node;
     };
     const shared_ptr<Node> chapter = add(outline->getTree()->getRoot(), u"Chapter", 0);
+    const auto skippedLevel = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+    chapter->appendChild(skippedLevel);
     for (uint64_t page = 0; page < 4; ++page)
-        add(chapter, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
+        add(skippedLevel, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
     theirs->setOutline(outline);
     const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
     theirs->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));

@@ -11,17 +11,18 @@ namespace {
 
 class DocumentObjects : public PDFObjectTest {
 protected:
-    shared_ptr<IFileSpecAsEmbeddedData> file(const CEDLString& name) {
+    shared_ptr<IFileSpecAsEmbeddedData> file(const CEDLString& name,
+                                             int32_t relationship = IFileSpecAsEmbeddedData::relationshipSource) {
         IFileSpecAsEmbeddedData::Data data;
         data.fileName = name;
         data.subtype = "text/plain";
-        data.relationship = IFileSpecAsEmbeddedData::relationshipSource;
+        data.relationship = IFileSpecAsEmbeddedData::Relationship(relationship);
         data.stream = IInputStream::createFromMemory(factory, name.data(), int64_t(name.size()), true, false);
         return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
     }
     static CEDLString namesOf(IEmbeddedFiles& files) {
         CEDLString names;
-        for (const auto& embedded : files.getFiles())
+        for (const auto& embedded : files.getEmbeddedFiles())
             names += embedded->getFileName() + ' ';
         return names;
     }
@@ -38,9 +39,10 @@ protected:
 TEST_F(DocumentObjects, embeddedFilesStaySorted) {
     const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(factory);
     for (const char* name : {"m", "b", "z", "a", "n", "m", "r\xc3\xa9sum\xc3\xa9"})
-        files->addFile(file(name));
+        files->addEmbeddedFile(file(name));
+    EXPECT_EQ(errorOf([&] { files->addEmbeddedFile(file("odd", 9)); }), errGeneral);
     EXPECT_EQ(namesOf(*files->clone()), "a b m n r\xc3\xa9sum\xc3\xa9 z ");
-    const auto read = files->getFiles()[4];
+    const auto read = files->getEmbeddedFiles()[4];
     EXPECT_EQ(read->getSubtype(), "text/plain");
     EXPECT_EQ(read->getRelationship(), IFileSpecAsEmbeddedData::relationshipSource);
     CEDLString data;
@@ -55,7 +57,7 @@ TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
     EXPECT_EQ(namesOf(*files), "notes ");
     files->normalizeFileSpecifications();
     EXPECT_EQ(namesOf(*files), "notes embeddedfile ");
-    const auto completed = files->getFiles()[0];
+    const auto completed = files->getEmbeddedFiles()[0];
     EXPECT_EQ(completed->getSubtype(), "application/octet-stream");
     EXPECT_EQ(completed->getRelationship(), IFileSpecAsEmbeddedData::relationshipUnspecified);
 }

@@ -28,7 +28,7 @@ public:
         return copyStore();
     }
 
-    CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>> getFiles() override {
+    CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>> getEmbeddedFiles() override {
         CEDLLock lock(m_lock);
         CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>> files;
         walkNameTree(getDictionary(), [&](const CEDLString&, const shared_ptr<IPDFObject>& value) {
@@ -40,7 +40,7 @@ public:
         return files;
     }
 
-    void addFile(const shared_ptr<IFileSpecAsEmbeddedData>& file) override {
+    void addEmbeddedFile(const shared_ptr<IFileSpecAsEmbeddedData>& file) override {
         if (!file || file->getFileName().empty())
             throwError(errBadArguments);
         const auto data = dynamicCast<IInputStream>(file->getStream());

@@ -201,6 +201,7 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         return nullptr;
     const auto outline = createInstance<IDOMOutline>(m_factory, classid::CDOMOutline);
     outline->setLanguage(u"und");
+    outline->getTree()->getRoot()->setValue(createInstance<IDOMOutlineEntry>(m_factory, classid::CDOMOutlineEntry));
     using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
     struct Level {
         shared_ptr<Node> parent;

@@ -166,13 +166,13 @@ CPDFInputJob& CPDFSource::engineLocked() {
     return *m_engine;
 }
 
-// After an error the engine is in no state to go on; an abort leaves it usable.
+// After an error the engine is in no state to go on. The next call starts another one.
 template<class F> auto CPDFSource::withEngine(F&& call) {
     CEDLLock lock(m_engineLock);
     try {
         return call(engineLocked());
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errPanic && error.getErrorCode() != errAborted)
+        if (error.getErrorCode() != errPanic)
             m_engine.reset();
         throw;
     }

@@ -1,11 +1,13 @@
 // PDF files through the engine: what documents and pages say of themselves, and files that lie about themselves.
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/drunrender.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfin/pdftest.h"
 
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/flateinputstream.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
@@ -19,6 +21,9 @@
 
 #include <gtest/gtest.h>
 
+#include <clocale>
+#include <filesystem>
+#include <fstream>
 #include <map>
 
 using namespace DIZ;
@@ -45,6 +50,25 @@ protected:
 };
 
 } // namespace
+
+TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
+    const CEDLString packed("\x78\x01\x01\x02\0\xfd\xff"
+                            "ab\x01\x26\0\xc4",
+                            13);
+    for (const bool byEngine : {false, true}) {
+        setenv("DV_USE_INTERPRETER_FOR_FLATE", byEngine ? "1" : "", 1);
+        open(with(onePage,
+                  {{1, "<< /Type /Catalog /Pages 2 0 R /Data 8 0 R >>"}, {8, stream(packed, "/Filter /FlateDecode")}}));
+        const shared_ptr<IPDFObjectStore> store = m_assembly->getDocument(0)->getObjectStore();
+        const auto object = dynamicCast<IPDFStream>(store->resolve(asDictionary(store->getRoot())->get("Data")));
+        ASSERT_TRUE(object);
+        EXPECT_EQ(bool(getZlibSource(object->getInputStream(), root.get())), !byEngine);
+        CEDLString data;
+        IInputStream::readAllToString(object->getInputStream(), data);
+        EXPECT_EQ(data, "ab");
+    }
+    unsetenv("DV_USE_INTERPRETER_FOR_FLATE");
+}
 
 TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
     const shared_ptr<IDocument> document =
@@ -108,6 +132,67 @@ TEST_F(PDFSource, damagedLayersDoNotCostTheDocument) {
         const auto document = open(with(onePage, {{1, "<< /Pages 2 0 R /OCProperties " + properties + " >>"}}));
         EXPECT_TRUE(document->getPage(0)->getContent()->hasChildren()) << properties;
     }
+}
+
+TEST_F(PDFSource, anAbortIsHeardWhereverItComes) {
+    struct CStop : IAbort {
+        bool isAborted() override { return left-- <= 0; }
+        int left = 0;
+    };
+    const shared_ptr<CStop> stop = new CRCObjectSingle<CStop>;
+    const auto monitored = IInput::create(root, eFormatPDF, IProgressMonitor::create(stop));
+    const CEDLString file = makePDF(onePage);
+    int code = errAborted;
+    int polls = 0;
+    for (; code == errAborted; ++polls) {
+        stop->left = polls;
+        shared_ptr<IDocumentAssembly> assembly;
+        code = 0;
+        try {
+            assembly = monitored->open(streamOf(file));
+            assembly->getDocument(0)->getPage(0)->getContent();
+        } catch (const IEDLError& error) {
+            code = error.getErrorCode();
+        }
+        EXPECT_TRUE(code == errAborted || stop->left >= 0) << "after " << polls;
+        stop->left = INT32_MAX;
+        if (assembly) // The caller may have thought better of it.
+            EXPECT_TRUE(assembly->getDocument(0)->getPage(0)->getContent()->hasChildren());
+    }
+    EXPECT_EQ(code, 0);
+    EXPECT_GT(polls, 1);
+}
+
+// A host program may have set its user's locale, where a comma divides whole numbers from fractions.
+TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
+    // glibc's file for a locale that differs from "C" in the comma alone.
+    constexpr uint32_t commaForPoint[] = {0x20031114, 6, 0x20, 0x22, 0x23, 0x24, 0x28, 0x2c, ',', ',', 0, 0x00465455};
+    const std::string folder = testing::TempDir() + "pdfsource_locales";
+    std::filesystem::create_directories(folder + "/comma");
+    std::ofstream(folder + "/comma/LC_NUMERIC", std::ios::binary)
+        .write(reinterpret_cast<const char*>(commaForPoint), sizeof commaForPoint);
+    setenv("LOCPATH", folder.c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_NUMERIC, "comma"));
+    ASSERT_STREQ(std::localeconv()->decimal_point, ",");
+
+    const auto document = open(with(
+        onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /ColorSpace << /Spot "
+                      "[/Separation /Spot /DeviceRGB 5 0 R] >> >> >>"},
+                  {4, stream("/Spot cs 1 scn 0 0 72 144 re f")},
+                  {5, stream("{0.2 mul dup 2.0 mul 0.6}", "/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]")}}));
+    CRenderParameters parameters;
+    parameters.width = parameters.height = 1;
+    uint8_t pixel[3] = {};
+    IDrunRenderer::create(root)->renderToBuffer(document->getPage(0)->getContent(), parameters, pixel, 3);
+    PValue version;
+    const shared_ptr<IDOMMetadata> properties = m_assembly->getCoreProperties();
+    EXPECT_TRUE(properties->getValue(IDOMMetadata::ePDFVersion, "Version", version));
+    std::setlocale(LC_NUMERIC, "C");
+    unsetenv("LOCPATH");
+    std::filesystem::remove_all(folder);
+
+    EXPECT_EQ(std::vector(pixel, pixel + 3), (std::vector<uint8_t>{51, 102, 153}));
+    EXPECT_EQ(version.getWideString(), u"1.7");
 }
 
 TEST_F(PDFSource, filesThatLieAreBounded) {

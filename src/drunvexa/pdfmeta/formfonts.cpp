@@ -127,9 +127,12 @@ void createAndInsertFontDictionaryForFontInfo(IEDLClassFactory* factory, IPDFDic
 std::vector<shared_ptr<IPDFDictionary>> listFonts(const CPDFDocumentStorage& storage, const IPDFDictionary& fonts) {
     std::vector<shared_ptr<IPDFDictionary>> list;
     for (uint32_t i = 0; i < fonts.getLength(); ++i) {
-        if (const auto font =
-                fonts.getKeyAt(i) ? dynamicCast<IPDFDictionary>(storage.resolve(fonts.getValueAt(i))) : nullptr)
+        if (!fonts.getKeyAt(i))
+            continue;
+        if (const auto font = dynamicCast<IPDFDictionary>(storage.resolve(fonts.getValueAt(i))))
             list.push_back(font);
+        else
+            dizDebugMessage("DIZ::CDrunInstance::prepareForFormFonts", "Font dictionary for form unreachable?");
     }
     return list;
 }
@@ -161,6 +164,9 @@ std::set<int32_t> scanFormFieldsForUsedScripts(const CPDFDocumentStorage& storag
             if (dizUtf8ToUtf32(readText(storage.get(*field, "V")), text) &&
                 determineScriptsForCodepoints(text, scripts))
                 used.insert(scripts.begin(), scripts.end());
+            else
+                dizDebugMessage("DIZ::CDrunInstance::scanFormFieldsForUsedScripts",
+                                "Could not determine the scripts for the field V string!");
             waiting.push_back(storage.get<IPDFArray>(*field, "Kids"));
         }
     }

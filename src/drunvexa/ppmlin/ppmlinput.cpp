@@ -50,7 +50,9 @@ public:
 
     shared_ptr<IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override {
         CEDLLock lock(m_lock);
-        return ppml::buildPage(m_root.get(), getPage(document, page), m_content);
+        const shared_ptr<IDOMFixedPage> content = ppml::buildPage(m_root.get(), getPage(document, page), m_content);
+        content->setCropBox(getPageBoxes(document, page).cropBox);
+        return content;
     }
     uint64_t getPageId(uint32_t document, uint32_t page) override {
         return getPageLevelMetadata(document, page)->domId;

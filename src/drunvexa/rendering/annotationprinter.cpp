@@ -118,7 +118,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
         else
             throw;
     }
-    if (group && annotation->getFlags() & IAnnotation::eFlagNoRotate)
+    if (group && annotationStaysUpright(*annotation))
         group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(page, annotation->getRect())));
     if (group && annotation->getOptionalContentDetails(nullptr))
         group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));

@@ -3,18 +3,23 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
+#include "common/libpack/imagecodec.h"
 #include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
+
+#include <malloc.h>
 
 #include <algorithm>
 #include <cmath>
@@ -253,6 +258,67 @@ TEST_F(Renderer, blackAndProcessColoursAreKeptWhenAskedFor) {
     EXPECT_NE(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
     renderer->setProcessColorPassThrough(true);
     EXPECT_EQ(renderPixels(other, {6, 0, 6, 6}, 1, 1), given);
+}
+
+// The codes are the same for many faults.
+TEST_F(Renderer, developersAreToldWhatWasRefused) {
+    CEDLString reason;
+    setDebugCallback(
+        [](void* context, const char*, const char* text) {
+            *static_cast<CEDLString*>(context) = text;
+            return 0;
+        },
+        &reason);
+    const auto refuse = [&](const CRenderParameters& given, bool screens = false) {
+        CRenderParameters parameters = given;
+        parameters.width = parameters.height = 1;
+        std::vector<uint8_t> pixels(8);
+        const std::vector<CFrameBufferInfo> planes(6, {pixels.data(), 0, 1, 0});
+        reason.clear();
+        renderer = IDrunRenderer::create(root);
+        if (screens)
+            EXPECT_THROW(renderer->renderScreenedToBuffers(page, parameters, planes, CThresholdHalftone()), CEDLError);
+        else
+            EXPECT_THROW(renderer->renderToFrameBuffers(page, parameters, planes), CEDLError);
+        return reason;
+    };
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.alpha = true;
+    parameters.retainedSpots = {"VEXAAlphaAsSpot"};
+    EXPECT_EQ(refuse(parameters), "The specified Spot colour name VEXAAlphaAsSpot is reserved.");
+    parameters.antiAliasing = 16;
+    EXPECT_EQ(refuse(parameters), "Anti Aliased out of range (max 15)");
+    parameters = {};
+    parameters.colorSpace = IDOMColorSpacescRGB::create(root.get());
+    EXPECT_EQ(refuse(parameters), "Unsupported space for rendering!");
+    EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
+    setDebugCallback(nullptr, nullptr);
+}
+
+// A server renders for weeks.
+TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    shared_ptr<IImageFrameWriter> writer;
+    const shared_ptr<IDOMImage> image = IDOMRawImage::create(root.get(), writer, rgb, 1, 1, 8, 96, 96, eECNone);
+    const uint8_t orange[] = {255, 128, 0};
+    writer->writeScanLine(orange, sizeof orange);
+    writer->flush();
+    page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, {0, 0, 12, 6}));
+    const float black[] = {0, 0, 0};
+    page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 6, 6}),
+                                           IDOMSolidColorBrush::createFromValues(root.get(), rgb, 0.5f, black)));
+    const auto countUsedBytes = [] {
+        const struct mallinfo2 info = mallinfo2();
+        return int64_t(info.uordblks + info.hblkhd);
+    };
+    int64_t before = 0;
+    for (int round = 0; round < 12; ++round) {
+        if (round == 4)
+            before = countUsedBytes();
+        renderPixels(rgb, {0, 0, 12, 6}, 600, 300);
+    }
+    EXPECT_LT(countUsedBytes() - before, 1 << 20);
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

@@ -1,6 +1,7 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
 
 using namespace DIZ;
@@ -49,8 +50,11 @@ CEDLWString ShiftJISStringToU16String(const CEDLString& bytes) {
         const unsigned lead = uint8_t(bytes[i]);
         char16_t unit = notAllowed;
         if ((lead >= 0x81 && lead <= 0x9f) || (lead >= 0xe0 && lead <= 0xfc)) {
-            if (++i == bytes.size())
+            if (++i == bytes.size()) {
+                dizDebugMessage("DrunVexa::ShiftJISStringToU16String",
+                                "Ignoring first byte of double-byte character at end of Shift-JIS string.");
                 break;
+            }
             const unsigned trail = uint8_t(bytes[i]);
             if (trail >= 0x40 && trail <= 0xfc && trail != 0x7f)
                 unit = shiftJIS[lead - (lead < 0xa0 ? 0x81 : 0xc1)][trail - (trail < 0x7f ? 0x40 : 0x41)];

@@ -37,6 +37,8 @@ void endProperty(DizXMLParser& parser, DizName name, DizName) {
             value = PValue(shared_ptr<IRCObject>(time));
     }
     reader.metadata->setValue(IDOMMetadata::eCoreProperties, name->text, value);
+    if (const char* key = getInformationKeyOf(name->text))
+        reader.metadata->setValue(IDOMMetadata::ePDFInformation, key, value);
 }
 
 CNameSpaceTbl makeCorePropertyElements() {

@@ -14,11 +14,13 @@ namespace DIZ {
 
 namespace {
 
-// Characters beyond ASCII may stand in a link as they are.
+// Characters beyond ASCII may stand in a link as they are, and so may the blanks of an address in the web.
 bool isUriReference(CEDLString text) {
+    const bool hasBlanks = text.find(' ') != text.npos;
     std::ranges::replace_if(
-        text, [](char c) { return uint8_t(c) >= 0x80; }, 'x');
-    return !text.empty() && CUri(text).isValid();
+        text, [](char c) { return uint8_t(c) >= 0x80 || c == ' '; }, 'x');
+    CEDLString scheme;
+    return !text.empty() && CUri(text).isValid() && (!hasBlanks || CUri(text).getScheme(scheme));
 }
 
 } // namespace

@@ -191,11 +191,14 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     };
     announce("/1/doc.fdoc", "One");
     announce("/3/doc.fdoc", "Three");
-    const std::pair<const char*, CEDLString> links[] = {
-        {"#Here", "0.1"},           {"../3/doc.fdoc#Here", "2.1"},
-        {"/3/2.fpage#Here", "2.1"}, {"/seq.fdseq#Three", "2.1"},
-        {"/seq.fdseq#3", "page 3"}, {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
-        {"no uri", "none"}};
+    const std::pair<const char*, CEDLString> links[] = {{"#Here", "0.1"},
+                                                        {"../3/doc.fdoc#Here", "2.1"},
+                                                        {"/3/2.fpage#Here", "2.1"},
+                                                        {"/seq.fdseq#Three", "2.1"},
+                                                        {"/seq.fdseq#3", "page 3"},
+                                                        {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
+                                                        {"http://host/a b", "http://host/a b"},
+                                                        {"no uri", "none"}};
     CEDLString paths;
     for (const auto& [link, place] : links)
         paths += CEDLString("<Path FixedPage.NavigateUri='") + link + "'/>";

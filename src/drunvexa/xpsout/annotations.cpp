@@ -62,7 +62,7 @@ struct CAnnotationPlace {
     CAnnotationPlace(IAnnotation& annotation, const CPagePlacement& page) : rect(annotation.getRect()), box(rect) {
         Matrix turn = page.rotationMatrix;
         // Only its corner follows the page then.
-        if (const Point corner = turn.map({rect.x, rect.y}); annotation.getFlags() & IAnnotation::eFlagNoRotate)
+        if (const Point corner = turn.map({rect.x, rect.y}); annotationStaysUpright(annotation))
             turn = {1, 0, 0, 1, corner.x - rect.x, corner.y - rect.y};
         else
             quarterTurns = page.rotation / 90;

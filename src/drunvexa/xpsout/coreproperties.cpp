@@ -17,9 +17,18 @@ namespace DrunVexa {
 
 namespace {
 
+// A PDF file tells the same things under other names.
 PValue getProperty(const IDOMMetadata& metadata, const char* name) {
     PValue value;
-    return metadata.getValue(IDOMMetadata::eCoreProperties, name, value) ? value : PValue();
+    const char* key = getInformationKeyOf(name);
+    if (!metadata.getValue(IDOMMetadata::eCoreProperties, name, value) && key)
+        metadata.getValue(IDOMMetadata::ePDFInformation, key, value);
+    return value;
+}
+
+shared_ptr<IEDLTime> getDate(const IDOMMetadata& metadata, const char* name) {
+    const PValue value = getProperty(metadata, name);
+    return value.getObject() ? dynamicCast<IEDLTime>(value.getObject()) : dynamicCast<IEDLTime>(value.getCounted());
 }
 
 void writeDate(CXMLWriter& xml, const char* name, const IEDLTime& time) {
@@ -46,14 +55,14 @@ void serializeCoreProperties(CXMLWriter& xml, const IDOMMetadata& metadata, IEDL
          {"category", "contentStatus", "contentType", "keywords", "lastModifiedBy", "revision", "version"})
         if (const PValue value = getProperty(metadata, name); !value.getWideString().empty())
             xml.textElement(CEDLString("cp:") + name, dizWideToUtf8String(value.getWideString()));
-    if (const auto printed = dynamicCast<IEDLTime>(getProperty(metadata, "lastPrinted").getCounted()))
+    if (const auto printed = getDate(metadata, "lastPrinted"))
         xml.textElement("cp:lastPrinted", printed->toISOString());
 
     const auto now = createInstance<IEDLTime>(factory, IEDLTime::classID);
     if (!now)
         throwError(errUndefined);
     now->setToNow();
-    const auto created = dynamicCast<IEDLTime>(getProperty(metadata, "created").getCounted());
+    const shared_ptr<IEDLTime> created = getDate(metadata, "created");
     writeDate(xml, "dcterms:modified", *now);
     writeDate(xml, "dcterms:created", created ? *created : *now);
     if (getProperty(metadata, "creator").kind() == PValue::empty)

@@ -98,6 +98,7 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
         m_xml.attribute("SnapsToDevicePixels", "true");
     writeIdentity(path);
     writeLinkAndLanguage(path.getTarget(), path.getLanguage());
+    writeAlternativeText(path.getAutomationName(), path.getAutomationHelpText());
     writeMatrixAttribute(m_xml, "RenderTransform", transform);
     writeOpacity(path.getOpacity());
     const bool needsFill = fill && !writeBrushAttribute("Fill", *fill);

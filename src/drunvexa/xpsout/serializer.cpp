@@ -92,6 +92,13 @@ void CXPSDOMNodeSerializer::writeLinkAndLanguage(const shared_ptr<IDOMTarget>& t
         m_xml.attribute("xml:lang", text);
 }
 
+void CXPSDOMNodeSerializer::writeAlternativeText(const CEDLWString& name, const CEDLWString& helpText) {
+    if (const CEDLString text = dizWideToUtf8String(name); !text.empty())
+        m_xml.attribute("AutomationProperties.Name", text);
+    if (const CEDLString text = dizWideToUtf8String(helpText); !text.empty())
+        m_xml.attribute("AutomationProperties.HelpText", text);
+}
+
 void CXPSDOMNodeSerializer::writeOpacity(float opacity) {
     if (opacity != 1)
         m_xml.attribute("Opacity", opacity);
@@ -106,6 +113,7 @@ void CXPSDOMNodeSerializer::startCanvas(const CCanvas& canvas, CState& state) {
     if (canvas.node && canvas.node->getNodeType() == eNodeCanvas) {
         const auto& own = static_cast<const IDOMCanvas&>(*canvas.node);
         writeLinkAndLanguage(own.getTarget(), own.getLanguage());
+        writeAlternativeText(own.getAutomationName(), own.getAutomationHelpText());
         if (own.getEdgeMode() == eEdgeAliased) {
             m_xml.attribute("RenderOptions.EdgeMode", "Aliased");
             state.aliased = true;

@@ -81,6 +81,7 @@ private:
     float getGroupOpacity(const DIZ::IDOMTransparencyGroup& group) const;
     void writeIdentity(const DIZ::IDOMNode& node);
     void writeLinkAndLanguage(const shared_ptr<DIZ::IDOMTarget>& target, const DIZ::CEDLWString& language);
+    void writeAlternativeText(const DIZ::CEDLWString& name, const DIZ::CEDLWString& helpText);
     void writeOpacity(float opacity);
 
     // serializemarks.cpp writes paths and text.

@@ -9,6 +9,7 @@
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
+#include "dom/domclassid.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompath.h"
@@ -171,6 +172,31 @@ TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirAttributes) {
                                    "' xmlns:v='uri'><v:Tray size='1' v:size='2'/></f:PrintTicket>";
     const CEDLString bytes = write(open(package), {{"copyexistingxpspartswherepossible", "false"}});
     EXPECT_NE(getPart(bytes, "/printticket0.xml").find(R"(<v:Tray size="1" v:size="2"/>)"), CEDLString::npos);
+}
+
+TEST_F(XPSOutput, titleAndAuthorOfAPDFGoThereAndBack) {
+    const auto information = createInstance<IDOMMetadata>(root.get(), classid::CDOMMetadata);
+    information->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(u"The title"));
+    information->setValue(IDOMMetadata::ePDFInformation, "Author", PValue(u"Ann"));
+    const Assembly source = open(TestPackage::ofPage(""));
+    source->setCoreProperties(information);
+    const CEDLString bytes = write(source);
+    const CEDLString core = getPart(bytes, "/docProps/core0.xml");
+    EXPECT_NE(core.find("<dc:title>The title</dc:title>"), CEDLString::npos) << core;
+    EXPECT_EQ(core.find("(Vexa"), CEDLString::npos) << core;
+    PValue author;
+    read(bytes)->getCoreProperties()->getValue(IDOMMetadata::ePDFInformation, "Author", author);
+    EXPECT_EQ(author.getWideString(), u"Ann");
+}
+
+TEST_F(XPSOutput, alternativeTextsStay) {
+    const CEDLString texts = "AutomationProperties.Name=\"A &amp; B\" AutomationProperties.HelpText=\"C\"";
+    const CEDLString path = "<Path " + texts + " Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>";
+    const CEDLString bytes = write(open(TestPackage::ofPage("<Canvas " + texts + ">" + path + "</Canvas>")),
+                                   {{"copyexistingxpspartswherepossible", "false"}});
+    const CEDLString page = getPart(bytes, "/Documents/1/Pages/1.fpage");
+    EXPECT_NE(page.find("<Canvas " + texts), CEDLString::npos) << page;
+    EXPECT_NE(page.find("<Path " + texts), CEDLString::npos) << page;
 }
 
 TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {

@@ -215,6 +215,7 @@ struct cie_rendering_data {
     std::vector<cie_stage> outputs; // one for each output of the table, used with its first component
 
     void to_device(triple xyz, bool same_points, float* out) const;
+    bool leads_to_srgb() const;
 };
 
 namespace {
@@ -474,6 +475,19 @@ void cie_rendering_data::to_device(triple xyz, bool same_points, float* out) con
         out[i] = outputs[i](0, out[i]);
 }
 
+// Some colours tell.
+bool cie_rendering_data::leads_to_srgb() const {
+    constexpr matrix to_xyz = {0.4124F, 0.2126F, 0.0193F, 0.3576F, 0.7152F, 0.1192F, 0.1805F, 0.0722F, 0.9505F};
+    constexpr triple linear[] = {{1, 1, 1}, {0.2140F, 0.0513F, 0.6038F}}, encoded[] = {{1, 1, 1}, {0.5F, 0.25F, 0.8F}};
+    for (size_t i = 0; i < std::size(linear); ++i) {
+        float out[4];
+        to_device(cie_through(linear[i], to_xyz), true, out);
+        if (!std::equal(out, out + 3, encoded[i].begin(), [](float a, float b) { return std::fabs(a - b) < 0.01F; }))
+            return false;
+    }
+    return table.outputs != 4;
+}
+
 namespace {
 
 // The arrays that TransformPQR procedures find: a point as X Y Z P Q R.
@@ -560,7 +574,16 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     rendering = r;
     if (r->table.dimensions)
         components = static_cast<int32_t>(r->table.outputs);
-    return prepare_rendering(ctx, *r, *space);
+    if (const rip_status status = prepare_rendering(ctx, *r, *space); status != rip_status::ok)
+        return status;
+    // A page with profiles converts sRGB. Any other rendering dictionary is taken to know the page's own colours.
+    if (xyz.family && r->leads_to_srgb()) {
+        const std::span<const uint8_t> data = cms_srgb_data();
+        icc_registration srgb{data.data(), static_cast<int32_t>(data.size()), cspace_rgb, -1};
+        RETURN_IF_FAILED(dev_control(ctx, control::icc_register, &srgb));
+        profile = srgb.index;
+    }
+    return rip_status::ok;
 }
 
 void cie_converter::operator()(const float* values, float* out) const {

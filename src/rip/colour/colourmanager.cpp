@@ -111,6 +111,15 @@ void colour_manager::map_colorants(rip_context* ctx, std::span<const ps_value> n
     add_hook_plates(found);
 }
 
+// Without a profile, a job's colour rendering dictionary has turned a CIE-based colour into one of the output's own.
+bool colour_manager::is_rendered(const colour_record& c) const {
+    return (c.flags | c.handled) & cspace_cie && c.icc_index <= 0 && table.valid;
+}
+
+int32_t colour_manager::source_profile(const colour_record& c, int32_t family) const {
+    return is_rendered(c) ? table.output.get(family) : c.icc_index;
+}
+
 void colour_manager::add_hook_plates(colorant_map& found) const {
     if (hook)
         for (const ps_value name : std::span(hook->names, static_cast<size_t>(hook->name_count)))
@@ -139,9 +148,11 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;
     }
-    // CIE-based colours have come as XYZ.
-    found.family = c.icc_index > 0 && c.icc_index == table.xyz ? int32_t{cspace_rgb}
-                                                               : static_cast<int32_t>(c.flags & cspace_ncomps);
+    if (is_rendered(c) && !separates && !blend.family && !hook)
+        return;
+    // CIE-based colours have come as XYZ or sRGB.
+    const cms_profile* profile = c.flags & cspace_cie ? table.profile(c.icc_index) : nullptr;
+    found.family = profile ? profile->family : static_cast<int32_t>(c.flags & cspace_ncomps);
     found.way = (separates && !blend.family) || hook ? colorant_map::to_plates : colorant_map::to_process;
     if (found.way == colorant_map::to_plates) {
         const std::span<const ps_value> own = output_colorants(ctx);
@@ -225,7 +236,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
                 in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
         cms_convert_request request{};
         request.source_family = map.family;
-        request.source_profile = c.icc_index;
+        request.source_profile = source_profile(c, map.family);
         request.intent = gs->rendering_intent;
         request.source = in;
         request.source_bits = request.output_bits = 16;
@@ -296,7 +307,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
     if (image.map.family) {
         cms_convert_request request{};
         request.source_family = image.map.family;
-        request.source_profile = c.icc_index;
+        request.source_profile = source_profile(c, image.map.family);
         request.intent = intent ? intent : ctx->gs->rendering_intent;
         request.source_bits = bits;
         request.output_bits = image.bits;
@@ -423,12 +434,12 @@ template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_nod
     return failed(guard.status()) ? guard.status() : forward();
 }
 
-rip_status set_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
     return in_converted_colour(ctx, node, [&] { return dev_fwd_slot0(ctx, reason, node->next); });
 }
 
-rip_status set_overprint(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status set_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
     return dev_fwd_slot1(ctx, reason, node->next);
 }

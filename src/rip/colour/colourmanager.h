@@ -72,6 +72,9 @@ private:
     void find_map(rip_context* ctx, const colour_record& c, colorant_map& found) const;
     void map_colorants(rip_context* ctx, std::span<const ps_value> names, colorant_map& found) const;
     void add_hook_plates(colorant_map& found) const;
+    bool is_rendered(const colour_record& c) const;
+    // The profile that a colour of this family is expressed in. Below 1 means the default.
+    int32_t source_profile(const colour_record& c, int32_t family) const;
 };
 
 extern const dev_class colour_manager_device;

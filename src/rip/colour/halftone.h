@@ -10,6 +10,7 @@
 
 namespace rip {
 
+enum dev_reason : int32_t;
 struct gstate;
 
 enum class screen_kind : uint8_t {
@@ -87,7 +88,7 @@ ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant);
 
 // Makes the current halftone's tiles if the page is screened, and then tells the device chain. It answers `again` when
 // it has pushed a frame for that work.
-rip_status halftone_refresh_device(rip_context* ctx, int reason, struct dev_node* node);
+rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, struct dev_node* node);
 // True when the page is screened and the current halftone has no thresholds for it yet.
 bool halftone_lacks_tiles(const rip_context* ctx);
 // Call this when the resolution has changed. It drops the tiles of all states that share the page device.

@@ -145,6 +145,18 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
     return profile;
 }
 
+std::span<const uint8_t> cms_srgb_data() {
+    static const std::vector<uint8_t> data = [] {
+        const lcms_handle profile(cmsCreate_sRGBProfile());
+        cmsUInt32Number size = 0;
+        cmsSaveProfileToMem(profile.get(), nullptr, &size);
+        std::vector<uint8_t> bytes(size);
+        cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
+        return bytes;
+    }();
+    return data;
+}
+
 std::shared_ptr<const cms_profile> cms_named_profile(std::string_view name) {
     shared_cache& shared = cache();
     const std::lock_guard guard(shared.lock);

@@ -25,6 +25,7 @@ public:
 
 // The answer is null when the bytes are no profile.
 std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data);
+std::span<const uint8_t> cms_srgb_data(); // a profile for sRGB
 // The host names its profiles by their content, so one name always means one profile. Unknown names give null.
 std::shared_ptr<const cms_profile> cms_named_profile(std::string_view name);
 void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_profile>& profile);

@@ -418,7 +418,7 @@ rip_status screen_make_tiles(rip_context* ctx) {
     return rip_status::again;
 }
 
-rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node) {
+rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (halftone_lacks_tiles(ctx))
         return screen_make_tiles(ctx);
     const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = dev_halftone_changed(ctx, reason, node);

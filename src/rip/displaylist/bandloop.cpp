@@ -312,7 +312,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         // The page's last colour may have left the pattern device in the chain, where it would take the first marks.
         if (gs->colour.is_pattern()) {
             RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
-            RETURN_IF_FAILED(dev_push_pattern(ctx, nullptr, true, 0, node->next));
+            RETURN_IF_FAILED(dev_push_pattern(ctx, nullptr, true, reason_setup, node->next));
         }
         RETURN_IF_FAILED(dev_fwd_slot15(ctx, node->next));
         return dev_fwd_slot8(ctx, reason_setgstate, node->next);

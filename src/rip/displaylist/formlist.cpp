@@ -29,7 +29,7 @@ uint64_t memory_for_new_list(rip_context* ctx) {
 
 rip_status form_open(rip_context* ctx, dev_node* node) {
     rip_status error = rip_status::ok;
-    display_list* list = dl_list_new(ctx, ctx->config->display_list_spill_file, &error);
+    display_list* list = dl_form_list_new(ctx, &error);
     if (!list)
         return error;
     node->data = list;
@@ -52,27 +52,27 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status form_colour(rip_context*, int32_t, dev_node* node) {
+rip_status form_colour(rip_context*, dev_reason, dev_node* node) {
     if (!uncoloured(node) && list_of(node))
         list_of(node)->store->colour_due = true;
     return rip_status::ok;
 }
 
-rip_status form_overprint(rip_context*, int32_t, dev_node* node) {
+rip_status form_overprint(rip_context*, dev_reason, dev_node* node) {
     if (list_of(node))
         list_of(node)->flags |= dl_has_overprint;
     return rip_status::ok;
 }
 
 // The state is compared when a mark needs it.
-rip_status form_screen(rip_context*, int32_t, dev_node* node) {
+rip_status form_screen(rip_context*, dev_reason, dev_node* node) {
     return uncoloured(node) ? rip_status::undefined : rip_status::ok;
 }
 
-rip_status form_clip(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+rip_status form_clip(rip_context*, dev_reason, dev_node*) { return rip_status::ok; }
 
 // Notes that the procedure chose a font of its own before it showed any text.
-rip_status form_font(rip_context*, int32_t reason, dev_node* node) {
+rip_status form_font(rip_context*, dev_reason reason, dev_node* node) {
     if (list_of(node) && reason == reason_setup && !(list_of(node)->flags & dl_has_glyphs))
         list_of(node)->flags |= dl_font_changed;
     return rip_status::ok;
@@ -117,7 +117,7 @@ rip_status form_image_data(rip_context* ctx, image_record* image, dev_node* node
 }
 
 // Patterns are painted into the list: their matrix belongs to this form.
-rip_status form_pattern(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+rip_status form_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     return pattern ? dev_push_pattern(ctx, pattern, false, reason, node) : rip_status::ok;
 }
 

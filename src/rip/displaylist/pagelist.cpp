@@ -14,19 +14,19 @@ namespace {
 bool records(const dev_node* node) { return node->data && !list_of(node)->store->playing; }
 
 // The state is compared when a mark needs it: most changes need no note.
-template<rip_status (*forward)(rip_context*, int32_t, dev_node*)>
-rip_status changed(rip_context* ctx, int32_t reason, dev_node* node) {
+template<rip_status (*forward)(rip_context*, dev_reason, dev_node*)>
+rip_status changed(rip_context* ctx, dev_reason reason, dev_node* node) {
     return records(node) ? rip_status::ok : forward(ctx, reason, node->next);
 }
 
-rip_status list_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status list_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (!records(node))
         return dev_fwd_slot0(ctx, reason, node->next);
     list_of(node)->store->colour_due = true;
     return rip_status::ok;
 }
 
-rip_status list_pattern(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+rip_status list_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     if (!records(node))
         return dev_fwd_slot19(ctx, reason, pattern, node->next);
     list_of(node)->store->colour_due = true;

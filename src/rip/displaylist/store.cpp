@@ -86,6 +86,10 @@ display_list* dl_list_new(rip_context* ctx, const std::string& prefix, rip_statu
     return list;
 }
 
+display_list* dl_form_list_new(rip_context* ctx, rip_status* error) {
+    return dl_list_new(ctx, std::string(ctx->params.disp_list_spill_file.as<ps_string>()->text()), error);
+}
+
 bool display_list_release(rip_context* ctx, ps_object* object) {
     auto* list = static_cast<display_list*>(object);
     display_list_globals& all = *ctx->lists;

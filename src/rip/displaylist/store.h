@@ -107,6 +107,8 @@ struct dl_store {
 
 // Makes an empty list and links it among those of the context. On failure it returns null and sets *error.
 display_list* dl_list_new(rip_context* ctx, const std::string& file_prefix, rip_status* error);
+// The same for a form or a pattern cell, whose temporary files begin with the user parameter DispListSpillFile.
+display_list* dl_form_list_new(rip_context* ctx, rip_status* error);
 void dl_box_reset(display_list* list);
 
 // ----- writing

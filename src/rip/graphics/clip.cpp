@@ -260,7 +260,7 @@ rip_status gs_initclip(rip_context* ctx) {
         return rip_status::VMerror;
     set_clip(ctx, clip);
     set_clip_rule(gs, fill_rule::nonzero);
-    return dev_fwd_slot8_current(ctx, 4);
+    return dev_fwd_slot8_current(ctx, reason_initclip);
 }
 
 rip_status gs_clippath(rip_context* ctx) {

@@ -19,7 +19,7 @@ bool dev_class::is(const char* other) const { return name == other || std::strcm
 
 namespace {
 
-rip_status null_reason(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+rip_status null_reason(rip_context*, dev_reason, dev_node*) { return rip_status::ok; }
 rip_status null_mark(rip_context*, dev_node*) { return rip_status::ok; }
 
 rip_status null_image_begin(rip_context*, image_record* image, dev_node*) {
@@ -81,7 +81,7 @@ const dev_class null_device = {
     .image_data = [](rip_context*, image_record*, dev_node*) { return rip_status::ok; },
     .open = null_open,
     .text = [](rip_context*, const text_frame&, dev_node*) { return rip_status::ok; },
-    .pattern = [](rip_context*, int32_t, pattern_record*, dev_node*) { return rip_status::ok; },
+    .pattern = [](rip_context*, dev_reason, pattern_record*, dev_node*) { return rip_status::ok; },
     .blend = [](rip_context*, const blend_params&, dev_node*) { return rip_status::ok; },
     .blend_shaped = [](rip_context*, const blend_params&, dev_node*) { return rip_status::ok; },
     .control = null_control,

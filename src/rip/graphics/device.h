@@ -33,6 +33,7 @@ enum dev_reason : int32_t {
     reason_grestore = 1,
     reason_setgstate = 2,
     reason_before_fill = 3,
+    reason_initclip = 4,
 };
 
 // These bits describe a device in dev_class::flags, and a chain in dev_node::flags and gstate::device_flags.
@@ -112,16 +113,16 @@ struct dev_class {
     uint32_t flags;
     uint32_t state;
 
-    rip_status (*colour)(rip_context*, int32_t reason, dev_node*) = nullptr; // read the colour from the gstate
-    rip_status (*overprint)(rip_context*, int32_t reason, dev_node*) = nullptr;
-    rip_status (*halftone)(rip_context*, int32_t reason, dev_node*) = nullptr;
-    rip_status (*transfer)(rip_context*, int32_t reason, dev_node*) = nullptr;
+    rip_status (*colour)(rip_context*, dev_reason reason, dev_node*) = nullptr; // read the colour from the gstate
+    rip_status (*overprint)(rip_context*, dev_reason reason, dev_node*) = nullptr;
+    rip_status (*halftone)(rip_context*, dev_reason reason, dev_node*) = nullptr;
+    rip_status (*transfer)(rip_context*, dev_reason reason, dev_node*) = nullptr;
     // These two give the shape that the next fill, stroke or clip applies to.
     rip_status (*set_path)(rip_context*, rip_path*, fill_rule, dev_node*) = nullptr;
     rip_status (*set_region)(rip_context*, region*, dev_node*) = nullptr;
     rip_status (*fill)(rip_context*, dev_node*) = nullptr;
     rip_status (*stroke)(rip_context*, dev_node*) = nullptr;
-    rip_status (*clip)(rip_context*, int32_t reason, dev_node*) = nullptr; // read the clip from the gstate
+    rip_status (*clip)(rip_context*, dev_reason reason, dev_node*) = nullptr; // read the clip from the gstate
     rip_status (*glyphs)(rip_context*, glyph_run, dev_node*) = nullptr;
     rip_status (*image_begin)(rip_context*, image_record*, dev_node*) = nullptr; // handled: drop the image
     rip_status (*image_end)(rip_context*, dev_node*) = nullptr;
@@ -129,11 +130,11 @@ struct dev_class {
     rip_status (*open)(rip_context*, dev_node*) = nullptr;
     rip_status (*close)(rip_context*, dev_node*) = nullptr;
     rip_status (*render_page)(rip_context*, dev_node*) = nullptr;
-    rip_status (*font)(rip_context*, int32_t reason, dev_node*) = nullptr;
+    rip_status (*font)(rip_context*, dev_reason reason, dev_node*) = nullptr;
     rip_status (*text)(rip_context*, const text_frame&, dev_node*) = nullptr;
     rip_status (*paint_object)(rip_context*, display_list*, const line_state* recorded, line_state* current,
                                dev_node*) = nullptr;
-    rip_status (*pattern)(rip_context*, int32_t reason, pattern_record*, dev_node*) = nullptr; // null: no longer one
+    rip_status (*pattern)(rip_context*, dev_reason reason, pattern_record*, dev_node*) = nullptr; // null: no longer one
     rip_status (*blend)(rip_context*, const blend_params&, dev_node*) = nullptr;
     rip_status (*blend_shaped)(rip_context*, const blend_params&, dev_node*) = nullptr;
     rip_status (*control)(rip_context*, rip::control, void* data, int64_t argument, dev_node*) = nullptr;
@@ -197,42 +198,42 @@ bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
 // `node->next`. The forwarders that end in `_current` start at the head of the current chain. The number in a name is
 // the operation's place in dev_class, counted from `colour` as 0.
 
-rip_status dev_fwd_slot0(rip_context* ctx, int32_t reason, dev_node* node); // colour
-rip_status dev_fwd_slot1(rip_context* ctx, int32_t reason, dev_node* node); // overprint
-rip_status dev_fwd_slot2(rip_context* ctx, int32_t reason, dev_node* node); // halftone
-rip_status dev_fwd_slot3(rip_context* ctx, int32_t reason, dev_node* node); // transfer
+rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node); // colour
+rip_status dev_fwd_slot1(rip_context* ctx, dev_reason reason, dev_node* node); // overprint
+rip_status dev_fwd_slot2(rip_context* ctx, dev_reason reason, dev_node* node); // halftone
+rip_status dev_fwd_slot3(rip_context* ctx, dev_reason reason, dev_node* node); // transfer
 rip_status dev_fwd_slot4(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
 rip_status dev_fwd_slot5(rip_context* ctx, region* shape, dev_node* node);
-rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node);                 // fill
-rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node);                 // stroke
-rip_status dev_fwd_slot8(rip_context* ctx, int32_t reason, dev_node* node); // clip
+rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node);                    // fill
+rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node);                    // stroke
+rip_status dev_fwd_slot8(rip_context* ctx, dev_reason reason, dev_node* node); // clip
 rip_status dev_fwd_slot9(rip_context* ctx, glyph_run run, dev_node* node);
 rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node);
 rip_status dev_fwd_slot11(rip_context* ctx, dev_node* node);
 rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node);
-rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node);                 // render_page
-rip_status dev_fwd_slot16(rip_context* ctx, int32_t reason, dev_node* node); // font
+rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node);                    // render_page
+rip_status dev_fwd_slot16(rip_context* ctx, dev_reason reason, dev_node* node); // font
 rip_status dev_fwd_slot17(rip_context* ctx, const text_frame& text, dev_node* node);
 rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
                           dev_node* node);
-rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node);
+rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node);
 rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& blend, dev_node* node);
 rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& blend, dev_node* node);
 rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node);
 
 // Tells the current chain that the colour has changed.
-rip_status dev_pagedevice_chain(rip_context* ctx, int32_t reason);
-rip_status dev_fwd_slot1_current(rip_context* ctx, int32_t reason);
-rip_status dev_fwd_slot3_current(rip_context* ctx, int32_t reason);
+rip_status dev_pagedevice_chain(rip_context* ctx, dev_reason reason);
+rip_status dev_fwd_slot1_current(rip_context* ctx, dev_reason reason);
+rip_status dev_fwd_slot3_current(rip_context* ctx, dev_reason reason);
 rip_status dev_fwd_slot6_current(rip_context* ctx);
 rip_status dev_fwd_slot7_current(rip_context* ctx);
-rip_status dev_fwd_slot8_current(rip_context* ctx, int32_t reason);
+rip_status dev_fwd_slot8_current(rip_context* ctx, dev_reason reason);
 rip_status dev_fwd_slot9_current(rip_context* ctx, glyph_run run);
 rip_status dev_fwd_slot10_current(rip_context* ctx, image_record* image);
 rip_status dev_fwd_slot11_current(rip_context* ctx);
 rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image);
-rip_status dev_fwd_slot16_current(rip_context* ctx, int32_t reason);
-rip_status dev_fwd_slot19_current(rip_context* ctx, int32_t reason, pattern_record* pattern);
+rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason);
+rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern);
 rip_status dev_paint_object_current(rip_context* ctx, display_list* object);
 rip_status dev_blend_current(rip_context* ctx, const blend_params& blend);
 rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend);
@@ -268,7 +269,7 @@ rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t 
 rip_status dev_open_chain(rip_context* ctx);
 // Erases only the imageable area, which is one cell of a signature.
 rip_status dev_erase_page(rip_context* ctx);
-rip_status dev_halftone_changed(rip_context* ctx, int32_t reason, dev_node* node);
+rip_status dev_halftone_changed(rip_context* ctx, dev_reason reason, dev_node* node);
 // Brings page_params::halftone_state up to date with the current halftone.
 void dev_halftone_scale(rip_context* ctx);
 
@@ -276,7 +277,7 @@ void dev_halftone_scale(rip_context* ctx);
 
 rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node);
 rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
-rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, int32_t reason, dev_node* node);
+rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_reason reason, dev_node* node);
 // Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip, whose
 // reference it takes over.
 rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,

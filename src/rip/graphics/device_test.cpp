@@ -19,13 +19,13 @@ template<char Id> struct Spy {
             .name = "@spy",
             .flags = flags,
             .state = 0,
-            .colour = [](rip_context*, int32_t, dev_node*) { return note("colour"); },
-            .overprint = [](rip_context*, int32_t, dev_node*) { return note("overprint"); },
-            .transfer = [](rip_context*, int32_t, dev_node*) { return note("transfer"); },
+            .colour = [](rip_context*, dev_reason, dev_node*) { return note("colour"); },
+            .overprint = [](rip_context*, dev_reason, dev_node*) { return note("overprint"); },
+            .transfer = [](rip_context*, dev_reason, dev_node*) { return note("transfer"); },
             .set_path = [](rip_context*, rip_path*, fill_rule, dev_node*) { return note("path"); },
             .fill = [](rip_context*, dev_node*) { return note("fill"); },
             .stroke = [](rip_context*, dev_node*) { return note("stroke"); },
-            .clip = [](rip_context*, int32_t, dev_node*) { return note("clip"); },
+            .clip = [](rip_context*, dev_reason, dev_node*) { return note("clip"); },
             .open = [](rip_context*, dev_node*) { return note("open"); },
             .close = [](rip_context*, dev_node*) { return note("close"); },
         };
@@ -107,7 +107,7 @@ TEST_F(Device, callsGoToTheFirstThatTakesThem) {
 
     ctx->gs->device_chain->dev.state |= dev_disabled;
     EXPECT_EQ(dev_fill_current(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
-    EXPECT_EQ(dev_fwd_slot1_current(ctx, 0), rip_status::ok); // disabled devices keep up with the state
+    EXPECT_EQ(dev_fwd_slot1_current(ctx, reason_setup), rip_status::ok); // disabled devices keep up with the state
     EXPECT_EQ(take(), "b:path b:fill f:overprint ");
     EXPECT_EQ(dev_pop(ctx), rip_status::ok);
     EXPECT_EQ(take(), "f:close ");

@@ -63,8 +63,9 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     // Each goes in front of those before it.
     if (node == first_enabled(ctx->gs->device_chain, &dev_class::image_begin))
         RETURN_IF_FAILED(imgmrg_insert(ctx, *image, node));
-    // Averaging saves work where images are stored or drawn again. Pieces are merged first.
-    if (any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern) && !node->dev.is("@imgmrg"))
+    // Averaging saves work where images are stored, drawn again or composited. Pieces are merged first.
+    if ((image->composited || any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern)) &&
+        !node->dev.is("@imgmrg"))
         RETURN_IF_FAILED(downsample_insert(ctx, *image, node));
     if (image->kind != image_kind::stencil || !ctx->params.fast_imagemasks)
         RETURN_IF_FAILED(dev_colour_converters(ctx, image, node));
@@ -112,7 +113,7 @@ rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& params, dev_node
 
 // ----- patterns
 
-rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, int32_t reason, dev_node* node) {
+rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_reason reason, dev_node* node) {
     gstate* gs = ctx->gs;
     if (remove) {
         dev_node* device = gs->device_chain;
@@ -183,7 +184,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
         if (taker && !(head->dev.state & (dev_disabled | dev_skips_objects)))
             static_cast<void>(taker->dev.pattern(ctx, reason_setup, nullptr, taker));
         else
-            static_cast<void>(dev_push_pattern(ctx, nullptr, true, 0, gs->device_chain));
+            static_cast<void>(dev_push_pattern(ctx, nullptr, true, reason_setup, gs->device_chain));
         release_pattern_of(ctx, colour);
     }
     if (colour.flags & cspace_devicen && !colour.dn_borrowed && colour.dn_names) {

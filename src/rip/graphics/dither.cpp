@@ -14,19 +14,21 @@
 namespace rip {
 namespace {
 
-constexpr uint8_t line_art = 1, images = 2; // bits of plate_mask
+constexpr uint8_t line_art = 1, image_samples = 2; // bits of plate_mask
 
 class dither_job final : public plane_job {
 public:
     using plane_job::plane_job;
 
     rip_status begin_page(rip_context* ctx, page_output& output, const pixel_box& whole) override {
-        errors.clear();
+        images.clear();
+        current = 0;
         const line_planes guard(output);
         return plane_job::begin_page(ctx, output, whole);
     }
     rip_status write_rows(rip_context* ctx, page_output& output, int32_t y0, int32_t y1) override {
-        image = 0; // the next band has the same images
+        for (image_errors& image : images)
+            image.drawn = false;
         const line_planes guard(output);
         return plane_job::write_rows(ctx, output, y0, y1);
     }
@@ -35,11 +37,28 @@ public:
         return status == rip_status::handled ? rip_status::ok : status;
     }
 
+    // The next band may have the same image again, in the same order but perhaps without some of the others. Its errors
+    // go on from there.
+    void begin_image(const rip_matrix& place) {
+        for (size_t i = 0; i < images.size(); ++i) {
+            const size_t at = (current + i) % images.size();
+            if (!images[at].drawn && images[at].place == place) {
+                images[at].drawn = true;
+                current = at;
+                return;
+            }
+        }
+        current = images.size();
+        images.push_back({place, true, {}});
+    }
+
     // An image has been painted inside the area of a plane.
-    void diffuse(const band_writer& from, const band_writer& to, const region& area) {
-        if (image == errors.size())
-            errors.emplace_back(static_cast<size_t>(from.stride) + 1, 0);
-        std::vector<int32_t>& error = errors[image++]; // goes on from band to band
+    void diffuse(size_t plate, const band_writer& from, const band_writer& to, const region& area) {
+        std::vector<std::vector<int32_t>>& errors = images[current].errors;
+        if (errors.size() <= plate)
+            errors.resize(plate + 1);
+        std::vector<int32_t>& error = errors[plate];
+        error.resize(static_cast<size_t>(from.stride) + 1);
         for (int32_t i = area.band_count(); i-- > 0;) {
             const std::span<const int32_t> xs = area.band(i);
             for (size_t k = 0; k < xs.size(); k += 2)
@@ -79,11 +98,20 @@ private:
         }
     }
 
-    std::vector<std::vector<int32_t>> errors; // one row for each image and plane of a band
-    size_t image = 0;
+    struct image_errors {
+        rip_matrix place;
+        bool drawn;                               // in the current band
+        std::vector<std::vector<int32_t>> errors; // a row for each plate
+    };
+    std::vector<image_errors> images; // of the page so far
+    size_t current = 0;
 };
 
 // ----- "@dither": tells the two kinds of marks apart
+
+dither_job& dither_job_of(const page_output& output) {
+    return *static_cast<dither_job*>(static_cast<raster_job*>(output.job));
+}
 
 rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
     return dev_control_next(ctx, control::set_plate_mask, nullptr, planes, node->next);
@@ -105,6 +133,10 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
                 return rip_status::VMerror;
             forget(ctx, node);
             node->data = inside; // counted
+            page_output* output = nullptr;
+            RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
+            if (output)
+                dither_job_of(*output).begin_image(image->matrix);
         }
     }
     return dev_fwd_slot10(ctx, image, node->next);
@@ -113,7 +145,7 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
 rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     if (image->kind == image_kind::stencil)
         return dev_fwd_slot12(ctx, image, node->next);
-    RETURN_IF_FAILED(select_plane(ctx, images, node));
+    RETURN_IF_FAILED(select_plane(ctx, image_samples, node));
     const rip_status status = dev_fwd_slot12(ctx, image, node->next);
     RETURN_IF_FAILED(select_plane(ctx, line_art, node));
     return status;
@@ -125,10 +157,9 @@ rip_status dither_image_end(rip_context* ctx, dev_node* node) {
         RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
         if (!output || output->writers.size() < 2)
             return rip_status::configurationerror;
-        auto* job = static_cast<dither_job*>(static_cast<raster_job*>(output->job));
         const size_t plates = output->writers.size() / 2;
         for (size_t i = 0; i < plates; ++i)
-            job->diffuse(*output->writers[plates + i], *output->writers[i], *area);
+            dither_job_of(*output).diffuse(i, *output->writers[plates + i], *output->writers[i], *area);
         forget(ctx, node);
     }
     return dev_fwd_slot11(ctx, node->next);
@@ -158,7 +189,7 @@ rip_status open_dither(rip_context* ctx, const char* text) {
     const plane_format written{plates_format(1), {}, nullptr, 0, 0};
     const plane_format for_images{plates_format(8) | format_ignores_negative, {}, nullptr, 0, 0};
     RETURN_IF_FAILED(raster_job_install(ctx, std::move(job), {written, for_images}, false, "@dither"));
-    uint8_t masks[] = {line_art, images};
+    uint8_t masks[] = {line_art, image_samples};
     RETURN_IF_FAILED(dev_control(ctx, control::set_option_blob, masks, sizeof masks));
     return dev_control(ctx, control::set_plate_mask, nullptr, line_art);
 }

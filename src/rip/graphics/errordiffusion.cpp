@@ -64,7 +64,7 @@ rip_status error_diffusion::begin(rip_context* ctx, int32_t width, int32_t plane
 }
 
 void error_diffusion::screen(const samples& band, int32_t first_plane) {
-    uint32_t seed = 0; // each band starts the same sequence
+    uint32_t seed;
     const auto noise = [&seed] {
         seed = seed * 214013 + 2531011;
         return static_cast<double>(seed >> 16 & 0x7FFF) * 2 / 32767 - 1;
@@ -77,12 +77,15 @@ void error_diffusion::screen(const samples& band, int32_t first_plane) {
         double* plane = errors.data() + static_cast<size_t>(first_plane + c) * static_cast<size_t>(rows) *
                                             static_cast<size_t>(row_length);
         for (int32_t j = 0; j < band.rows; ++j) {
+            // Noise and direction follow from the page's row, so that bands of any height give the same picture.
+            const auto line = static_cast<uint32_t>(position + j);
+            seed = line * 2654435761U;
             double* ring[4];
             for (int k = 0; k < rows; ++k)
                 ring[k] = plane + static_cast<size_t>((position + j + k) % rows) * static_cast<size_t>(row_length);
             std::fill_n(ring[rows - 1], row_length, 0.0);
             uint8_t* row = band.data + j * band.row_stride + c;
-            const bool backward = serpentine && j & 1;
+            const bool backward = serpentine && line & 1;
             const int32_t step = backward ? -1 : 1;
             for (int32_t x = backward ? band.width - 1 : 0; x >= 0 && x < band.width; x += step) {
                 uint8_t& sample = row[int64_t{x} * band.pixel_stride];

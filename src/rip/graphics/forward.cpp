@@ -30,7 +30,7 @@ dev_node* chain(const rip_context* ctx) { return ctx->gs->device_chain; }
 
 } // namespace
 
-rip_status dev_fwd_slot0(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node) {
     const colour_record& colour = ctx->gs->colour;
     if (colour.is_pattern())
         return dev_fwd_slot19(ctx, reason, colour.pattern, node);
@@ -38,20 +38,20 @@ rip_status dev_fwd_slot0(rip_context* ctx, int32_t reason, dev_node* node) {
 }
 
 // Disabled devices hear of the next ones too: they keep up with the state.
-rip_status dev_fwd_slot1(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot1(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::overprint, 0, reason);
 }
-rip_status dev_fwd_slot2(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot2(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::halftone, 0, reason);
 }
-rip_status dev_fwd_slot3(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot3(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::transfer, 0, reason);
 }
-rip_status dev_fwd_slot8(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot8(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::clip, 0, reason);
 }
 rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::render_page, 0); }
-rip_status dev_fwd_slot16(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_fwd_slot16(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::font, 0, reason);
 }
 rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node) {
@@ -90,7 +90,6 @@ rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node)
 
 rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node) {
     node = find(node, &dev_class::image_data, 0);
-
     return node ? node->dev.image_data(ctx, image, node) : rip_status::ok;
 }
 
@@ -107,20 +106,20 @@ rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_sta
     return object->play(ctx, object, recorded, current, nullptr, start);
 }
 
-rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     const bool passed_over = node && node->dev.state & (dev_disabled | dev_skips_objects);
     dev_node* device = passed_over ? nullptr : find(node, &dev_class::pattern, 0);
     if (device)
         return device->dev.pattern(ctx, reason, pattern, device);
-    return dev_push_pattern(ctx, pattern, false, 0, node);
+    return dev_push_pattern(ctx, pattern, false, reason_setup, node);
 }
 
-rip_status dev_pagedevice_chain(rip_context* ctx, int32_t reason) { return dev_fwd_slot0(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot1_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot1(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot3_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot3(ctx, reason, chain(ctx)); }
+rip_status dev_pagedevice_chain(rip_context* ctx, dev_reason reason) { return dev_fwd_slot0(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot1_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot1(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot3_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot3(ctx, reason, chain(ctx)); }
 rip_status dev_fwd_slot6_current(rip_context* ctx) { return dev_fwd_slot6(ctx, chain(ctx)); }
 rip_status dev_fwd_slot7_current(rip_context* ctx) { return dev_fwd_slot7(ctx, chain(ctx)); }
-rip_status dev_fwd_slot8_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot8(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot8_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot8(ctx, reason, chain(ctx)); }
 rip_status dev_fwd_slot9_current(rip_context* ctx, glyph_run run) { return dev_fwd_slot9(ctx, run, chain(ctx)); }
 rip_status dev_fwd_slot10_current(rip_context* ctx, image_record* image) {
     return dev_fwd_slot10(ctx, image, chain(ctx));
@@ -129,8 +128,10 @@ rip_status dev_fwd_slot11_current(rip_context* ctx) { return dev_fwd_slot11(ctx,
 rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image) {
     return dev_fwd_slot12(ctx, image, chain(ctx));
 }
-rip_status dev_fwd_slot16_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot16(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot19_current(rip_context* ctx, int32_t reason, pattern_record* pattern) {
+rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason) {
+    return dev_fwd_slot16(ctx, reason, chain(ctx));
+}
+rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern) {
     return dev_fwd_slot19(ctx, reason, pattern, chain(ctx));
 }
 rip_status dev_blend_current(rip_context* ctx, const blend_params& blend) {
@@ -219,7 +220,7 @@ rip_status dev_fwd_shape(rip_context* ctx, rip_path* path, fill_rule rule, dev_n
         mark_context_guard guard(ctx->gs);
         status = dev_path_pass(ctx, path, rule, node);
     }
-    return status == rip_status::ok ? dev_fwd_slot8(ctx, 0, node) : status;
+    return status == rip_status::ok ? dev_fwd_slot8(ctx, reason_setup, node) : status;
 }
 
 rip_status dev_fwd_content(rip_context* ctx, region* shape, dev_node* node) {
@@ -348,7 +349,7 @@ void dev_halftone_scale(rip_context* ctx) {
     }
 }
 
-rip_status dev_halftone_changed(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status dev_halftone_changed(rip_context* ctx, dev_reason reason, dev_node* node) {
     dev_halftone_scale(ctx);
     const rip_status status = dev_fwd_slot2(ctx, reason, node);
     if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)

@@ -173,7 +173,7 @@ bool gs_object_release(rip_context* ctx, ps_object* object) {
 // ----- gsave
 
 rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool check_access, bool plain,
-                   int32_t reason, dev_node* node) {
+                   dev_reason reason, dev_node* node) {
     if (check_access && !all_global(*source))
         return rip_status::invalidaccess;
     gstate fresh = *source;
@@ -234,7 +234,7 @@ rip_status gs_push(rip_context* ctx) {
     auto* record = mem_new<gstate>(ctx);
     if (!record)
         return rip_status::VMerror;
-    if (rip_status status = gs_copy(ctx, gs, record, false, true, 0, nullptr); status != rip_status::ok) {
+    if (rip_status status = gs_copy(ctx, gs, record, false, true, reason_setup, nullptr); status != rip_status::ok) {
         mem_free(ctx, record);
         return status;
     }
@@ -568,6 +568,11 @@ rip_status save_change_device(rip_context* ctx, ps_save* save) {
 } // namespace
 
 const rip_module graphics_module = {"graphics", create, gs_init, destroy};
-const save_graphics graphics_save_hooks = {save_push, save_forget, save_unwind, save_change_device, pd_flush};
+const save_graphics graphics_save_hooks = {.run_with_events = gs_run_with_events,
+                                           .push = save_push,
+                                           .forget = save_forget,
+                                           .unwind = save_unwind,
+                                           .change_device = save_change_device,
+                                           .forget_page = pd_flush};
 
 } // namespace rip

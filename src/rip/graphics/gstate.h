@@ -219,7 +219,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked);
 // A plain copy goes into fresh memory. Any other replaces the target's state and tells the chain what has changed.
 // With `check_access` the result is invalidaccess when the source holds anything in local VM.
 rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool check_access, bool plain,
-                   int32_t reason, dev_node* node);
+                   dev_reason reason, dev_node* node);
 rip_status gs_release_members(rip_context* ctx, gstate* record);
 // Frees what a gstate object holds when its last reference has gone.
 bool gs_object_release(rip_context* ctx, ps_object* object);
@@ -279,6 +279,8 @@ rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask);
 // Tells whether a table changes nothing. Such a table is dropped unless `keep` is set.
 bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep);
 void gs_transfer_default_update(rip_context* ctx, gstate* gs);
+// Gives the current state the transfer functions that another one had. The answer `again` means that frames must run.
+rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures);
 
 // Each bit stands for one parameter of a line_state.
 enum line_diff : uint32_t {

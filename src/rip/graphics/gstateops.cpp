@@ -312,6 +312,16 @@ ps_value classify_procedure(ps_value v) {
 
 constexpr uint32_t transfer_tables = 0x1FF000;
 
+rip_status use_new_procedures(rip_context* ctx, uint32_t tables) {
+    gstate* gs = ctx->gs;
+    if (tables == transfer_tables)
+        gs->state_flags |= state_spots_use_first_transfer;
+    if (rip_status status = gs_params_invalidate(ctx, gs, tables); status != rip_status::ok)
+        return status;
+    ++ctx->colour->transfers_set;
+    return colour_chain_setup(ctx);
+}
+
 rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* const> targets, uint32_t tables) {
     gstate* gs = ctx->gs;
     if (gs->device_flags & dev_no_transfer)
@@ -326,12 +336,7 @@ rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* co
     }
     for (size_t i = 0; i < targets.size(); ++i)
         replace_operand(ctx, *targets[i], ps_ref(procedure[operands == 1 ? 0 : i]));
-    if (tables == transfer_tables)
-        gs->state_flags |= state_spots_use_first_transfer;
-    if (rip_status status = gs_params_invalidate(ctx, gs, tables); status != rip_status::ok)
-        return status;
-    ++ctx->colour->transfers_set;
-    const rip_status status = colour_chain_setup(ctx);
+    const rip_status status = use_new_procedures(ctx, tables);
     if (!failed(status))
         ps_pop(ctx, operands);
     return status;
@@ -418,18 +423,17 @@ rip_status run_operation(rip_context* ctx, int operation) {
 
 // Devices that ask for it hear of the operation before and after.
 struct event_frame {
-    int32_t operation;
+    state_step* step;
+    int32_t operation, event;
     int32_t stage;
 
     ps_value run(cont_frame& frame) {
-        static constexpr int32_t codes[] = {1, 3, 3, 9};
         rip_context* ctx = frame.ctx;
-        const int32_t event = codes[operation];
         switch (stage++) {
         case 0:
             return then(dev_gstate_event_current(ctx, event + 4));
         case 1:
-            return then(run_operation(ctx, operation));
+            return then(step(ctx, operation));
         case 2:
             return then(dev_gstate_event_current(ctx, event));
         default:
@@ -441,15 +445,10 @@ struct event_frame {
 };
 
 rip_status op_state(rip_context* ctx, ps_object* self) {
-    const int operation = operator_variant(self);
-    if (!(ctx->gs->device_flags & dev_gstate_events))
-        return run_operation(ctx, operation);
+    static constexpr int32_t events[] = {1, 3, 3, 9};
     static constexpr ps_value markers[] = {"gsave"_n, "grestore"_n, "grestoreall"_n, "setgstate"_n};
-    auto* frame = ps_push_frame<event_frame>(ctx, 0, markers[operation]);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->operation = operation;
-    return rip_status::again;
+    const int operation = operator_variant(self);
+    return gs_run_with_events(ctx, events[operation], markers[operation], run_operation, operation);
 }
 
 rip_status op_clipsave(rip_context* ctx, ps_object*) { return gs_clipsave_core(ctx); }
@@ -570,6 +569,27 @@ rip_status setgstate(rip_context* ctx) {
 }
 
 } // namespace
+
+rip_status gs_run_with_events(rip_context* ctx, int32_t event, ps_value marker, state_step* step, int32_t operation) {
+    if (!ctx->gs || !(ctx->gs->device_flags & dev_gstate_events))
+        return step(ctx, operation);
+    auto* frame = ps_push_frame<event_frame>(ctx, 0, marker);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->step = step;
+    frame->operation = operation;
+    frame->event = event;
+    return rip_status::again;
+}
+
+rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures) {
+    gstate* gs = ctx->gs;
+    if (gs->transfer == procedures || gs->device_flags & dev_no_transfer)
+        return rip_status::ok;
+    for (size_t i = 0; i < procedures.size(); ++i)
+        replace_operand(ctx, gs->transfer[i], ps_ref(procedures[i]));
+    return use_new_procedures(ctx, transfer_tables);
+}
 
 rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target) {
     if (!source->record)

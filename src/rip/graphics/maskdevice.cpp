@@ -65,7 +65,7 @@ size_t sample_bytes(const image_record& image) {
 rip_status undo_clip(rip_context* ctx, mask_state& state, dev_node* next) {
     if (!std::exchange(state.clip_saved, false) || !gs_cliprestore_quiet(ctx))
         return rip_status::ok;
-    return dev_fwd_slot8(ctx, 1, next);
+    return dev_fwd_slot8(ctx, reason_grestore, next);
 }
 
 // Clips with the runs that are the current path.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/graphics/device.h"
+#include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
 namespace rip {
@@ -17,11 +18,14 @@ operator_fn op_pathforall, op_upath;
 // These are the operators of PDF content that share their code.
 extern const operator_row gstate_pdf_operators[], path_pdf_operators[];
 extern const rip_module graphics_module;
-extern const struct save_graphics graphics_save_hooks;
+extern const save_graphics graphics_save_hooks;
 extern const dev_class null_device, nullfilter_device, page_device, dither_device, mask_device, pagefront_device,
     plates_device;
 extern const struct output_type raster_output_types[], reduced_output_types[], dither_output_types[],
     plates_output_types[];
+
+// Takes a step that changes the whole graphics state. Devices that ask for it hear of the event before and after.
+rip_status gs_run_with_events(rip_context* ctx, int32_t event, ps_value marker, state_step* step, int32_t operation);
 
 inline int operator_variant(const ps_object* self) {
     return static_cast<int>(static_cast<const ps_operator*>(self)->variant);

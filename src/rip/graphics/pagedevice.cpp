@@ -60,6 +60,13 @@ rip_status output_done(rip_context* ctx, page_params* page, bool turns) {
     return status;
 }
 
+// What the host wants to be executed before a page is output.
+ps_value host_page_step(rip_context* ctx) {
+    const auto step = ctx->config->page_output_step;
+    const ps_value object = step ? step(ctx) : ps_value(rip_status::ok);
+    return object ? object : go_on;
+}
+
 ps_value passed(rip_status status) { return failed(status) || status == rip_status::again ? ps_value(status) : go_on; }
 
 // ----- setpagedevice, and saved states whose page device comes back
@@ -68,6 +75,7 @@ struct device_frame {
     enum stage : int32_t {
         end_page,
         end_page_answer,
+        host_step,
         output,
         output_over,
         marks_end,
@@ -169,9 +177,12 @@ ps_value device_frame::step(rip_context* ctx) {
         bool wanted;
         RETURN_IF_FAILED(pop_bool(ctx, wanted));
         const bool half_sheet = page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE);
-        at = wanted || force_output || half_sheet ? output : marks_end;
+        at = wanted || force_output || half_sheet ? host_step : marks_end;
         return go_on;
     }
+    case host_step:
+        at = output;
+        return host_page_step(ctx);
     case output:
         at = marks_end;
         if (!(gs->device_flags & dev_has_page) || !(page->pd_flags & PD_OUTPUT_PAGE))
@@ -376,7 +387,7 @@ rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* 
     for (const dict_entry& entry : *keys) {
         if (!entry.used())
             continue;
-        if (pd_policy(dict, entry.key) != 1)
+        if (!pd_may_ignore(ctx, dict, entry.key, entry.value))
             return page_key_error(ctx, entry.key, entry.value);
         ps_dict_remove(ctx, dict, entry.key);
         if (report)
@@ -600,10 +611,7 @@ struct page_frame {
             return passed(pop_bool(ctx, wanted));
         case host_step:
             at = marks_end;
-            if (ctx->config->page_output_step)
-                if (const ps_value object = ctx->config->page_output_step(ctx); object)
-                    return object;
-            return go_on;
+            return host_page_step(ctx);
         case marks_end:
             at = wanted ? output : housekeeping;
             ++page->page_count;

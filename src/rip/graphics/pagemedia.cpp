@@ -151,13 +151,24 @@ int32_t pd_policy(const ps_dict* dict, ps_value key) {
     return policy;
 }
 
+int32_t pd_settled_policy(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value, int32_t policy) {
+    if (policy != 2)
+        return policy;
+    const auto ask = ctx->config->page_device_policy;
+    return ask ? ask(ctx, dict, key, value) : 0;
+}
+
+bool pd_may_ignore(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value) {
+    return pd_settled_policy(ctx, dict, key, value, pd_policy(dict, key)) == 1;
+}
+
 rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
                             ps_dict* report) {
     const auto tell = [&](ps_value key, int32_t policy) {
         return report ? ps_dict_put(ctx, report, key, ps_value::of_int(policy)) : rip_status::ok;
     };
     if (page->pd_flags & PD_MANUAL_FEED && page->manual_source.size[0] == 0) {
-        if (pd_policy(dict, "ManualFeed"_n) != 1)
+        if (!pd_may_ignore(ctx, dict, "ManualFeed"_n, ps_true))
             return page_key_error(ctx, "ManualFeed"_n, ps_true);
         page->pd_flags &= ~PD_MANUAL_FEED;
     }
@@ -178,8 +189,9 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
             for (const auto& [bit, key] : mismatch_keys) {
                 if (!(found.differs & bit))
                     continue;
-                if (pd_policy(dict, key) != 1)
-                    return page_key_error(ctx, key, ps_dict_get(dict, key));
+                const ps_value value = ps_dict_get(dict, key);
+                if (!pd_may_ignore(ctx, dict, key, value))
+                    return page_key_error(ctx, key, value);
                 ignore |= bit;
                 if (!page_key_absent(dict, key))
                     RETURN_IF_FAILED(ps_dict_put(ctx, dict, key, ps_null));
@@ -187,7 +199,8 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
             }
             continue;
         }
-        if (page->media_position != INT32_MIN && pd_policy(dict, "MediaPosition"_n) == 1) {
+        if (page->media_position != INT32_MIN &&
+            pd_may_ignore(ctx, dict, "MediaPosition"_n, ps_value::of_int(page->media_position))) {
             page->media_position = INT32_MIN;
             RETURN_IF_FAILED(tell("MediaPosition"_n, 1));
             continue;
@@ -195,7 +208,8 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
         break;
     }
 
-    int32_t policy = page->size_policy;
+    const ps_value size = ps_dict_get(dict, "PageSize"_n);
+    int32_t policy = pd_settled_policy(ctx, dict, "PageSize"_n, size, page->size_policy);
     if (policy == 1 && old) {
         std::copy_n(old->page_size, 2, page->page_size);
         page->media_position = old->media_position;
@@ -203,9 +217,9 @@ rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, 
         policy = policy == 1 ? 3 : policy;
         const bool must_hold = policy == 4 || policy == 6, shrink = policy == 3 || policy == 4;
         if (!take_nearest(*page, must_hold, shrink) && !(must_hold && take_nearest(*page, false, shrink)))
-            return page_key_error(ctx, "PageSize"_n, ps_dict_get(dict, "PageSize"_n));
+            return page_key_error(ctx, "PageSize"_n, size);
     } else {
-        return page_key_error(ctx, "PageSize"_n, ps_dict_get(dict, "PageSize"_n));
+        return page_key_error(ctx, "PageSize"_n, size);
     }
     page->size_policy = policy;
     return tell("PageSize"_n, policy);
@@ -219,7 +233,7 @@ rip_status pd_select_output(rip_context* ctx, ps_dict* dict, ps_dict* report) {
         return rip_status::typecheck;
     if (has_output_tray(*trays.as<ps_dict>(), wanted))
         return rip_status::ok;
-    if (pd_policy(dict, "OutputType"_n) != 1 || !has_output_tray(*trays.as<ps_dict>(), ps_null))
+    if (!has_output_tray(*trays.as<ps_dict>(), ps_null) || !pd_may_ignore(ctx, dict, "OutputType"_n, wanted))
         return page_key_error(ctx, "OutputType"_n, wanted);
     RETURN_IF_FAILED(ps_dict_put(ctx, dict, "OutputType"_n, ps_null));
     return report ? ps_dict_put(ctx, report, "OutputType"_n, ps_value::of_int(1)) : rip_status::ok;

@@ -13,6 +13,7 @@
 #include "rip/raster/curve.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/regionbuilder.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace rip {
 
@@ -142,9 +144,84 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
     return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
+// Spot colours take the place of older marks in the same ones.
+rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, bool stroke) {
+    gstate* gs = ctx->gs;
+    if (compositor_of(ctx, page))
+        return paint_shape(ctx, page, shape, stroke);
+    const uint32_t flags = gs->paint_flags;
+    std::vector<spot_marks::part> parts;
+    rip_status status = page.spots.begin_mark(ctx, page.writers, shape, gs->colour, flags & paint_merge, parts);
+    for (const spot_marks::part& part : parts) {
+        gs->paint_flags = part.merges ? flags | paint_merge : flags & ~paint_merge;
+        if (!failed(status) && !part.area->empty())
+            status = paint_shape(ctx, page, part.area, stroke);
+        ps_unref(ctx, part.area);
+    }
+    gs->paint_flags = flags;
+    return status;
+}
+
+// Marks with hard edges cover whole pixels of an output that averages several of the device's.
+bool has_hard_edges(const rip_context* ctx, const page_state& page) {
+    return page.hard_edges > 0 && ctx->gs->page_device->band_granule > 1 && !ctx->gs->erasing();
+}
+
+// Makes a counted region of all output pixels that the shape touches, or returns null when memory is short. They are
+// counted from the top left corner of the page.
+region* touched_output_pixels(rip_context* ctx, const region& shape) {
+    const int32_t side = ctx->gs->page_device->band_granule;
+    const pixel_box& box = ctx->gs->page_device->device_box;
+    const auto before = [side](int32_t v, int32_t origin) {
+        const int32_t rest = (v - origin) % side;
+        return v - (rest < 0 ? rest + side : rest);
+    };
+    const int32_t first = before(shape.y0, box.y1), end = before(shape.y1 - 1, box.y1) + side;
+    const auto rows = static_cast<uint32_t>((end - first) / side);
+    region_scratch* scratch = region_scratch_begin(ctx, rows, static_cast<uint32_t>(shape.x_count));
+    if (!scratch)
+        return nullptr;
+    region_builder builder(ctx, *scratch);
+    std::vector<std::pair<int32_t, int32_t>> spans;
+    int32_t band = 0;
+    for (int32_t y = first; y < end; y += side) {
+        while (band < shape.band_count() && shape.rows[band + 1].y <= y)
+            ++band;
+        spans.clear();
+        for (int32_t i = band; i < shape.band_count() && shape.rows[i].y < y + side; ++i) {
+            const std::span<const int32_t> xs = shape.band(i);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                spans.emplace_back(before(xs[k], box.x0), before(xs[k + 1] - 1, box.x0) + side);
+        }
+        std::ranges::sort(spans);
+        if (!builder.reserve(1, static_cast<uint32_t>(2 * spans.size())))
+            return nullptr;
+        int32_t* const start = builder.next_xs();
+        int32_t* to = start;
+        for (const auto& [x0, x1] : spans) {
+            if (to != start && x0 <= to[-1]) {
+                to[-1] = std::max(to[-1], x1);
+                continue;
+            }
+            *to++ = x0;
+            *to++ = x1;
+        }
+        builder.add_row(y, to);
+    }
+    return builder.finish(end, fill_rule::any);
+}
+
 rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke = false) {
     if (shape->empty())
         return rip_status::ok;
+    region* whole = nullptr;
+    if (!is_text && has_hard_edges(ctx, page)) {
+        whole = touched_output_pixels(ctx, *shape);
+        shape = whole ? region_intersect(ctx, whole, limits(ctx, page), region_result::borrowed) : nullptr;
+    }
+    const ps_holder held_whole(ctx, whole);
+    if (!shape)
+        return rip_status::VMerror;
     const mark_flags flags(ctx, page, is_text);
     const gstate* gs = ctx->gs;
     if (!ctx->params.simulate_overprint)
@@ -158,7 +235,7 @@ rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is
         return rip_status::VMerror;
     const ps_holder held(ctx, kept);
     RETURN_IF_FAILED(follow_spots(ctx, page, kept, gs->colour));
-    return kept->empty() ? rip_status::ok : paint_shape(ctx, page, kept, stroke);
+    return kept->empty() ? rip_status::ok : paint_over_spots(ctx, page, kept, stroke);
 }
 
 rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_rule rule) {
@@ -205,7 +282,7 @@ rip_status page_fill(rip_context* ctx, dev_node* node) {
     return inside ? fill_shape(ctx, page, inside, false) : rip_status::VMerror;
 }
 
-rip_status page_clip(rip_context* ctx, int32_t, dev_node* node) {
+rip_status page_clip(rip_context* ctx, dev_reason, dev_node* node) {
     page_state& page = state_of(node);
     ps_unref(ctx, std::exchange(page.path, nullptr));
     replace(ctx, page.shape, nullptr);
@@ -279,7 +356,7 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     region* limit = limits(ctx, page);
     if (!limit || !page.path)
         return rip_status::ok;
-    if (!strokes_as_hairlines(ctx, page))
+    if (has_hard_edges(ctx, page) || !strokes_as_hairlines(ctx, page))
         return fill_path(ctx, page, page.path, fill_rule::stroke);
     path_stroke_outline(ctx, page.path);
     const device_box& box = page.path->box;
@@ -301,21 +378,45 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     return collector.status;
 }
 
+// Under simulated overprint, text over or in spot colours is painted like any other shape.
+rip_status fill_glyph_shapes(rip_context* ctx, page_state& page, region* limit, glyph_run run) {
+    for (const placed_glyph& placed : run) {
+        if (!placed.glyph || !placed.glyph->height)
+            continue;
+        region* shape = glyph_to_region(ctx, placed.glyph, placed.x, placed.y);
+        if (!shape)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, shape);
+        region* inside = region_intersect(ctx, shape, limit, region_result::borrowed);
+        if (!inside)
+            return rip_status::VMerror;
+        RETURN_IF_FAILED(fill_shape(ctx, page, inside, true));
+    }
+    return rip_status::ok;
+}
+
 rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    const page_state& page = state_of(node);
+    page_state& page = state_of(node);
     region* limit = limits(ctx, page);
     if (!limit || run.empty())
         return rip_status::ok;
+    if (ctx->params.simulate_overprint && (page.spot_area || sep_has_spots(ctx, ctx->gs->colour)))
+        return fill_glyph_shapes(ctx, page, limit, run);
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
     if (compositor* to = compositor_of(ctx, page)) {
-        const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
-            return paint_glyphs(ctx, w, *limit, run, paint);
-        });
-        if (const region* bounds = glyphs_bbox_region(ctx, run))
-            to->fill_cover(*bounds);
-        return status;
+        const size_t together = to->knocks_out_text() ? run.size() : 1;
+        for (; !run.empty(); run = run.subspan(together)) {
+            const glyph_run mark = run.first(together);
+            const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+                return paint_glyphs(ctx, w, *limit, mark, paint);
+            });
+            if (const region* bounds = glyphs_bbox_region(ctx, mark))
+                to->fill_cover(*bounds);
+            RETURN_IF_FAILED(status);
+        }
+        return rip_status::ok;
     }
     return each_writer(page, [&](band_writer* w) {
         region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each
@@ -385,9 +486,11 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
             page.image.planes = &to->begin_image();
         return rip_status::ok;
     }
-    rip_status status = each_writer(page, [&](band_writer* w) {
-        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
-    });
+    rip_status status = page.spots.forget(ctx, inside);
+    if (!failed(status))
+        status = each_writer(page, [&](band_writer* w) {
+            return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
+        });
     if (!failed(status) && ctx->params.simulate_overprint && image->kind != image_kind::stencil)
         status = find_spots_beneath(ctx, page, colour_of(ctx, image));
     if (failed(status))
@@ -536,6 +639,7 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
     for (region* r :
          {page->shape, page->image.clip, page->image.over_spots, page->spot_area, page->page_clip, page->band_region})
         ps_unref(ctx, r);
+    page->spots.clear(ctx);
     if (page->callbacks.close)
         page->callbacks.close(ctx, page.get());
     page_free_writers(ctx, *page);
@@ -598,7 +702,14 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     const output_callbacks& device = page.callbacks;
     page_params* params = ctx->gs->page_device;
     switch (code) {
+    case control::aliased_begin:
+        ++page.hard_edges;
+        return rip_status::ok;
+    case control::aliased_end:
+        --page.hard_edges;
+        return rip_status::ok;
     case control::marks_end:
+        page.hard_edges = 0;
         if (page.composited && page.composited->active)
             RETURN_IF_FAILED(page.composited->finish(ctx));
         if (!std::exchange(page.keeps_caches, false))

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "rip/graphics/page.h"
+#include "rip/graphics/spotmarks.h"
 #include "rip/images/image.h"
 #include "rip/raster/band_writer.h"
 
@@ -31,6 +32,7 @@ struct page_state : page_output {
 
     // Under SimulateOverprint this counted region holds the pixels whose last fill or image had spot colours.
     region* spot_area = nullptr;
+    spot_marks spots; // what those marks were painted on
 
     struct {
         bool open = false;
@@ -49,6 +51,7 @@ struct page_state : page_output {
     std::vector<uint8_t> format_masks;
     bool keeps_caches = false; // marks_end means nothing: the band is painted once more
     bool spot_image = false;
+    int32_t hard_edges = 0;   // so many brackets of control::aliased_begin are open
     float precise_above = 50; // images with more pixels for each sample are placed precisely
 };
 

@@ -147,9 +147,6 @@ rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, flo
 rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]); // device space
 // `rectangles` is an array of numbers, or an encoded number string, of x y w h quadruples.
 rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles);
-// Appends the runs of set bits in one row of a mask to the current path, as quadrilaterals. `m` maps the mask to device
-// space.
-rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t count, int32_t row, const rip_matrix& m);
 rip_status path_reverse(rip_context* ctx, rip_path* path);
 rip_status path_flatten_current(rip_context* ctx);
 // Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills

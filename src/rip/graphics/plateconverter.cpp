@@ -276,7 +276,7 @@ private:
     colour_record before{};
 };
 
-rip_status set_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     plate_converter& converter = converter_of(node);
     converter.colour_ready = false;
     const colour_record& c = ctx->gs->colour;
@@ -286,7 +286,7 @@ rip_status set_colour(rip_context* ctx, int32_t reason, dev_node* node) {
     return dev_fwd_slot0(ctx, reason, node->next);
 }
 
-rip_status overprint(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     RETURN_IF_FAILED(set_colour(ctx, reason_setup, node));
     return dev_fwd_slot1(ctx, reason, node->next);
 }

@@ -31,6 +31,7 @@ rip_folder(graphics
     planejob.cpp
     plateconverter.cpp
     rasterjob.cpp
+    spotmarks.cpp
     stroke.cpp
     supersample.cpp
     upath.cpp

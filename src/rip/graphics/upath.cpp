@@ -277,8 +277,8 @@ rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_pat
 
 namespace {
 
-constexpr uint32_t stroke_parameters =
-    diff_stroke_adjust | diff_cap | diff_join | diff_flatness | diff_miter_limit | diff_line_width | diff_ctm_shape;
+constexpr uint32_t stroke_parameters = diff_stroke_adjust | diff_cap | diff_join | diff_flatness | diff_miter_limit |
+                                       diff_line_width | diff_ctm_shape | diff_dash;
 
 int32_t rounded(float v) { return static_cast<int32_t>(std::lround(std::clamp(v, -1e9F, 1e9F))); }
 
@@ -328,8 +328,6 @@ region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_ru
     const gstate* gs = ctx->gs;
     const int32_t tx = rounded(gs->ctm.tx), ty = rounded(gs->ctm.ty);
     const uint32_t parameters = rule == fill_rule::stroke ? stroke_parameters : uint32_t{diff_flatness};
-    if (rule == fill_rule::stroke && gs->dash)
-        return nullptr;
     for (auto entry = cache->entries.begin(); entry != cache->entries.end(); ++entry) {
         const int32_t dx = tx - entry->tx, dy = ty - entry->ty;
         if (entry->shape->rule != rule || gs_param_diff(*gs, entry->state, parameters) ||

@@ -63,6 +63,7 @@ struct image_record {
     image_orientation orientation;
     bool interpolate, mask_interpolate;
     bool skip_data;                      // The devices take no rows, so these are read and dropped.
+    bool composited;                     // A document's image is transparent, or has a soft mask.
     const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
     int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
     int32_t source_bits;                 // The job gave samples of so many bits.
@@ -103,7 +104,8 @@ struct image_record {
 // Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
 // (variant 0), `imagemask` (1) or `colorimage` (2). `colour` replaces the current colour unless it is null. The answer
 // `again` means that the frame which reads and delivers the rows has been pushed.
-rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
+rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
+                       bool composited = false);
 
 // Reads one sample of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the most significant bit first.
 inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {

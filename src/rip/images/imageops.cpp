@@ -152,10 +152,12 @@ struct image_frame {
 class image_reader {
 public:
     image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask)
-        : ctx(context), pdf(dictionary), soft_mask_handled(soft_mask), stencil(which == variant_mask), variant(which),
-          job(std::make_unique<image_job>(context)) {}
+        : job(std::make_unique<image_job>(context)), ctx(context), pdf(dictionary), soft_mask_handled(soft_mask),
+          stencil(which == variant_mask), variant(which) {}
 
     rip_status run(colour_record* given);
+
+    std::unique_ptr<image_job> job;
 
 private:
     rip_status read_operands();
@@ -176,7 +178,6 @@ private:
     ps_value pdf; // the PDF reader's dictionary, or 0
     bool soft_mask_handled, stencil;
     int variant;
-    std::unique_ptr<image_job> job;
     int operands = 0;
     bool nothing = false;           // to draw
     ps_value space{rip_status::ok}; // of operand forms
@@ -675,9 +676,11 @@ rip_status op_image(rip_context* ctx, ps_object* self) {
 
 } // namespace
 
-rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour,
-                       bool soft_mask_handled) {
-    return image_reader(ctx, variant, pdf_dict, soft_mask_handled).run(colour);
+rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
+                       bool composited) {
+    image_reader reader(ctx, variant, pdf_dict, soft_mask_handled);
+    reader.job->record.composited = composited;
+    return reader.run(colour);
 }
 
 const operator_row image_operators[] = {

@@ -299,8 +299,8 @@ rip_status after_images(rip_context* ctx, Arguments... arguments, dev_node* node
     return forward(ctx, arguments..., node);
 }
 
-rip_status merge_colour(rip_context* ctx, int32_t reason, dev_node* node) {
-    return stage_of(node).colour_differs() ? after_images<dev_fwd_slot0, int32_t>(ctx, reason, node)
+rip_status merge_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
+    return stage_of(node).colour_differs() ? after_images<dev_fwd_slot0, dev_reason>(ctx, reason, node)
                                            : dev_fwd_slot0(ctx, reason, node->next);
 }
 
@@ -344,12 +344,12 @@ const dev_class merge_device = {
     .flags = dev_filter,
     .state = 0,
     .colour = merge_colour,
-    .overprint = after_images<dev_fwd_slot1, int32_t>,
-    .halftone = after_images<dev_fwd_slot2, int32_t>,
-    .transfer = after_images<dev_fwd_slot3, int32_t>,
+    .overprint = after_images<dev_fwd_slot1, dev_reason>,
+    .halftone = after_images<dev_fwd_slot2, dev_reason>,
+    .transfer = after_images<dev_fwd_slot3, dev_reason>,
     .set_path = after_images<dev_fwd_slot4, rip_path*, fill_rule>,
     .set_region = after_images<dev_fwd_slot5, region*>,
-    .clip = after_images<dev_fwd_slot8, int32_t>,
+    .clip = after_images<dev_fwd_slot8, dev_reason>,
     .glyphs = after_images<dev_fwd_slot9, glyph_run>,
     .image_begin = [](rip_context*, image_record* image,
                       dev_node* node) { return stage_of(node).begin(image, node->next); },
@@ -368,7 +368,7 @@ const dev_class merge_device = {
         },
     .text = after_images<dev_fwd_slot17, const text_frame&>,
     .paint_object = after_images<dev_fwd_slot18, display_list*, const line_state*, line_state*>,
-    .pattern = after_images<dev_fwd_slot19, int32_t, pattern_record*>,
+    .pattern = after_images<dev_fwd_slot19, dev_reason, pattern_record*>,
     .blend = after_images<dev_fwd_slot20, const blend_params&>,
     .blend_shaped = after_images<dev_fwd_slot21, const blend_params&>,
     .control = merge_control,

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace rip {
@@ -122,12 +123,30 @@ downsample_params downsample_params_of(const user_params& p, const image_record&
     return {p.color_image_downsample_type, p.color_image_downsample_threshold, p.color_image_resolution};
 }
 
+bool may_downsample(const user_params& user, const image_record& image) {
+    return user.enable_downsampling &&
+           (image.orientation != image_orientation::general || user.enable_rotated_downsampling);
+}
+
+// The finest resolution of composited images. It is infinite where it doesn't limit the image.
+float composited_resolution(const rip_context* ctx, const image_record& image) {
+    const page_params* page = ctx->gs->page_device;
+    const auto limit = static_cast<float>(ctx->params.max_transparency_image_resolution);
+    const float device = page ? std::max(page->resolution[0], page->resolution[1]) : 0;
+    return image.composited && limit > 0 && device > limit ? limit / device : std::numeric_limits<float>::infinity();
+}
+
 resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
     resample_state state(image);
     // The coarser grid begins at the first visible sample.
     state.out.matrix = image_matrix_from(image.matrix, image.placed_origin());
     state.out.origin = state.out.mask_origin = {};
-    const downsample_params params = downsample_params_of(ctx->params, image);
+    downsample_params params = downsample_params_of(ctx->params, image);
+    const float finest = composited_resolution(ctx, image);
+    if (!may_downsample(ctx->params, image) || (finest < 1 && params.type != "Average"_n))
+        params.threshold = params.resolution = finest;
+    params.threshold = std::min(params.threshold, finest);
+    params.resolution = std::min(params.resolution, finest);
     for (channel* c : {&state.samples, &state.mask}) {
         if (c->source.height == 0)
             continue;
@@ -231,13 +250,12 @@ bool interp_wanted(const rip_context* ctx, const image_record& image) {
 rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_colour_chain(ctx, interp_device, node); }
 
 rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
-    const user_params& user = ctx->params;
-    if (!user.enable_downsampling || image.downsampled ||
-        (image.orientation == image_orientation::general && !user.enable_rotated_downsampling))
+    const bool is_limited = composited_resolution(ctx, image) < 1;
+    if (image.downsampled || !(is_limited || may_downsample(ctx->params, image)))
         return rip_status::ok;
-    const downsample_params params = downsample_params_of(user, image);
-    const bool sound = params.resolution >= 1 && params.threshold >= params.resolution;
-    if ((sound && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
+    const downsample_params params = downsample_params_of(ctx->params, image);
+    const bool sound = is_limited || (params.resolution >= 1 && params.threshold >= params.resolution);
+    if ((sound && !is_limited && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
         return rip_status::ok;
     image.downsampled = true;
     return sound ? dev_push_colour_chain(ctx, downsample_device, node) : rip_status::rangecheck;

@@ -1,7 +1,7 @@
 #include "rip/kernel/bind.h"
 
 #include "rip/kernel/exec.h"
-#include "rip/kernel/file.h"
+#include "rip/kernel/fileglobals.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 
@@ -78,6 +78,10 @@ constexpr idiom idioms[] = {
      "dup length exch 0 0 { 3 copy exch pop get dup 64 lt { 32 sub 4 copy exch pop put pop 1 } "
      "{ 63 sub exch 1 add exch 4 copy 3 -1 roll pop getinterval 5 copy 3 1 roll pop pop putinterval pop } ifelse "
      "dup 4 -1 roll add 3 1 roll add dup 4 index ge { exit } if } loop 4 -1 roll pop pop 0 exch getinterval"},
+    {"##_rdstr_##", 8, false,
+     "0 1 3 -1 roll { /$0 @X $1 1 $0 48 add put dup $1 cvn exch string def $2 1 $0 64 add put "
+     "dup dup 1 add 2 idiv add $2 cvn exch string def "
+     "[ $1 cvn load $2 cvn load /readsbline load aload pop ] cvx exch } for pop"},
 };
 
 // The names that stand for $0 to $4, literal; none yet: 0.
@@ -248,27 +252,42 @@ rip_status op_unpack_text(rip_context* ctx, ps_object*) {
     if (!written_procedure(ctx, 1, 15) || !ps_is_string(ctx->op[-1]) || failed(ps_ostack_reserve(ctx, 11)))
         return psop_exec(ctx, nullptr);
     auto* text = ctx->op[-1].as<ps_string>();
-    uint32_t in = 0, out = 0;
+    uint32_t in = 0;
     while (in < text->length && text->bytes[in] >= 32)
         in += text->bytes[in] < 64 ? 1 : text->bytes[in] - 62;
     if (in != text->length || in == 0 || !text->readable() || !text->writable())
         return psop_exec(ctx, nullptr);
-    for (in = 0; in < text->length;) {
-        const uint8_t code = text->bytes[in++];
-        if (code < 64) {
-            text->bytes[out++] = static_cast<uint8_t>(code - 32);
-            continue;
-        }
-        const uint32_t run = code - 63U;
-        memmove(text->bytes + out, text->bytes + in, run);
-        in += run;
-        out += run;
-    }
-    ps_string* result = ps_string_subrange(ctx, text, 0, out);
+    ps_string* result = ps_string_subrange(ctx, text, 0, ps_unpack_line(text->bytes, text->length));
     if (!result)
         return rip_status::VMerror;
     ps_pop(ctx, 2);
     *++ctx->op = result;
+    return rip_status::ok;
+}
+
+// width count written -> operators, count + 1 of them. Each reads a line of a packed bitmap.
+rip_status op_line_readers(rip_context* ctx, ps_object*) {
+    constexpr int64_t most_readers = 15; // The written procedure names them by the letters from '0' and '@' on.
+    if (!written_procedure(ctx, 2, 8) || !ctx->op[-1].is_int() || !ctx->op[-2].is_int())
+        return psop_exec(ctx, nullptr);
+    const int64_t count = ctx->op[-1].integer(), width = ctx->op[-2].integer();
+    if (count < 0 || count > most_readers || width < 0 || width > UINT16_MAX ||
+        !ps_is_array(ps_load(ctx, ps_name_intern(ctx, "readsbline"))))
+        return psop_exec(ctx, nullptr);
+    if (rip_status error = ps_ostack_reserve(ctx, static_cast<int>(count) + 1); failed(error))
+        return error;
+    ps_value readers[most_readers + 1];
+    for (int64_t i = 0; i <= count; ++i) {
+        readers[i] = ps_packed_line_reader(ctx, static_cast<uint32_t>(width));
+        if (readers[i].is_error()) {
+            while (i-- > 0)
+                ps_unref(ctx, readers[i]);
+            return rip_status::VMerror;
+        }
+    }
+    ps_pop(ctx, 3);
+    for (int64_t i = 0; i <= count; ++i)
+        *++ctx->op = readers[i];
     return rip_status::ok;
 }
 
@@ -586,6 +605,7 @@ const operator_row bind_operators[] = {
     {"##_apply_##", op_unpack_text},
     {"##_fmpattern_##", op_counted_pattern},
     {"##_md70pattern_##", op_bit_pattern},
+    {"##_rdstr_##", op_line_readers},
     {"##_unpack_##", op_unpack_runs},
     {},
 };

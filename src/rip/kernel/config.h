@@ -14,6 +14,7 @@ struct dev_class;    // rip/graphics/device.h
 struct output_type;  // rip/graphics/page.h
 struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
+struct ps_dict;      // rip/kernel/dict.h
 
 enum class job_state : uint8_t {
     started,      // Nothing has run yet.
@@ -80,6 +81,13 @@ struct rip_config {
     void (*job_name_changed)(rip_context*, ps_value name) = nullptr;
     int64_t (*ram_size)(rip_context*) = nullptr;
     ps_value (*page_output_step)(rip_context*) = nullptr; // It returns an object to execute, or ok.
+    // The policy 2 of a page-device key leaves it to the host what becomes of a value that can't be met. The function
+    // returns the policy to apply instead: 0 refuses the request, 1 ignores the key, and PageSize has further ones.
+    // Without it the request is refused.
+    int32_t (*page_device_policy)(rip_context*, const ps_dict* page_device, ps_value key, ps_value value) = nullptr;
+    // It decides whether a PDF file's layer is visible: it sets *visible and returns handled, or leaves the decision to
+    // the file with ok. The group is an indirect reference.
+    rip_status (*layer_visible)(rip_context*, pdf_document*, ps_value group, bool* visible) = nullptr;
     // When it returns null, the engine's own start file runs.
     const char* (*start_file)(rip_context*) = nullptr;
     // An object of type_user1 or type_user2 has lost its last reference. The function returns true when the host keeps

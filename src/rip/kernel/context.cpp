@@ -224,6 +224,7 @@ void rip_context_end(rip_context* ctx) {
             ps_unref(ctx, std::exchange(*dict, nullptr));
     scanner_free(ctx);
     vm_empty(ctx);
+    ps_free_spent_operators(ctx);
     modules_destroy(ctx);
     vm_destroy(ctx);
     ps_names_free(ctx);

@@ -74,7 +74,8 @@ struct rip_context : ps_object {
     int32_t until_poll; // The host is polled after this many more procedures.
     char* exec_free;    // The next frame goes here.
     exec_segment *exec_segments, *exec_spare;
-    ps_value pending_object; // It is executed first when the loop is entered again.
+    ps_value pending_object;      // It is executed first when the loop is entered again.
+    ps_operator* spent_operators; // These operators of programs are freed between two frames.
     rip_status last_error;
     bool limit_lifted;     // The exec stack may grow further while an execstackoverflow is handled.
     bool unwound;          // That handler overflowed too, so all frames went. The next error ends the job server.

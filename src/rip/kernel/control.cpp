@@ -20,11 +20,11 @@ rip_status psop_exec(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     ps_value v = *ctx->op--;
-    if (!v.is_object())
-        return ps_exec(ctx, v);
+    int below = ps_operand_count(ctx);
     rip_status status = ps_exec(ctx, v);
     if (failed(status) && status < rip_status::input_wait) {
-        if (v.object()->attributes & attr_operator)
+        ps_pop(ctx, std::max(ps_operand_count(ctx) - below, 0));
+        if (v.is_object() && v.object()->attributes & attr_operator)
             ctx->error_object = v;
         else
             *++ctx->op = ps_ref(v); // its slot is still there

@@ -95,6 +95,22 @@ public:
         return size < 0 ? -1 : std::max<int64_t>(0, size - position());
     }
 
+    bool truncate(rip_context* ctx, int64_t length) override {
+        if (!handle || (dirty && flush(ctx) != file_step::ready))
+            return false;
+        const int64_t at = std::min(position(), length);
+        if (!handle->truncate(ctx, length)) {
+            (void)trouble(ctx);
+            return false;
+        }
+        // What was read ahead may be gone.
+        ptr = base;
+        avail = 0;
+        base_pos = at;
+        at_end = false;
+        return true;
+    }
+
     int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n) override {
         if (!reads || error)
             return -2;

@@ -1,8 +1,8 @@
 // Files with names of any kind in plain host folders: fonts and resources that programs download and expect to find
 // again.
 //
-// On the host every name is short and plain. Each folder has an index, _edir_, that tells which is which, in
-// PostScript:
+// On the host every name is short and plain, unless the device asks for escaped names. Each folder has an index,
+// _edir_, that tells which is which, in PostScript:
 //
 //     %!
 //     ... more comments
@@ -66,7 +66,31 @@ std::string shorten(std::string text) {
     return text;
 }
 
-std::string host_name(const emu_dir& dir, std::string_view name) {
+// The whole name in lower case. One that is taken has 'x' and two hexadecimal digits for each unusual byte.
+std::string escaped_name(const emu_dir& dir, std::string_view name) {
+    std::string host(name);
+    for (char& c : host)
+        if (c >= 'A' && c <= 'Z')
+            c = static_cast<char>(c + 32);
+    const bool special = host == index_name || host == "." || host == ".." || host.find('\0') != std::string::npos;
+    if (!special && !dir.has_host(host))
+        return host;
+    host.clear();
+    for (char c : name)
+        if (is_plain({&c, 1})) {
+            host += c;
+        } else {
+            const auto byte = static_cast<unsigned char>(c);
+            host += {'x', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+        }
+    return host;
+}
+
+std::string host_name(const emu_dir& dir, std::string_view name, bool escaped) {
+    if (escaped)
+        if (std::string host = escaped_name(dir, name);
+            host.find_first_not_of('.') != std::string::npos && host.size() <= 255 && !dir.has_host(host))
+            return host;
     size_t dot = name.find('.');
     std::string host;
     if (!name.empty() && name != index_name && is_plain(name)) {
@@ -188,7 +212,8 @@ std::shared_ptr<emu_state> shared_state(const std::string& folders) {
 class emulated_volume final : public fs_volume {
 public:
     emulated_volume(rip_context* ctx, const fs_device& device, std::unique_ptr<fs_volume> below)
-        : state(shared_state(device.parameter ? device.parameter : "")), below(std::move(below)) {
+        : state(shared_state(device.parameter ? device.parameter : "")), below(std::move(below)),
+          escapes(device.escaped_names) {
         params.search_order = 2;
         for (const emu_root& root : state->roots) {
             rip_status error = rip_status::ok;
@@ -245,7 +270,7 @@ public:
         // Its folder must be there, else the caller copies, which makes one.
         if (!found.dir || found.root != old.root)
             return rip_status::unimplemented;
-        std::string new_host = host_name(*found.dir, found.leaf);
+        std::string new_host = host_name(*found.dir, found.leaf, escapes);
         found.path = found.folder + new_host;
         if (error = hosts[old.root]->rename(ctx, old.path, found.path); failed(error))
             return error;
@@ -279,6 +304,20 @@ public:
                              [&](const fs_entry& known) { return known.name == entry.name; }))
                 entries.push_back(std::move(entry));
         return error;
+    }
+
+    // The room is that of the first folder's disk.
+    rip_status get_params(rip_context* ctx, ps_value dict) override {
+        if (!hosts.empty())
+            if (rip_status error = hosts[0]->get_params(ctx, dict); failed(error))
+                return error;
+        const fs_params& disk = hosts.empty() ? params : hosts[0]->params;
+        params.block_size = disk.block_size;
+        params.free = disk.free;
+        params.logical_size = disk.logical_size;
+        params.physical_size = disk.physical_size;
+        params.writable = disk.writable;
+        return fs_volume::get_params(ctx, dict);
     }
 
     rip_status set_params(rip_context* ctx, ps_value dict) override {
@@ -401,7 +440,7 @@ private:
             std::string_view part = name.substr(0, slash);
             emu_entry* entry = dir->find(part);
             if (!entry) {
-                dir->entries.push_back({std::string(part), host_name(*dir, part), nullptr});
+                dir->entries.push_back({std::string(part), host_name(*dir, part, escapes), nullptr});
                 entry = &dir->entries.back();
                 if (rip_status error = write_index(ctx, found); failed(error)) {
                     dir->entries.pop_back();
@@ -423,6 +462,7 @@ private:
     std::shared_ptr<emu_state> state;
     std::vector<std::unique_ptr<fs_volume>> hosts; // one for each root, below which nothing leads out
     std::unique_ptr<fs_volume> below;              // has what the folders don't
+    bool escapes;
 };
 
 } // namespace

@@ -18,14 +18,16 @@ struct {
     std::mutex lock; // of the two below
     bool started = false;
     int instances = 0;
+    std::atomic<bool> reports_memory{false};
     std::atomic<uint32_t> numbers{0};
 } engine;
 } // namespace
 
-rip_status rip_init() {
+rip_status rip_init(const rip_startup& settings) {
     std::lock_guard guard(engine.lock);
     if (engine.started)
         return rip_status::unregistered;
+    engine.reports_memory = settings.reports_memory;
     engine.started = true;
     return rip_status::ok;
 }
@@ -45,6 +47,8 @@ static rip_status memory_create(rip_context* ctx) {
     uint64_t reserve = config.reserve_size ? config.reserve_size() : 0;
     if (rip_status status = mem_init(ctx, reserve); failed(status))
         return status;
+    if (engine.reports_memory)
+        rip_printf(ctx, "Mem reserved for Drun = %ld MBytes\n", static_cast<long>(mem_reserved(ctx) >> 20));
     constexpr uint64_t usual_raster_memory = 156866048;
     ctx->raster_memory = config.raster_memory ? config.raster_memory(ctx, mem_reserved(ctx)) : usual_raster_memory;
     system_params_init(ctx);

@@ -12,8 +12,12 @@ namespace rip {
 
 struct fs_device; // rip/kernel/filesystem.h
 
+// These settings hold for all instances.
+struct rip_startup {
+    bool reports_memory = false; // Each instance tells how much memory it has reserved.
+};
 // The answer is unregistered when the engine runs already.
-rip_status rip_init();
+rip_status rip_init(const rip_startup& settings = {});
 // The answer is unregistered while instances live.
 rip_status rip_shutdown();
 

@@ -441,6 +441,8 @@ static inline bool value_step(rip_context* ctx, ps_value v, rip_status& status) 
 }
 
 static inline bool frame_step(rip_context* ctx, cont_frame* frame, rip_status& status) {
+    if (ctx->spent_operators) [[unlikely]]
+        ps_free_spent_operators(ctx);
     if (poll_due(ctx) && interrupted(ctx)) [[unlikely]] // A loop may never start a procedure.
         return true;
     ps_value result = frame->run(frame);

@@ -73,6 +73,7 @@ file_step file_body::flush(rip_context*) { return file_step::failed; }
 file_step file_body::close(rip_context*, bool) { return file_step::ready; }
 bool file_body::seek(rip_context*, int64_t) { return false; }
 int64_t file_body::rest(rip_context*) { return -1; }
+bool file_body::truncate(rip_context*, int64_t) { return false; }
 int64_t file_body::read_through(rip_context*, uint8_t*, int64_t) { return 0; }
 int64_t file_body::write_through(rip_context*, const uint8_t*, int64_t) { return 0; }
 
@@ -315,6 +316,13 @@ rip_status ps_file_seek(rip_context* ctx, ps_file* file, int64_t position) {
 rip_status ps_file_seek_read(rip_context* ctx, ps_file* file, int64_t position, void* to, int64_t n) {
     rip_status status = ps_file_seek(ctx, file, position);
     return status == rip_status::ok ? ps_file_read(ctx, file, to, n) : status;
+}
+
+rip_status ps_file_truncate(rip_context* ctx, ps_file* file, int64_t length) {
+    file_body* f = file->body;
+    if (f->closed || !file->writable() || length < 0)
+        return rip_status::ioerror;
+    return f->truncate(ctx, length) ? rip_status::ok : rip_status::ioerror;
 }
 
 int64_t ps_file_length(rip_context* ctx, ps_file* file) { return file->body->closed ? -1 : file->body->rest(ctx); }

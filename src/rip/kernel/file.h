@@ -96,6 +96,8 @@ public:
     virtual bool seek(rip_context* ctx, int64_t position);
     // Returns the number of bytes from the current position to the end, or -1 when it is unknown.
     virtual int64_t rest(rip_context* ctx);
+    // Cuts the file off at this length, or adds zeros up to it. False means that it has failed.
+    virtual bool truncate(rip_context* ctx, int64_t length);
 
     // These two move large blocks past the empty buffer. They return the number of bytes, 0 when the buffer must be
     // used instead, -1 at the end, or -2 after a failure.
@@ -189,6 +191,8 @@ inline int64_t ps_file_tell(const ps_file* file) { return file->body->position()
 rip_status ps_file_seek_read(rip_context* ctx, ps_file* file, int64_t position, void* to, int64_t n);
 // Returns the number of bytes from the current position to the end, or -1 when it is unknown.
 int64_t ps_file_length(rip_context* ctx, ps_file* file);
+// Makes the file as long as this. A position that lay beyond is then at the end.
+rip_status ps_file_truncate(rip_context* ctx, ps_file* file, int64_t length);
 
 // ----- whole files
 

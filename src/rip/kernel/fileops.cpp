@@ -245,7 +245,8 @@ rip_status op_read(rip_context* ctx, ps_object*) {
     return run_or_wait(ctx, read, "read"_n);
 }
 
-enum read_kind { read_string, read_hex, read_line };
+// A packed line is a line of text that stands for bytes; see ps_unpack_line.
+enum read_kind { read_string, read_hex, read_line, read_packed_line };
 
 struct read_string_operation : file_operation {
     read_kind kind;
@@ -262,7 +263,7 @@ struct read_string_operation : file_operation {
                 if (status == rip_status::handled)
                     return finish(ctx, true);
             }
-            if (kind != read_line && filled == string->length)
+            if (kind < read_line && filled == string->length)
                 return finish(ctx, true);
             file_step step = ps_file_fill(ctx, file);
             if (step == file_step::wait)
@@ -324,9 +325,11 @@ private:
         return status;
     }
 
-    rip_status finish(rip_context* ctx, bool complete) const {
+    rip_status finish(rip_context* ctx, bool complete) {
         if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
             return status;
+        if (kind == read_packed_line)
+            filled = ps_unpack_line(string->bytes, filled);
         const bool whole = filled == string->length;
         ps_string* part = whole ? string : ps_string_subrange(ctx, string, 0, filled);
         if (!part)
@@ -334,7 +337,8 @@ private:
         if (whole)
             ps_ref(part);
         *++ctx->op = part;
-        *++ctx->op = ps_value::of_bool(complete);
+        if (kind != read_packed_line)
+            *++ctx->op = ps_value::of_bool(complete);
         return rip_status::ok;
     }
 };
@@ -355,6 +359,16 @@ rip_status op_readstring(rip_context* ctx, ps_object* self) {
     read_string_operation read{{ps_as_file(ctx->op[-1]), string}, kind, -1, 0};
     ctx->op -= 2;
     return run_or_wait(ctx, read, static_cast<ps_operator*>(self)->name);
+}
+
+// - op string: the next line of the current file, unpacked. The operator has a string of its own for it.
+rip_status op_read_packed_line(rip_context* ctx, ps_object* self) {
+    const ps_value file = ps_current_file(ctx);
+    if (!ps_is_file(file))
+        return rip_status::ioerror;
+    const auto* op = static_cast<ps_operator*>(self);
+    read_string_operation read{{ps_ref(file).as<ps_file>(), ps_ref(op->data).as<ps_string>()}, read_packed_line, -1, 0};
+    return run_or_wait(ctx, read, op->name);
 }
 
 rip_status op_bytesavailable(rip_context* ctx, ps_object*) {
@@ -724,6 +738,29 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+uint32_t ps_unpack_line(uint8_t* bytes, uint32_t length) {
+    uint32_t in = 0, out = 0;
+    while (in < length) {
+        const uint8_t code = bytes[in++];
+        if (code < 64) {
+            bytes[out++] = static_cast<uint8_t>(code - 32);
+            continue;
+        }
+        const uint32_t run = std::min(code - 63U, length - in);
+        std::memmove(bytes + out, bytes + in, run);
+        in += run;
+        out += run;
+    }
+    return out;
+}
+
+ps_value ps_packed_line_reader(rip_context* ctx, uint32_t width) {
+    ps_string* line = ps_string_new(ctx, (size_t{width} * 3 + 1) / 2, ctx->vm_mode);
+    ps_operator* op =
+        line ? ps_operator_make(ctx, ps_name_intern(ctx, "##_readsbline_##"), op_read_packed_line, -1, line) : nullptr;
+    return op ? ps_value(op) : rip_status::VMerror;
+}
 
 rip_status ps_write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
     write_operation write{{file, string}, 0};

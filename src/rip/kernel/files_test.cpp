@@ -156,7 +156,7 @@ TEST_F(Files, buffersAgreeWithThePlainBytes) {
         auto random = [&](uint32_t n) { return (seed = seed * 1103515245 + 12345) / 65536 % n; };
         for (int i = 0; i < 4000; ++i) {
             size_t n = random(20) ? random(300) : random(40000);
-            switch (random(5)) {
+            switch (random(6)) {
             case 0: {
                 std::string text(n, static_cast<char>(i));
                 ASSERT_EQ(ps_file_write(ctx, file, text), rip_status::ok);
@@ -176,6 +176,13 @@ TEST_F(Files, buffersAgreeWithThePlainBytes) {
                 at += got.size();
                 break;
             }
+            case 3:
+                if (i % 4)
+                    continue;
+                plain.resize(random(static_cast<uint32_t>(plain.size()) + 100));
+                at = std::min(at, plain.size());
+                ASSERT_EQ(ps_file_truncate(ctx, file, static_cast<int64_t>(plain.size())), rip_status::ok);
+                break;
             default:
                 at = random(static_cast<uint32_t>(plain.size()) + 100);
                 ASSERT_EQ(ps_file_seek(ctx, file, static_cast<int64_t>(at)), rip_status::ok);
@@ -243,6 +250,28 @@ TEST_F(Files, emulatedNamesLastOnTheHost) {
     EXPECT_NE(index.find("(Times New Roman.pfb)\t\t(j0000000.emu)\r\n"), std::string::npos) << index;
     EXPECT_NE(index.find("/LongFontName\t\t(lngfntnm)\r\n"), std::string::npos);
     EXPECT_NE(index.find("/README.markdown\t\t(readme.mar)\r\n"), std::string::npos);
+}
+
+TEST_F(Files, escapedNamesStayReadableOnTheHost) {
+    const fs_device device{
+        .name = "%emu%", .mount = emulated_mount, .parameter = inside.c_str(), .escaped_names = true};
+    rip_status error = rip_status::ok;
+    std::unique_ptr<fs_volume> volume = device.mount(ctx, device, &error);
+    ASSERT_TRUE(volume);
+    const struct {
+        const char *name, *host;
+    } cases[] = {{"Times New Roman", "times new roman"},
+                 {"TIMES new Roman", "TIMESx20newx20Roman"},
+                 {"data.tar.gz", "data.tar.gz"},
+                 {"_EDIR_", "x5FEDIRx5F"},
+                 {"..", "j0000000.emu"},
+                 {"DATA.tar.gz", "DATA.tar.gz"}};
+    for (const auto& c : cases) {
+        ps_value file = volume->open(ctx, c.name, c.name, mode_write | mode_create);
+        ASSERT_TRUE(ps_is_file(file)) << c.name;
+        ps_unref(ctx, file);
+        EXPECT_TRUE(fs::exists(inside + "/" + c.host)) << c.name;
+    }
 }
 
 TEST(MatchName, wildcards) {

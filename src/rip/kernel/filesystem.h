@@ -44,6 +44,7 @@ public:
     virtual bool can_seek() const { return true; }
     virtual bool seek(rip_context* ctx, int64_t position) = 0;
     virtual int64_t size(rip_context* ctx) = 0; // It is -1 when the size is unknown.
+    virtual bool truncate(rip_context*, int64_t) { return false; }
     // After a failure, $error gets this text.
     virtual const char* failure_text() const { return nullptr; }
 };
@@ -82,6 +83,8 @@ struct fs_device {
     const void* data = nullptr;      // Each type of device has its own use for this.
     bool searchable = true;
     int16_t search_order = -1; // With -1 the type of the device decides.
+    // For emulated_mount: names on the host stay as long as they are, and clashes are told apart by escapes.
+    bool escaped_names = false;
 };
 
 // These functions mount the types of devices.

@@ -35,6 +35,7 @@ public:
     }
     bool seek(rip_context*, int64_t position) override { return file.seek(position) || trouble(0); }
     int64_t size(rip_context*) override { return file.size(); }
+    bool truncate(rip_context*, int64_t length) override { return file.truncate(length) || trouble(0); }
     const char* failure_text() const override { return text.c_str(); }
 
 private:

@@ -138,6 +138,7 @@ static constexpr bool_row bool_rows[] = {
     {"DisableCounterHintGeneration", &user_params::disable_counter_hint_generation},
     {"RepairBrokenPDF", &user_params::repair_broken_pdf},
     {"PDFDecryptID", &user_params::pdf_decrypt_id, true},
+    {"PDFValidateCachedData", &user_params::pdf_validate_cached_data},
     {"DisableType42Hints", &user_params::disable_type42_hints},
     {"SkipBrokenType42Hints", &user_params::skip_broken_type42_hints, true},
     {"PreserveImageSamples", &user_params::preserve_image_samples},

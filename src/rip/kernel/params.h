@@ -43,6 +43,7 @@ struct user_params {
     bool cjk_bad_hints, jbig2_ref_agg1, transparency_in_old_pdf, optional_content, optional_content_in_old_pdf;
     bool use_image_prerotation, cache_dct_decode, use_pdf_widths, disable_counter_hint_generation;
     bool repair_broken_pdf, pdf_decrypt_id;
+    bool pdf_validate_cached_data; // Patterns are always made for the CTM that they are used with, whatever this says.
     bool disable_type42_hints, skip_broken_type42_hints, preserve_image_samples, use_positive_t1_ghost_hints;
     bool fast_imagemasks, disable_pdf_form_cache, disable_ps_form_cache, disable_cie_warp_cache, disable_ps_xobjects;
     bool ignore_pdf_rotate, enable_16bit_transparency, floating_point_pdf_bboxes, strict_comment_parsing;

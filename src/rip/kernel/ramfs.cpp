@@ -38,6 +38,19 @@ struct ram_data {
         length = std::max(length, new_length);
         return true;
     }
+
+    bool truncate(int64_t new_length) {
+        if (new_length >= length)
+            return grow(new_length);
+        const auto kept = static_cast<size_t>((new_length + block_size - 1) / block_size);
+        for (size_t i = kept; i < blocks.size(); ++i)
+            mem_free(ctx, blocks[i]);
+        blocks.resize(kept);
+        if (const int64_t used = new_length % block_size)
+            std::memset(blocks.back() + used, 0, static_cast<size_t>(block_size - used));
+        length = new_length;
+        return true;
+    }
 };
 
 // An open file keeps its data, even when its name has gone.
@@ -60,10 +73,8 @@ public:
     }
 
     bool write(rip_context*, const uint8_t* from, int64_t n) override {
-        if (!data->grow(at + n)) {
-            text = "Out of memory";
-            return false;
-        }
+        if (!data->grow(at + n))
+            return out_of_memory();
         while (n > 0) {
             int64_t offset = at % block_size, count = std::min(n, block_size - offset);
             std::memcpy(data->blocks[static_cast<size_t>(at / block_size)] + offset, from, static_cast<size_t>(count));
@@ -79,9 +90,15 @@ public:
         return true;
     }
     int64_t size(rip_context*) override { return data->length; }
+    bool truncate(rip_context*, int64_t length) override { return data->truncate(length) || out_of_memory(); }
     const char* failure_text() const override { return text; }
 
 private:
+    bool out_of_memory() {
+        text = "Out of memory";
+        return false;
+    }
+
     std::shared_ptr<ram_data> data;
     int64_t at = 0;
     const char* text = nullptr;

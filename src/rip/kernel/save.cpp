@@ -252,7 +252,10 @@ rip_status restore_to(rip_context* ctx, ps_save* save) {
 
 // ----- operators
 
-rip_status op_save(rip_context* ctx, ps_object*) {
+// Devices know these as the events of `gsave` and `grestore`.
+constexpr int32_t event_save = 1, event_restore = 3;
+
+rip_status save_step(rip_context* ctx, int32_t) {
     if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))
         return error;
     ps_value save = vm_save(ctx);
@@ -262,7 +265,11 @@ rip_status op_save(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-rip_status op_restore(rip_context* ctx, ps_object*) {
+rip_status op_save(rip_context* ctx, ps_object*) {
+    return save_graphics_hooks->run_with_events(ctx, event_save, "save"_n, save_step, 0);
+}
+
+rip_status restore_step(rip_context* ctx, int32_t) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     if (!ctx->op->is_object(type_save))
@@ -274,6 +281,10 @@ rip_status op_restore(rip_context* ctx, ps_object*) {
     if (!failed(status))
         ps_pop(ctx);
     return status;
+}
+
+rip_status op_restore(rip_context* ctx, ps_object*) {
+    return save_graphics_hooks->run_with_events(ctx, event_restore, "restore"_n, restore_step, 0);
 }
 
 rip_status op_endjob(rip_context* ctx, ps_object*) {

@@ -542,6 +542,9 @@ static ps_value string_collect(rip_context* ctx, scan_state& state) {
     return text.size() > longest_token ? rip_status::limitcheck : scan_more;
 }
 
+// A string with anything but digits in it is read to its end before it fails.
+constexpr int bad_digit = -2;
+
 static ps_value hex_collect(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const uint8_t* start = f->ptr;
@@ -556,16 +559,21 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
             digit = (c | 32) - 'a' + 10;
         else if (ctx->scanner->classes[c] >= char_class::space)
             continue;
-        else {
+        else if (c != '>') {
+            state.value = bad_digit;
+            continue;
+        } else {
             f->take(p - start);
-            if (c != '>')
-                return scan_syntax_error(ctx, {reinterpret_cast<const char*>(p - 1), 1});
+            if (state.value == bad_digit)
+                return rip_status::syntaxerror;
             if (state.value >= 0)
                 state.text += static_cast<char>(state.value << 4);
             ps_value token = string_deliver(ctx, state, state.text);
             state.text.clear();
             return token;
         }
+        if (state.value == bad_digit)
+            continue;
         if (state.value < 0)
             state.value = digit;
         else {

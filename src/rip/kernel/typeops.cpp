@@ -57,10 +57,7 @@ ps_value ps_object_set_attrs(rip_context* ctx, ps_value v, uint32_t set, uint32_
     }
     case type_operator: {
         auto* original = static_cast<ps_operator*>(object);
-        ps_operator* copy = ps_operator_new(ctx, original->name, original->run, original->variant);
-        if (copy)
-            copy->data = ps_ref(original->data);
-        changed = copy;
+        changed = ps_operator_make(ctx, original->name, original->run, original->variant, ps_ref(original->data));
         break;
     }
     default:

@@ -243,13 +243,17 @@ struct ps_number : ps_object {
     int64_t value;
 };
 
-// An operator is made once and is never freed. `cvs` and error messages show its name.
+// `cvs` and error messages show an operator's name. The operators of the tables are never freed. One that a program has
+// made lives on for a while after its last reference went, because it may be running; see ps_free_spent_operators.
 struct ps_operator : ps_object {
     rip_status (*run)(rip_context*, ps_object* self);
     ps_value name;
-    int64_t variant; // It tells apart operators that share a function. Otherwise it is -1.
-    ps_value data;   // An operator that was made from a procedure has it here (counted). Otherwise this is 0.
+    int64_t variant;         // It tells apart operators that share a function. Otherwise it is -1.
+    ps_value data;           // An operator that was made from a procedure or a string has it here (counted), or else 0.
+    ps_operator* next_spent; // This links the operators that wait to be freed.
 };
+// These are bits of sub_flags: a program has made the operator, and it waits to be freed.
+inline constexpr uint8_t operator_is_made = 1, operator_is_spent = 2;
 
 // ps_unref calls this when the last reference goes. Each type has its own release function; see vm.h.
 void ps_object_free(rip_context* ctx, ps_object* object);

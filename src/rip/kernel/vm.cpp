@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 
@@ -286,6 +287,18 @@ ps_operator* ps_operator_new(rip_context* ctx, ps_value name, rip_status (*run)(
     return op;
 }
 
+ps_operator* ps_operator_make(rip_context* ctx, ps_value name, rip_status (*run)(rip_context*, ps_object*),
+                              int64_t variant, ps_value data) {
+    ps_operator* op = ps_operator_new(ctx, name, run, variant);
+    if (op) {
+        op->refs = 1;
+        op->sub_flags = operator_is_made;
+        op->data = data;
+    } else
+        ps_unref(ctx, data);
+    return op;
+}
+
 void ps_object_free(rip_context* ctx, ps_object* o) {
     switch (o->type) {
     case type_string: {
@@ -321,10 +334,26 @@ ps_value ps_object_copy_deep_same_vm(rip_context* ctx, ps_value value) {
     return copier{ctx, false}.copy(value, nullptr, 0);
 }
 
+// An error may still push the operator that has just run, so it can even come back to life.
 bool ps_operator_release(rip_context* ctx, ps_object* o) {
-    ps_unref(ctx, static_cast<ps_operator*>(o)->name);
-    ps_unref(ctx, static_cast<ps_operator*>(o)->data);
-    return true;
+    if (!(o->sub_flags & operator_is_made))
+        return true;
+    if (!(o->sub_flags & operator_is_spent)) {
+        o->sub_flags |= operator_is_spent;
+        static_cast<ps_operator*>(o)->next_spent = std::exchange(ctx->spent_operators, static_cast<ps_operator*>(o));
+    }
+    return false;
+}
+
+void ps_free_spent_operators(rip_context* ctx) {
+    while (ps_operator* op = ctx->spent_operators) {
+        ctx->spent_operators = op->next_spent;
+        op->sub_flags &= ~operator_is_spent;
+        if (op->refs)
+            continue;
+        ps_unref(ctx, op->data);
+        mem_free(ctx, op);
+    }
 }
 
 } // namespace rip

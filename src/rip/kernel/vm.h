@@ -55,6 +55,11 @@ inline ps_value ps_make_int(rip_context* ctx, int64_t value) { // A boxed intege
 // Makes an operator, which is never freed.
 ps_operator* ps_operator_new(rip_context* ctx, ps_value name, rip_status (*run)(rip_context*, ps_object*),
                              int64_t variant);
+// Makes an operator for a program, with one reference for the caller. It takes over the reference to the data.
+ps_operator* ps_operator_make(rip_context* ctx, ps_value name, rip_status (*run)(rip_context*, ps_object*),
+                              int64_t variant, ps_value data);
+// The exec loop calls this while no operator is running.
+void ps_free_spent_operators(rip_context* ctx);
 
 // Writes the header of a new array or dictionary and puts it into its VM's list.
 void vm_init_container(rip_context* ctx, ps_container* container, uint8_t type, uint32_t global);
@@ -130,7 +135,10 @@ struct ps_save : ps_object {
 };
 
 // The graphics folder adds these steps to save and restore.
+using state_step = rip_status(rip_context*, int32_t operation);
 struct save_graphics {
+    // Takes the step itself, between two events for the devices that ask for them.
+    rip_status (*run_with_events)(rip_context*, int32_t event, ps_value marker, state_step* step, int32_t operation);
     // Pushes a copy of the graphics state for the save, and marks it.
     rip_status (*push)(rip_context*, ps_save*);
     // The save object goes without a restore: its copy becomes that of an ordinary gsave.

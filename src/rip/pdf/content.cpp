@@ -68,6 +68,8 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, v);
     for (ps_value v : state.initial_rendering)
         ps_unref(ctx, v);
+    for (ps_value v : state.pattern_transfer)
+        ps_unref(ctx, v);
     for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
                        state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
                        state.appearance, state.fdf, state.replacement_text, state.patterns})
@@ -440,6 +442,8 @@ private:
             state.reported_operators = 0;
             state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
             state.pattern_ctm = ctx->gs->ctm;
+            for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
+                ps_unref(ctx, std::exchange(state.pattern_transfer[i], ps_ref(ctx->gs->transfer[i])));
             return rip_status::ok;
         case stage::tokens:
             return tokens();

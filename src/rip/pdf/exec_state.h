@@ -41,6 +41,7 @@ enum exec_flags : uint32_t {
     exec_appearance_list = 0x8000,
     exec_strict_text = 0x10000,    // Graphics operators inside a text object are errors.
     exec_captures_glyph = 0x20000, // The stream is a d1 glyph, so colour operators do nothing.
+    exec_text_group = 0x40000,     // The text object's glyphs are in a knockout group of their own.
     exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_captures_glyph,
 };
 
@@ -154,6 +155,8 @@ struct pdf_exec_state {
     ps_value running_operator{rip_status::ok};
     // This is the stream's own coordinate system, to which its patterns are relative.
     rip_matrix pattern_ctm;
+    // The stream began with these transfer functions, and so do the cells of its patterns. The state holds references.
+    std::array<ps_value, 4> pattern_transfer{};
     // This dictionary holds the patterns that the stream has used so far, by name. The state holds a reference to it.
     ps_value patterns{rip_status::ok};
 

@@ -7,6 +7,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -81,8 +82,8 @@ struct image_frame {
             return pdf_mark_colour(ctx, *state, 0);
         case paint:
             next = painted;
-            return accepted(
-                image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour, state->flags & exec_jpx_mask));
+            return accepted(image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour,
+                                        state->flags & exec_jpx_mask, is_composited()));
         case painted:
             next = end;
             return std::exchange(gsaved, false) ? gs_pop(ctx) : rip_status::ok;
@@ -92,6 +93,11 @@ struct image_frame {
             break;
         }
         return rip_status::ok;
+    }
+
+    bool is_composited() const {
+        return !stencil && state->document->composited &&
+               (state->flags & exec_jpx_mask || !tr_is_plain(state->gs->transparency));
     }
 
     // The soft mask first, then its matte colour, then the image.

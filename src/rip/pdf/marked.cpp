@@ -67,6 +67,14 @@ private:
     rip_status group(ps_value reference, const ps_dict* dict, visibility& result) {
         if (!pdf_is_ref(reference))
             return rip_status::ok;
+        if (ctx->config->layer_visible) {
+            bool visible = true;
+            const rip_status answer = ctx->config->layer_visible(ctx, doc, reference, &visible);
+            if (answer == rip_status::handled)
+                result = visible ? visibility::visible : visibility::hidden;
+            if (answer != rip_status::ok)
+                return failed(answer) ? answer : rip_status::ok;
+        }
         if (!ps_is_dict(doc->oc_configuration))
             return rip_status::ok;
         const auto* configuration = doc->oc_configuration.as<ps_dict>();

@@ -56,13 +56,20 @@ struct make_pattern_frame {
     pdf_exec_state* state;
     // The frame owns references to both.
     ps_value description, instance;
-    bool begun;
+    enum : uint8_t { begin, make, finish } next;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
-        if (!std::exchange(begun, true))
-            if (rip_status status = begin(ctx); status != rip_status::ok)
+        if (next == begin) {
+            next = make;
+            if (rip_status status = begin_state(ctx); status != rip_status::ok)
                 return status;
+        }
+        if (next == make) {
+            next = finish;
+            if (rip_status status = make_instance(ctx); status != rip_status::ok)
+                return status;
+        }
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
             return rip_status::typecheck;
@@ -80,10 +87,13 @@ struct make_pattern_frame {
 
 private:
     // A cell begins with the graphics state that the stream began with.
-    rip_status begin(rip_context* ctx) {
-        auto* dict = description.as<ps_dict>();
+    rip_status begin_state(rip_context* ctx) {
         RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
+        return gs_put_transfers(ctx, state->pattern_transfer);
+    }
+    rip_status make_instance(rip_context* ctx) {
+        auto* dict = description.as<ps_dict>();
         rip_matrix space = state->pattern_ctm;
         if (float m[6]; ps_get_float_array(ps_dict_get(dict, "Matrix"_n), m, 6))
             mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);

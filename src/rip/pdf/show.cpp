@@ -242,6 +242,18 @@ private:
         static_cast<void>(dev_control(ctx, control::type3_capture_end));
     }
 
+    // The strings of a text object are one mark, unless its state says otherwise.
+    rip_status join_text_group(rip_context* ctx) const {
+        pdf_exec_state& state = job->state;
+        if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
+            return rip_status::ok;
+        bool grouped = false;
+        const rip_status status = pdf_begin_knockout(ctx, state, grouped);
+        if (grouped)
+            state.flags |= exec_text_group;
+        return status;
+    }
+
     rip_status end_bracket(rip_context* ctx) {
         return std::exchange(bracketed, false) ? accepted(dev_control(ctx, control::type3_procedure_end))
                                                : rip_status::ok;
@@ -256,6 +268,8 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
+            if (!invisible)
+                RETURN_IF_FAILED(join_text_group(ctx));
             if (job->data().shown_by) {
                 next = postscript;
                 return pdf_mark_colour(ctx, state, 0);
@@ -263,7 +277,8 @@ private:
             next = job->data().type3 ? drawn_run : fill_colour;
             if (job->data().type3)
                 return dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
-            return fills && strokes ? pdf_begin_knockout(ctx, state, in_group) : rip_status::ok;
+            return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_knockout(ctx, state, in_group)
+                                                                        : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()

@@ -151,7 +151,9 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     start_line(state.text_object, identity_matrix);
     if (!state.in_text())
         return rip_status::ok;
-    state.flags &= ~exec_in_text;
+    bool grouped = state.flags & exec_text_group;
+    state.flags &= ~(exec_in_text | exec_text_group);
+    RETURN_IF_FAILED(pdf_end_knockout(ctx, state, grouped));
     return accepted(pdf_op_notify(ctx, state, "ET"_n));
 }
 

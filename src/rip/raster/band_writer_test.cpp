@@ -181,6 +181,28 @@ TEST_F(WriterTest, maskRowsPaintTheirRuns) {
     }
 }
 
+TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
+    constexpr int size = 120;
+    const rip_matrix m{0.62F, 0.31F, -0.31F, 0.62F, 41.3F, 3.7F}; // the mask's pixels are smaller than the plane's
+    open(format8, 0, 0, size, size);
+    region* all = region_new_rect(ctx, 0, 0, size, size);
+    const std::vector<uint8_t> bits(16, 0xFF);
+    for (int32_t row = 0; row < 100; ++row)
+        EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, {{image_orientation::general, m, {0, row}}, 100, bits.data()}),
+                  rip_status::ok);
+    ps_unref(ctx, all);
+    int wrong = 0;
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) {
+            float u, v;
+            mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v);
+            const float inside = std::min({u, v, 100 - u, 100 - v}); // how far, in samples
+            if (std::fabs(inside) > 0.05F)
+                wrong += (w->row(y)[x] == 0) != (inside > 0);
+        }
+    EXPECT_EQ(wrong, 0);
+}
+
 // Composite planes: each channel in the place that the page's order gives it.
 TEST_F(WriterTest, compositePixelsHoldAllChannels) {
     page_params page;

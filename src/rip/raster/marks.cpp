@@ -8,6 +8,7 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 namespace rip {
@@ -205,6 +206,57 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
     return rip_status::ok;
 }
 
+namespace {
+
+bool misses_clip(const device_point (&p)[4], const region& clip) {
+    constexpr float margin = 1; // for rounding
+    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
+    const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
+    const device_box box = box_of(&clip);
+    return right < box.x0 - margin || left > box.x1 + margin || top < box.y0 - margin || bottom > box.y1 + margin;
+}
+
+// In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
+// upright one does. Each row reaches a hair into the next one: their common edge may be rounded in two ways, and would
+// lose some pixels otherwise.
+rip_status mask_row_region(rip_context* ctx, const region& clip, const mask_row& mask, region*& result) {
+    constexpr float hair = 1.0F / 128; // pixels
+    const rip_matrix& m = mask.place.matrix;
+    const float row_height = std::hypot(m.c, m.d), overlap = row_height > 0 ? hair / row_height : 0;
+    rip_path* path = path_new(ctx, 64);
+    if (!path)
+        return rip_status::VMerror;
+    const ps_holder release(ctx, path);
+    const auto v = static_cast<float>(mask.place.first.row);
+    for (mask_runs run(mask); run.next();) {
+        const auto s = static_cast<float>(run.from), e = static_cast<float>(run.to);
+        const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
+        device_point p[4];
+        for (int i = 0; i < 4; ++i)
+            if (!mtx_transform(m, corners[i][0], corners[i][1], p[i].x, p[i].y))
+                return rip_status::rangecheck;
+        for (device_point& far : std::span(p).last(2)) {
+            far.x += m.c * overlap;
+            far.y += m.d * overlap;
+        }
+        if (misses_clip(p, clip))
+            continue;
+        for (int i = 0; i < 4; ++i) {
+            path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
+            if (!slot)
+                return rip_status::VMerror;
+            *slot = {p[i].x, p[i].y, p[(i + 1) & 3].x, p[(i + 1) & 3].y};
+        }
+    }
+    if (path->empty()) {
+        result = region_empty(ctx);
+        return result ? rip_status::ok : rip_status::VMerror;
+    }
+    return path_to_centres(ctx, path, clip, result);
+}
+
+} // namespace
+
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
     if (mask.place.orientation == image_orientation::rows || mask.place.orientation == image_orientation::columns) {
@@ -216,7 +268,7 @@ rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, 
         return rip_status::ok;
     }
     region* shape = nullptr;
-    if (rip_status status = mask_row_region(ctx, clip, mask, shape); status != rip_status::ok)
+    if (rip_status status = mask_row_region(ctx, *clip, mask, shape); status != rip_status::ok)
         return status;
     const ps_holder release(ctx, shape);
     region* inside = bw_clipped(ctx, &w, clip, shape);
@@ -240,44 +292,6 @@ bool mask_runs::next() {
     if (mask.place.orientation == image_orientation::general)
         to = from + std::min(run_end - from, mask_piece_columns - from % mask_piece_columns);
     return true;
-}
-
-// The rules for thin shapes let a shape reach a little beyond its corners.
-static bool misses_clip(const device_point (&p)[4], const region& clip) {
-    constexpr double margin = 2;
-    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
-    const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    return right < clip.x0 - margin || left > clip.x1 + margin || top < clip.y0 - margin || bottom > clip.y1 + margin;
-}
-
-// A turned mask: each run of set samples is a parallelogram.
-rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
-    rip_path* path = path_new(ctx, 64);
-    if (!path)
-        return rip_status::VMerror;
-    const ps_holder release(ctx, path);
-    const auto v = static_cast<float>(mask.place.first.row);
-    for (mask_runs run(mask); run.next();) {
-        const auto s = static_cast<float>(run.from), e = static_cast<float>(run.to);
-        const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
-        device_point p[4];
-        for (int i = 0; i < 4; ++i)
-            if (!mtx_transform(mask.place.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
-                return rip_status::rangecheck;
-        if (clip && misses_clip(p, *clip))
-            continue;
-        for (int i = 0; i < 4; ++i) {
-            path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
-            if (!slot)
-                return rip_status::VMerror;
-            *slot = {p[i].x, p[i].y, p[(i + 1) & 3].x, p[(i + 1) & 3].y};
-        }
-    }
-    if (path->empty()) {
-        result = region_empty(ctx);
-        return result ? rip_status::ok : rip_status::VMerror;
-    }
-    return path_to_region(ctx, path, fill_rule::nonzero, clip, nullptr, result);
 }
 
 } // namespace rip

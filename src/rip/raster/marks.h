@@ -31,9 +31,6 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint);
 
-// Makes the region that a turned mask row paints.
-rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result);
-
 // Adds the runs of a mask row to the current path, as quadrilaterals.
 rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
 

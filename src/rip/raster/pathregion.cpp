@@ -253,14 +253,20 @@ rip_status scan_far_path(rip_context* ctx, const rip_path* path, fill_rule rule,
     return scan_path(ctx, cut, rule, rows_to_convert(ctx->gs, cut->box, pen.y, &clip, rows), result);
 }
 
-// Only whole regions are worth keeping. Long dashed lines are cut to the clip, so theirs may not be.
+bool lies_in_clip(const gstate* gs, const device_box& box) {
+    const device_box& clip = gs->clip->box;
+    return box.x0 >= clip.x0 && box.x1 <= clip.x1 && box.y0 >= clip.y0 && box.y1 <= clip.y1;
+}
+
+// Only whole regions are worth keeping. Long dashed lines lose the dashes that lie outside the clip.
 rip_status scan_user_path(rip_context* ctx, rip_path* path, fill_rule rule, row_range range, bool whole,
                           region*& result) {
     result = path_region_cache_lookup(ctx, path, rule);
     if (result)
         return rip_status::ok;
     RETURN_IF_FAILED(scan_path(ctx, path, rule, range, result));
-    if (whole && !result->empty() && !(rule == fill_rule::stroke && ctx->gs->dash))
+    const gstate* gs = ctx->gs;
+    if (whole && !result->empty() && !(rule == fill_rule::stroke && gs->dash && !lies_in_clip(gs, path->box)))
         path_region_cache_store(ctx, path, result);
     return rip_status::ok;
 }
@@ -322,6 +328,37 @@ rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule
     return path_to_region(ctx, copy, rule, clip, rows, result);
 }
 
+namespace {
+
+// Finds the pixels of these rows whose centres lie inside the path.
+rip_status scan_centres(rip_context* ctx, const rip_path* path, row_range rows, region*& result) {
+    rip_path* cut = nullptr;
+    if (beyond_limits(path->box)) {
+        cut = path_clip_to_box(
+            ctx, path, {-device_limit, device_limit, static_cast<float>(rows.first), static_cast<float>(rows.end)},
+            true);
+        if (!cut)
+            return rip_status::VMerror;
+        path = cut;
+    }
+    const ps_holder release(ctx, cut);
+    const int32_t first = std::max(float_to_int_sat(path->box.y0), rows.first);
+    const int32_t end = std::min(ceil_row(path->box.y1), rows.end);
+    if (first >= end)
+        return answer(region_empty(ctx), fill_rule::nonzero, result);
+    scan_converter converter(ctx, pixel_rule::centre, fill_rule::nonzero, first, end);
+    outline_reader reader(converter, ctx->gs->flatness, first, end);
+    return path_walk(path, open_subpaths::close, reader) ? answer(converter.finish(), fill_rule::nonzero, result)
+                                                         : rip_status::VMerror;
+}
+
+} // namespace
+
+rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, region*& result) {
+    path_stroke_outline(ctx, path);
+    return scan_centres(ctx, path, {rows.y0, rows.y1}, result);
+}
+
 rip_status path_make_region(rip_context* ctx, rip_path* path) {
     if (!(path->flags & path_box_valid))
         path_stroke_outline(ctx, path);
@@ -345,31 +382,11 @@ rip_status path_make_region(rip_context* ctx, rip_path* path) {
         }
     } else {
         const render_extent& extent = ctx->graphics->extent;
-        rip_path* cut = nullptr;
-        device_box area = box;
-        if (beyond_limits(box)) {
-            const float low = extent.active ? static_cast<float>(extent.y0) : -device_limit;
-            const float high = extent.active ? static_cast<float>(extent.y1) : device_limit;
-            cut = path_clip_to_box(ctx, path, {-device_limit, device_limit, low, high}, true, 2.0F);
-            if (!cut)
-                return rip_status::VMerror;
-            area = cut->box;
-        }
-        const ps_holder release(ctx, cut);
         constexpr int32_t most_rows = 1 << 22; // no page has more, and each row costs memory
-        int32_t first = std::max(float_to_int_sat(area.y0), -most_rows), end = std::min(ceil_row(area.y1), most_rows);
-        if (extent.active && (ctx->gs->device_flags & dev_culls)) {
-            first = std::max(first, extent.y0);
-            end = std::min(end, extent.y1);
-        }
-        if (first < end) {
-            scan_converter converter(ctx, pixel_rule::centre, fill_rule::nonzero, first, end);
-            outline_reader reader(converter, ctx->gs->flatness, first, end);
-            if (path_walk(cut ? cut : path, open_subpaths::close, reader))
-                made = converter.finish();
-        } else {
-            made = region_empty(ctx);
-        }
+        row_range rows{-most_rows, most_rows};
+        if (extent.active && (ctx->gs->device_flags & dev_culls || beyond_limits(box)))
+            rows = {extent.y0, extent.y1};
+        RETURN_IF_FAILED(scan_centres(ctx, path, rows, made));
     }
     if (!made)
         return rip_status::VMerror;

@@ -346,7 +346,7 @@ rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
 }
 
 // A clip is not painted.
-rip_status pattern_clip(rip_context* ctx, int32_t reason, dev_node* node) {
+rip_status pattern_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
     const rip_status status = pass_shape(ctx, state_of(node), node);
     return status == rip_status::ok ? dev_fwd_slot8(ctx, reason, below(node)) : status;
 }
@@ -406,12 +406,12 @@ rip_status pattern_image_end(rip_context* ctx, dev_node* node) {
     return paint(ctx, s, below(node), path, fill_rule::nonzero, path);
 }
 
-rip_status pattern_changed(rip_context* ctx, int32_t, pattern_record* pattern, dev_node* node) {
+rip_status pattern_changed(rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
     set_pattern(ctx, state_of(node), pattern);
     const rip_status status = dev_control_next(ctx, control::pattern_colour, pattern, 0, below(node));
     if (failed(status) || pattern)
         return status == rip_status::handled ? rip_status::ok : status;
-    return dev_push_pattern(ctx, nullptr, true, 0, node);
+    return dev_push_pattern(ctx, nullptr, true, reason_setup, node);
 }
 
 rip_status pattern_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {

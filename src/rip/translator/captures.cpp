@@ -101,7 +101,7 @@ void release_capture(void* host) { delete static_cast<capture*>(host); }
 
 rip_status make_list(rip_context* ctx, capture& captured, display_list*& list) {
     rip_status status = rip_status::ok;
-    list = dl_list_new(ctx, ctx->config->display_list_spill_file, &status);
+    list = dl_form_list_new(ctx, &status);
     if (!list)
         return status;
     list->host = new capture(std::move(captured));

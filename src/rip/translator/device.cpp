@@ -17,9 +17,9 @@ namespace rip {
 namespace {
 
 // Marks read the state when they are made.
-rip_status ignore_change(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+rip_status ignore_change(rip_context*, dev_reason, dev_node*) { return rip_status::ok; }
 
-rip_status screening_changed(rip_context*, int32_t reason, dev_node* node) {
+rip_status screening_changed(rip_context*, dev_reason reason, dev_node* node) {
     return reason == reason_setup && node->data ? xlat_prepare_transfer(*xlat_node_of(node).job) : rip_status::ok;
 }
 
@@ -221,7 +221,7 @@ dev_class xlat_marking_device(const char* name) {
         .text = [](rip_context*, const text_frame& text,
                    dev_node* node) { return xlat_show(xlat_canvas_of(node), text); },
         // Marks find the pattern in the graphics state. Without this operation the engine would paint it itself.
-        .pattern = [](rip_context*, int32_t, pattern_record*, dev_node*) { return rip_status::ok; },
+        .pattern = [](rip_context*, dev_reason, pattern_record*, dev_node*) { return rip_status::ok; },
         .blend = blend<false>,
         .blend_shaped = blend<true>,
         .control = xlat_dev_control,

@@ -3,6 +3,7 @@
 #include "platform/vectorclones.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -26,16 +27,36 @@ float color_dodge(float b, float s) {
     return b >= 1 - s ? 1 : b / (1 - s);
 }
 
-float soft_light(float b, float s) {
-    if (s <= 0.5F)
-        return b - (1 - 2 * s) * b * (1 - b);
-    const float d = b <= 0.25F ? ((16 * b - 12) * b + 4) * b : std::sqrt(b);
-    return b + (2 * s - 1) * (d - b);
+// The polynomials below stand for the logarithm of a mantissa and for the power of a fraction. Their errors are less
+// than a step of 16 bits, and the compiler can compute many at once.
+float fast_log2(float v) { // of a positive number
+    const auto bits = std::bit_cast<int32_t>(v);
+    const float t = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
+    const float mantissa =
+        t * (1.4426815F +
+             t * (-0.72035877F + t * (0.46865888F + t * (-0.30163801F + t * (0.1444711F - t * 0.033822046F)))));
+    return static_cast<float>((bits >> 23) - 127) + mantissa;
+}
+float fast_exp2(float v) { // of 0 or a negative number
+    const auto whole = static_cast<int32_t>(v);
+    const float t = static_cast<float>(whole) - v;
+    const float fraction = 1 + t * (-0.69313887F + t * (0.2399597F + t * (-0.054143203F + t * 0.0073297875F)));
+    return std::bit_cast<float>(std::max(whole + 127, 0) << 23) * fraction;
 }
 
 template<class Function> void each(const float* b, const float* s, float* out, int n, Function&& f) {
     for (int i = 0; i < n; ++i)
         out[i] = f(b[i] * unit, s[i] * unit) * one;
+}
+
+// SoftLight raises the backdrop to a power, which goes from 2 for a black source to 1/2 for a white one.
+VEXA_VECTOR_CLONES [[gnu::flatten]] void soft_light(const float* __restrict b, const float* __restrict s,
+                                                    float* __restrict out, int n) {
+    for (int i = 0; i < n; ++i) {
+        const float dark = 0.5F - s[i] * unit;
+        const float exponent = 1 + 1.5F * dark + 0.5F * std::fabs(dark);
+        out[i] = fast_exp2(fast_log2(b[i] * unit) * exponent) * one;
+    }
 }
 
 void separable(blend_mode mode, const float* b, const float* s, float* out, int n) {
@@ -61,7 +82,7 @@ void separable(blend_mode mode, const float* b, const float* s, float* out, int 
     case blend_mode::overlay:
         return each(b, s, out, n, [](float x, float y) { return hard_light(y, x); });
     case blend_mode::soft_light:
-        return each(b, s, out, n, soft_light);
+        return soft_light(b, s, out, n);
     default:
         std::copy_n(s, n, out);
     }
@@ -122,7 +143,7 @@ void load(const uint16_t* from, float* to, int n) {
 VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     if (std::accumulate(s.alpha, s.alpha + n, blend_one, std::bit_and<uint16_t>()) == blend_one) {
         for (int c = 0; c < layout.count; ++c)
-            std::copy_n(s.colour[static_cast<size_t>(c)], n, t.colour[static_cast<size_t>(c)]);
+            std::copy_n(s.colour[c], n, t.plane(c));
         for (uint16_t* plane : {t.alpha, t.group_alpha})
             if (plane)
                 std::fill_n(plane, n, blend_one);
@@ -143,8 +164,8 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
             group[i] = whole((before + a - before * a) * one);
         }
     for (int c = 0; c < layout.count; ++c) {
-        uint16_t* __restrict colour = t.colour[static_cast<size_t>(c)];
-        const uint16_t* __restrict mark = s.colour[static_cast<size_t>(c)];
+        uint16_t* __restrict colour = t.plane(c);
+        const uint16_t* __restrict mark = s.colour[c];
         for (int i = 0; i < n; ++i) {
             const float old = colour[i];
             colour[i] = whole(old + fresh[i] * (mark[i] - old));
@@ -156,7 +177,7 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
 
 VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
-        std::all_of(s.colour.begin(), s.colour.begin() + layout.count, [](const uint16_t* c) { return c; }))
+        std::all_of(s.colour, s.colour + layout.count, [](const uint16_t* c) { return c; }))
         return cover_pixels(layout, t, s, n);
     // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
     row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with
@@ -194,8 +215,8 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
 
     const auto backdrop_of = [&](int c) -> const uint16_t* {
         if (!t.knockout)
-            return t.colour[c];
-        return t.first_alpha ? t.first_colour[c] : nullptr;
+            return t.plane(c);
+        return t.first_alpha ? t.first_plane(c) : nullptr;
     };
     const int process = layout.process;
     row blended[4];
@@ -214,7 +235,7 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
         }
 
     for (int c = 0; c < layout.count; ++c) {
-        uint16_t* const colour = t.colour[c];
+        uint16_t* const colour = t.plane(c);
         const uint16_t* const behind = backdrop_of(c);
         const bool spot = c >= process;
         row mark, back, result;
@@ -251,7 +272,7 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
             result[i] = kept[i] * result[i] + fresh[i] * mark[i];
         if (t.first_alpha)
             for (int i = 0; i < n; ++i)
-                result[i] += first[i] * t.first_colour[c][i];
+                result[i] += first[i] * t.first_plane(c)[i];
         for (int i = 0; i < n; ++i)
             colour[i] = rounded(result[i]);
     }

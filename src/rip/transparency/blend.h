@@ -8,14 +8,11 @@
 
 #include "rip/transparency/marks.h"
 
-#include <array>
 #include <cstdint>
 
 namespace rip {
 
 inline constexpr int blend_run = 256; // At most so many pixels are composited at once.
-// A page with transparency can have at most so many plates.
-inline constexpr int blend_channels = 64;
 inline constexpr uint16_t blend_one = 65535;
 
 // The layout tells what the channels of a group stand for.
@@ -25,8 +22,9 @@ struct blend_layout {
     int process = 0;
 };
 
+// The colours of a target lie in planes that follow each other, as those of a layer's tile do.
 struct blend_target {
-    std::array<uint16_t*, blend_channels> colour;
+    uint16_t* colour;
     uint16_t* alpha; // This is the alpha of all that lies there, the group's backdrop included.
     // This one leaves the backdrop out. It is null in an isolated group, where both are the same.
     uint16_t* group_alpha;
@@ -34,13 +32,16 @@ struct blend_target {
     // The marks of a knockout group are composited with its initial backdrop. A null `first_alpha` means that it has
     // none.
     bool knockout;
-    std::array<const uint16_t*, blend_channels> first_colour;
+    const uint16_t* first_colour;
     const uint16_t* first_alpha;
+
+    uint16_t* plane(int channel) const { return colour + channel * blend_run; }
+    const uint16_t* first_plane(int channel) const { return first_colour + channel * blend_run; }
 };
 
 struct blend_source {
-    // Each channel has one value for each pixel, or is null when the mark doesn't paint it (overprint).
-    std::array<const uint16_t*, blend_channels> colour;
+    // Each channel has a plane with one value for each pixel, or null when the mark doesn't paint it (overprint).
+    const uint16_t* const* colour;
     const uint16_t* alpha;
     const uint16_t* shape; // Null stands for a shape of 1 everywhere.
     blend_mode mode;

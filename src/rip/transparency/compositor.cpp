@@ -10,7 +10,6 @@
 #include "rip/raster/levels.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -59,8 +58,8 @@ bool all_clear(const uint16_t* alphas, int32_t count) {
 
 // The alphas become the luminosity that the pixels have when they are composited with black.
 void to_luminosity_on_black(const blend_layout& layout, layer_pixels at, int32_t count) {
-    const uint16_t* colours[blend_channels];
-    for (int c = 0; c < layout.count; ++c)
+    const uint16_t* colours[4];
+    for (int c = 0; c < std::min(layout.count, 4); ++c)
         colours[c] = at.colour(c);
     uint16_t light[blend_run];
     blend_luminosity(layout, colours, light, count);
@@ -211,9 +210,6 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     std::stable_sort(own->all.begin(), own->all.end(), [](const auto& a, const auto& b) {
         return static_cast<uint8_t>(a.index) < static_cast<uint8_t>(b.index); // negative ones last
     });
-    has_too_many_plates = own->all.size() > blend_channels;
-    if (has_too_many_plates)
-        own->all.resize(blend_channels);
     own->layout.count = static_cast<int>(own->all.size());
     own->layout.process =
         static_cast<int>(std::count_if(own->all.begin(), own->all.end(), [](const auto& c) { return c.index >= 0; }));
@@ -333,8 +329,6 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
         made->all.push_back(
             {names[i], static_cast<int8_t>(i), process.model, bw_separation | bw_band | uint32_t{process.model}});
     made->all.insert(made->all.end(), own.all.begin() + own.layout.process, own.all.end()); // spots
-    if (made->all.size() > blend_channels)
-        made->all.resize(blend_channels);
     made->layout = {static_cast<int>(made->all.size()), family};
     made->family = family;
     made->profile = profile;
@@ -434,14 +428,21 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     return status;
 }
 
+// The memory of `convert`, which its callers keep from run to run.
+struct compositor::conversion {
+    std::vector<uint16_t> in, out, converted;
+    std::vector<const uint16_t*> planes;
+};
+
 // The colours of a group in the space of the one around it.
 rip_status compositor::convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
-                               int32_t n, std::vector<uint16_t>& in, std::vector<uint16_t>& out,
-                               std::vector<uint16_t>& planes) {
+                               int32_t n, conversion& room) {
+    auto& [in, out, converted, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
     in.resize(count * a);
     out.resize(count * b);
-    planes.resize(count * b);
+    converted.resize(count * b);
+    planes.assign(to.all.size(), nullptr);
     for (size_t c = 0; c < a; ++c)
         for (size_t i = 0; i < count; ++i)
             in[i * a + c] = std::min(source.colour[c][i], level_full_light);
@@ -462,17 +463,16 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
     }
     if (failed(status))
         return status;
-    std::array<const uint16_t*, blend_channels> colours{};
     for (size_t c = 0; c < b; ++c) {
         for (size_t i = 0; i < count; ++i) {
             const uint16_t level = out[i * b + c];
-            planes[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+            converted[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
         }
-        colours[c] = planes.data() + c * count;
+        planes[c] = converted.data() + c * count;
     }
     for (size_t c = 0; c + b < to.all.size() && c + a < from.all.size(); ++c)
-        colours[b + c] = source.colour[a + c];
-    source.colour = colours;
+        planes[b + c] = source.colour[a + c];
+    source.colour = planes.data();
     return rip_status::ok;
 }
 
@@ -480,7 +480,8 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
 rip_status compositor::merge(rip_context* ctx, layer& group) {
     layer& into = *top();
     const channels &from = *group.space, &to = *into.space;
-    std::vector<uint16_t> in, out, converted;
+    conversion room;
+    std::vector<const uint16_t*> planes(from.all.size());
     opacity = unit16(params.fill_alpha);
     uint16_t own[blend_run], shapes[blend_run];
     for (const auto [x, y, n] : group.tiles()) {
@@ -491,14 +492,15 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
             continue;
         blend_source source{};
         source.mode = params.mode;
+        source.colour = planes.data();
         const layer_pixels beneath = group.backdrop(x, y);
         for (int c = 0; c < from.layout.count; ++c) {
             if (beneath)
                 blend_remove_backdrop(at.colour(c), alpha, beneath.colour(c), beneath.alpha(), n);
-            source.colour[static_cast<size_t>(c)] = at.colour(c);
+            planes[static_cast<size_t>(c)] = at.colour(c);
         }
         if (&from != &to)
-            RETURN_IF_FAILED(convert(ctx, from, to, source, n, in, out, converted));
+            RETURN_IF_FAILED(convert(ctx, from, to, source, n, room));
         source.alpha = alphas(x, y, n, alpha, own);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
         blend_run_at(into, x, y, n, source);
@@ -616,14 +618,18 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
     const bool bytes = has_byte_planes(page);
-    painted = 0;
+    paints_any = false;
+    paints_all = true;
+    colour.resize(space.all.size());
     for (size_t c = 0; c < space.all.size(); ++c) {
         const uint16_t level = colorant_value(ctx, space.all[c].index, space.all[c].name);
-        if (level == level_unpainted)
-            continue;
-        painted |= uint64_t{1} << c;
+        const bool paints = level != level_unpainted;
+        paints_any |= paints;
+        paints_all &= paints;
+        colour[c].reset();
         // An opaque mark looks the same on pages with and without transparency.
-        colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
+        if (paints)
+            colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
     opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
 }
@@ -661,20 +667,17 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     if (!l.knockout && !l.has_shape && all_clear(source.alpha, n))
         return;
     if (source.mode != blend_mode::normal ||
-        std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
+        std::any_of(source.colour, source.colour + l.space->layout.count, [](auto* c) { return !c; }))
         l.see_backdrop();
     const layer_pixels at = l.make(x, y);
-    blend_target target; // Clearing all its channels would take longer than blending a short run.
-    target.first_alpha = nullptr;
-    for (int c = 0; c < l.space->layout.count; ++c)
-        target.colour[static_cast<size_t>(c)] = at.colour(c);
+    blend_target target{};
+    target.colour = at.colour(0);
     target.alpha = at.alpha();
     target.group_alpha = l.group_alpha(at);
     target.shape = l.shape(at);
     target.knockout = l.knockout;
     if (const layer_pixels beneath = l.knockout ? l.backdrop(x, y) : layer_pixels{}) {
-        for (int c = 0; c < l.space->layout.count; ++c)
-            target.first_colour[static_cast<size_t>(c)] = beneath.colour(c);
+        target.first_colour = beneath.colour(0);
         target.first_alpha = beneath.alpha();
     }
     blend_pixels(l.space->layout, target, source, n);
@@ -683,23 +686,26 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
 // Pixels [x0, x1) in the current colour.
 void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     layer& l = *top();
-    const int count = l.space->layout.count;
-    if (opacity == blend_one && !mask && params.mode == blend_mode::normal && std::popcount(painted) == count) {
+    const size_t count = colour.size();
+    if (opacity == blend_one && !mask && params.mode == blend_mode::normal && paints_all) {
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
             const layer_pixels at = l.make_opaque(x, y, n);
-            for (int c = 0; c < count; ++c)
-                fill_levels(at.colour(c), n, colour[static_cast<size_t>(c)]);
+            for (size_t c = 0; c < count; ++c)
+                fill_levels(at.colour(static_cast<int>(c)), n, *colour[c]);
         });
         return;
     }
-    uint16_t own[blend_run], colours[blend_channels][blend_run];
+    uint16_t own[blend_run];
     blend_source source{};
     source.mode = params.mode;
+    mark_planes.assign(count, nullptr);
+    source.colour = mark_planes.data();
+    flat_planes.resize(count * blend_run);
     const int32_t longest = std::min(x1 - x0, blend_run);
-    for (int c = 0; c < count; ++c)
-        if (painted >> c & 1) {
-            std::fill_n(colours[c], longest, colour[static_cast<size_t>(c)]);
-            source.colour[static_cast<size_t>(c)] = colours[c];
+    for (size_t c = 0; c < count; ++c)
+        if (colour[c]) {
+            mark_planes[c] = flat_planes.data() + c * blend_run;
+            std::fill_n(flat_planes.data() + c * blend_run, longest, *colour[c]);
         }
     each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
         source.alpha = alphas(x, y, n, nullptr, own);
@@ -709,7 +715,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
 }
 
 void compositor::fill(const region& shape) {
-    if (painted && (opacity || top()->knockout))
+    if (paints_any && (opacity || top()->knockout))
         each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
 }
 
@@ -739,7 +745,7 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 
 void compositor::fill_cover(const region& within) {
     take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
-        if (painted && (opacity || top()->knockout))
+        if (paints_any && (opacity || top()->knockout))
             flat_run(x0, x1, y);
     });
 }
@@ -748,7 +754,8 @@ std::vector<band_writer>& compositor::begin_image() {
     const channels& space = *top()->space;
     const size_t width = static_cast<size_t>(band.x1 - band.x0 + 3) / 4 * 4,
                  plane = width * static_cast<size_t>(band.y1 - band.y0);
-    image_pixels.need(plane * space.all.size() + 4);
+    if (const size_t needed = plane * space.all.size() + 4; image_pixels.size < needed)
+        image_pixels = take_best_buffer(spare, needed);
     image_writers.assign(space.all.size(), {});
     for (size_t c = 0; c < space.all.size(); ++c) {
         band_writer& w = image_writers[c];
@@ -796,6 +803,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
         return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
     };
     if (matte_is == matte_state::awaited) {
+        matte.resize(static_cast<size_t>(count));
         for (int c = 0; c < count; ++c)
             matte[static_cast<size_t>(c)] = *samples(c);
         return;
@@ -815,12 +823,14 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     }
     blend_source source{};
     source.mode = params.mode;
+    mark_planes.assign(static_cast<size_t>(count), nullptr);
+    source.colour = mark_planes.data();
     for (int c = 0; c < count; ++c) {
         if (!image_writers[static_cast<size_t>(c)].halftoned)
             continue;
         if (matte_is == matte_state::known)
             remove_matte(samples(c), c, x, y, n);
-        source.colour[static_cast<size_t>(c)] = samples(c);
+        mark_planes[static_cast<size_t>(c)] = samples(c);
     }
     uint16_t own[blend_run];
     source.alpha = alphas(x, y, n, nullptr, own);
@@ -883,6 +893,16 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void put_row(uint8_t* row, size_t step, Pixe
             row, sizeof(Pixel), invert, [colour](int32_t i) { return colour[i]; }, alpha, count);
 }
 
+// Leaves 8 bits of what was composited in a deep plane.
+void coarsen_row(uint8_t* row, size_t step, uint16_t invert, int32_t count) {
+    for (int32_t i = 0; i < count; ++i, row += step) {
+        uint16_t stored;
+        std::memcpy(&stored, row, sizeof stored);
+        stored = high_byte_twice(stored ^ invert) ^ invert;
+        std::memcpy(row, &stored, sizeof stored);
+    }
+}
+
 } // namespace
 
 rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_layer::tile& tile) const {
@@ -891,7 +911,12 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
     const auto& own = spaces.front()->all;
     const auto column = static_cast<size_t>(x - w.x0);
     const auto invert8 = static_cast<uint8_t>(w.invert[0]);
-    const auto invert16 = static_cast<uint16_t>(w.invert[0]);
+    const auto put_deep = [&, invert = static_cast<uint16_t>(w.invert[0])](uint8_t* row, size_t step,
+                                                                           const uint16_t* levels) {
+        put_row<uint16_t>(row, step, invert, levels, at.alpha(), count);
+        if (!ctx->params.enable_16bit_transparency)
+            coarsen_row(row, step, invert, count);
+    };
     if (w.bpp >= 24) {
         for (size_t c = 0; c < own.size() && c < 4; ++c) {
             const size_t place = 4 * column + w.chan_pos[c];
@@ -899,7 +924,7 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
             if (w.bpp <= 32)
                 put_row<uint8_t>(w.row(y) + place, 4, invert8, levels, at.alpha(), count);
             else
-                put_row<uint16_t>(w.row(y) + 2 * place, 8, invert16, levels, at.alpha(), count);
+                put_deep(w.row(y) + 2 * place, 8, levels);
         }
         return rip_status::ok;
     }
@@ -909,7 +934,7 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
     if (w.format & bw_separation && w.bpp == 8) {
         put_row<uint8_t>(w.row(y) + column, 1, invert8, levels, at.alpha(), count);
     } else if (w.format & bw_separation && w.bpp == 16) {
-        put_row<uint16_t>(w.row(y) + 2 * column, 2, invert16, levels, at.alpha(), count);
+        put_deep(w.row(y) + 2 * column, 2, levels);
     } else { // screened: as an image
         uint8_t samples[blend_run];
         std::fill_n(samples, count, uint8_t{255});
@@ -922,8 +947,6 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
 
 rip_status compositor::finish(rip_context* ctx) {
     active = false;
-    if (has_too_many_plates) // Those beyond the limit would come out blank.
-        return rip_status::limitcheck;
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
     for (const tiled_layer::tile& tile : layers.front()->tiles())

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -40,13 +41,16 @@ public:
     void start(rip_context* ctx, bool over_marks);
     bool active = false; // It is true from `start` to `finish`.
     rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
-    // Puts the result into the page's planes. It answers limitcheck for a page with more than blend_channels plates.
+    // Puts the result into the page's planes.
     rip_status finish(rip_context* ctx);
 
     // ----- marks, whose regions lie inside the band
 
     void set_colour(rip_context* ctx, bool stroke); // The next marks take the graphics state's colour.
     void fill(const region& shape);
+
+    // Tells whether the glyphs of a run are one mark, or are composited with each other.
+    bool knocks_out_text() const { return params.text_knockout || tr_is_plain(params); }
 
     // Other marks are collected as pixels first, so that a mark that covers itself is painted only once.
     band_writer cover; // It has 8 bits for each pixel, and 255 where the mark is.
@@ -76,9 +80,9 @@ private:
     void remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count);
     void keep_mask(layer& group, int32_t id);
     rip_status merge(rip_context* ctx, layer& group);
+    struct conversion;
     static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
-                              int32_t count, std::vector<uint16_t>& in, std::vector<uint16_t>& out,
-                              std::vector<uint16_t>& planes);
+                              int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
@@ -101,7 +105,6 @@ private:
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
     bool page_group_seen = false;
-    bool has_too_many_plates = false;
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;
@@ -109,14 +112,16 @@ private:
     // These serve an image that has a soft mask of its own.
     tr_image_step image_step = tr_image_step::end;
     enum class matte_state : uint8_t { none, awaited, known } matte_is = matte_state::none;
-    std::array<uint16_t, blend_channels> matte{};
+    std::vector<uint16_t> matte; // It has a value for each channel.
     tr_params params_of_image;
 
-    // These describe the next mark.
-    std::array<uint16_t, blend_channels> colour{};
-    uint64_t painted = 0; // It has a bit for each channel that the mark paints.
+    // These describe the next mark. Channels that it doesn't paint have no colour.
+    std::vector<std::optional<uint16_t>> colour;
+    bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
+    std::vector<uint16_t> flat_planes;        // flat_run fills a run of each channel here.
+    std::vector<const uint16_t*> mark_planes; // It has a place for each channel of a mark.
     level_buffer image_pixels;
     std::vector<band_writer> image_writers;
 };

@@ -3,9 +3,7 @@
 #include <utility>
 
 namespace rip {
-namespace {
 
-// The smallest one that is large enough, else the largest.
 level_buffer take_best_buffer(std::vector<level_buffer>& spare, size_t needed) {
     const auto best = std::min_element(spare.begin(), spare.end(), [needed](const auto& a, const auto& b) {
         return a.size >= needed && b.size >= needed ? a.size < b.size : a.size > b.size;
@@ -18,8 +16,6 @@ level_buffer take_best_buffer(std::vector<level_buffer>& spare, size_t needed) {
     taken.need(needed);
     return taken;
 }
-
-} // namespace
 
 void level_buffer::need(size_t count) {
     if (count <= size)

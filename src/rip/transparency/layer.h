@@ -25,6 +25,9 @@ struct level_buffer {
     void need(size_t count);
 };
 
+// Takes the smallest spare buffer that is large enough, else the largest, which then grows.
+level_buffer take_best_buffer(std::vector<level_buffer>& spare, size_t needed);
+
 // This points to a pixel of a layer, and so to those to its right in the same tile. The tile's planes follow each
 // other: the colours, alpha, and then those that only some layers have.
 class layer_pixels {

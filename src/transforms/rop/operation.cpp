@@ -75,10 +75,12 @@ const uint8_t* CRopOperand::getRun(int32_t y, int32_t x0, int32_t x1) {
 void CRopOperand::paintStrip(int32_t top) {
     const int32_t height = std::min(getStripHeight(m_area.width), m_area.y + m_area.height - top);
     m_strip = CRopBuffer({m_area.x, top, m_area.width, height}, m_strip.getNumComponents());
+    DrunShapePtr within = shapeOfRect(m_strip.getArea());
     if (m_brush)
-        m_renderer.renderBrush(shapeOfRect(m_strip.getArea()), *m_brush, getRenderingIntent(*m_node), m_toDevice);
-    else
-        m_renderer.renderChildren(*m_node, m_toDevice, shapeOfRect(m_strip.getArea()));
+        return m_renderer.renderBrush(within, *m_brush, getRenderingIntent(*m_node), m_toDevice);
+    if (const shared_ptr<IDOMPathGeometry> clip = static_cast<IDOMGroup&>(*m_node).getClip())
+        within = dizShapeIntersect(deviceBoundsOfRect(clip->getBounds(true), m_toDevice), within);
+    m_renderer.renderChildren(*m_node, m_toDevice, within);
 }
 
 CRopOperation::CRopOperation(IDrunVexa& root, const CRopGroup& group, const shared_ptr<IDOMColorSpace>& space,

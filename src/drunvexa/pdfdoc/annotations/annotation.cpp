@@ -29,6 +29,7 @@ class CAnnotationReference : public IAnnotationReference {
 public:
     explicit CAnnotationReference(const CPDFFarReference& identity) : m_identity(identity) {}
     const CPDFFarReference& getIdentity() const override { return m_identity; }
+    void hash(uint64_t& state) const override { hashObjectIdentity(m_identity, state); }
 
 private:
     const CPDFFarReference m_identity;
@@ -161,9 +162,6 @@ public:
     shared_ptr<IAnnotationAppearance> generateAppearance() override {
         return generateNoteAppearance(getFactory(), *this);
     }
-
-private:
-    bool staysUpright() override { return true; }
 };
 
 class CStampAnnotation : public CMarkupCommon<IStampAnnotation> {
@@ -288,7 +286,7 @@ public:
     void rotate(uint16_t degrees, double pageWidth, double pageHeight) override {
         CEDLLock lock(m_lock);
         CAnnotationCommon::rotate(degrees, pageWidth, pageHeight);
-        if (degrees && !staysUpright())
+        if (degrees && !annotationStaysUpright(*this))
             setObject("Rotate", IPDFInteger::create((getInteger("Rotate", 0) % 360 - degrees + 720) % 360));
     }
 };

@@ -195,6 +195,13 @@ TEST_F(Annotations, settersChangeTheirOwnCopyOnly) {
                                "/IT /StampImage /Popup R /Rect [0 0 100 100] /Subtype /Stamp>>");
     EXPECT_TRUE(stamp->getCreationDate()->equals(*time));
     EXPECT_TRUE(popup->matchesReference(stamp->getPopup()));
+    const auto hashOf = [](const shared_ptr<IAnnotationReference>& reference) {
+        uint64_t state = 0;
+        reference->hash(state);
+        return state;
+    };
+    EXPECT_EQ(hashOf(popup->getReference()), hashOf(stamp->getPopup()));
+    EXPECT_NE(hashOf(popup->getReference()), hashOf(stamp->getReference()));
     EXPECT_TRUE(original->matchesReference(stamp->getReference()));
     EXPECT_TRUE(static_cast<CObjectStore&>(*stamp->getObjectStore()).isRootDirty());
     EXPECT_FALSE(static_cast<CObjectStore&>(*original->getObjectStore()).isRootDirty());

@@ -55,7 +55,7 @@ public:
             return;
         const DIZ::Matrix turn = rotationMatrix(degrees, pageWidth, pageHeight);
         DIZ::CEDLLock lock(this->m_lock);
-        if (staysUpright()) {
+        if (annotationStaysUpright(*this)) {
             const DIZ::Point corner = turn.map(m_rect.x, m_rect.y);
             m_rect = {corner.x, corner.y, m_rect.width, m_rect.height};
             return;
@@ -153,7 +153,6 @@ protected:
         this->finishCopy(copy);
     }
     virtual void finishCopy(CAnnotationCommon& /*copy*/) const {}
-    virtual bool staysUpright() { return getFlags() & IAnnotation::eFlagNoRotate; }
     virtual void writeParent(IPDFDictionary& /*dictionary*/, const shared_ptr<IPDFObject>& /*parent*/) {}
 
     template<class T> T locked(const T& member) const {

@@ -35,7 +35,7 @@ public:
         }
         constexpr std::string_view policies[] = {"AllOn", "AnyOn", "AnyOff", "AllOff"};
         const auto named = std::ranges::find(policies, nameOf(membership->get("P")));
-        const int32_t policy = named == std::end(policies) ? eMembershipAnyOn : int32_t(named - policies);
+        const auto policy = named == std::end(policies) ? eMembershipAnyOn : eMembershipPolicy(named - policies);
         return IOptionalContentDetails::create(groups, policy, readExpression(membership->get("VE")), content);
     }
 

@@ -560,6 +560,12 @@ private:
 
 } // namespace
 
+bool IFieldHolder::hasField(const shared_ptr<IFormField>& field, Fields* path) {
+    if (!field)
+        throwError(errUndefined);
+    return hasField(field->getUniqueId(), path);
+}
+
 shared_ptr<IForm> IForm::create(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
                                 const CObjectStoreList& fieldStores) {
     const shared_ptr<CForm> form(new CRCObjectSingle<CForm>);

@@ -113,7 +113,7 @@ TEST_F(Forms, fieldsSayWhatTheyWereTold) {
             field->setValue(value);
             EXPECT_EQ(field->getValue(), value);
         }
-        field->setValue({"Off"});
+        field->setValue("Off");
         EXPECT_EQ(entry(*field, "V")->getType(), field == &button ? ePDFName : ePDFString);
         field->setValue({});
         EXPECT_FALSE(field->getValue());
@@ -143,10 +143,14 @@ TEST_F(Forms, searchesFollowChangesOfTheTree) {
     EXPECT_FALSE(form.hasFieldNamed("b"));
     EXPECT_EQ(errorOf([&] { form.addField(inner->clone()); }), errDuplicateField);
 
-    inner->removeWidget(below);
-    EXPECT_FALSE(form.hasWidget(below));
-    outer->addWidget(below);
-    EXPECT_EQ(form.getParentFields(below), IForm::Fields{outer});
+    EXPECT_TRUE(form.hasField(inner));
+
+    const shared_ptr<IWidgetAnnotation> shown = widget(file, 1);
+    inner->removeWidget(shown);
+    EXPECT_FALSE(form.hasWidget(shown));
+    outer->addWidget(shown);
+    EXPECT_EQ(form.getParentFields(shown), IForm::Fields{outer});
+    EXPECT_EQ(errorOf([&] { outer->addWidget(shared_ptr<IWidgetAnnotation>()); }), errBadArguments);
 }
 
 TEST_F(Forms, fieldsFollowTheirPages) {

@@ -1,6 +1,7 @@
 // A document's layers as a whole: which are on for an event, and editing them.
 #include "drunvexa/optionalcontent.h"
 
+#include "drunvexa/document.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/layers/optionalcontentgroup.h"
 
@@ -390,6 +391,11 @@ private:
 };
 
 } // namespace
+
+void IOptionalContent::addGroupFrom(const shared_ptr<IOptionalContentGroup>& group,
+                                    const shared_ptr<IDocument>& source) {
+    addGroupFrom(group, source ? source->getOptionalContent() : nullptr);
+}
 
 shared_ptr<IOptionalContent>
 IOptionalContent::create(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store, const Groups& groups,

@@ -127,8 +127,11 @@ TEST_F(OptionalContent, membershipAndExpressions) {
     };
     for (const auto& c : memberships) {
         CEDLString visible;
-        for (int32_t policy = 0; policy < 4; ++policy)
-            visible += IOptionalContentDetails::create(c.groups, policy)->isVisible(1, content) ? "+" : "-";
+        for (const eMembershipPolicy policy :
+             {eMembershipAllOn, eMembershipAnyOn, eMembershipAnyOff, eMembershipAllOff}) {
+            const auto details = IOptionalContentDetails::create(c.groups, policy);
+            visible += details->isVisible(eOptionalContentView, content) ? "+" : "-";
+        }
         EXPECT_EQ(visible, c.visible) << c.groups.size();
     }
 
@@ -149,17 +152,20 @@ TEST_F(OptionalContent, membershipAndExpressions) {
         {Expression::eOr, {isOff, isOn, isOut}, eUsageOn},
     };
     for (const auto& c : expressions)
-        EXPECT_EQ(Expression::create(c.type, c.operands)->evaluate(*content, 1), c.state)
+        EXPECT_EQ(Expression::create(c.type, c.operands)->evaluate(*content, eOptionalContentView), c.state)
             << c.type << c.operands.size();
+    const auto nested = Expression::createOr({isOff, Expression::createNot(Expression::createAnd({isOn, isOff}))});
+    EXPECT_EQ(nested->evaluate(*content, eOptionalContentView), eUsageOn);
     EXPECT_EQ(errorOf([&] { Expression::create(Expression::eNot, {isOn, isOn}); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { Expression::createNot(nullptr); }), errBadArguments);
 
     // Made with a document, it remembers how things were.
     const auto details = IOptionalContentDetails::create({off}, eMembershipAnyOn, nullptr, content.get());
     content->setDefaultState(hidden, true);
     EXPECT_FALSE(details->isVisible(eOptionalContentView, nullptr));
     EXPECT_TRUE(details->isVisible(eOptionalContentView, content));
-    EXPECT_NE(IOptionalContentDetails::create({}, 0, isOn)->hash(),
-              IOptionalContentDetails::create({}, 0, isOff)->hash());
+    EXPECT_NE(IOptionalContentDetails::create({}, eMembershipAllOn, isOn)->hash(),
+              IOptionalContentDetails::create({}, eMembershipAllOn, isOff)->hash());
 }
 
 TEST_F(OptionalContent, groupsMoveBetweenDocuments) {

@@ -45,11 +45,11 @@ public:
             throwError(errUndefined);
         return m_operands;
     }
-    eUsageState evaluate(IOptionalContent& content, int32_t event) const override {
+    eUsageState evaluate(IOptionalContent& content, eOptionalContentEvent event) const override {
         if (m_type == eGroup) {
             if (content.isIgnoredByIntent(m_group))
                 return eUsageUndecided;
-            return content.isVisible(m_group, eOptionalContentEvent(event)) ? eUsageOn : eUsageOff;
+            return content.isVisible(m_group, event) ? eUsageOn : eUsageOff;
         }
         if (m_type == eNot) {
             const eUsageState state = m_operands.front()->evaluate(content, event);
@@ -91,12 +91,12 @@ private:
 
 class COptionalContentDetails : public IOptionalContentDetails {
 public:
-    COptionalContentDetails(const Groups& groups, int32_t policy,
+    COptionalContentDetails(const Groups& groups, eMembershipPolicy policy,
                             const shared_ptr<IOptionalContentVisibilityExpression>& expression,
                             IOptionalContent* content)
         : m_groups(groups), m_policy(policy), m_expression(expression) {
         for (int32_t event = 0; content && event < eventCount; ++event)
-            m_states[event] = evaluateLocked(*content, event);
+            m_states[event] = evaluateLocked(*content, eOptionalContentEvent(event));
     }
     COptionalContentDetails(const COptionalContentDetails& other, const CEDLLock&)
         : m_groups(other.m_groups), m_policy(other.m_policy), m_expression(other.m_expression) {
@@ -107,8 +107,8 @@ public:
         const CEDLLock lock(m_lock);
         return new CRCObjectSingle<COptionalContentDetails>(*this, lock);
     }
-    bool isVisible(int32_t event, const shared_ptr<IOptionalContent>& content) const override {
-        if (event < 0 || event >= eventCount)
+    bool isVisible(eOptionalContentEvent event, const shared_ptr<IOptionalContent>& content) const override {
+        if (event < eOptionalContentNone || event >= eventCount)
             throwError(errBadArguments);
         const CEDLLock lock(m_lock);
         return (content ? evaluateLocked(*content, event) : m_states[event]) != eUsageOff;
@@ -134,11 +134,11 @@ public:
         const CEDLLock lock(m_lock);
         return m_groups;
     }
-    int32_t getPolicy() const override {
+    eMembershipPolicy getPolicy() const override {
         const CEDLLock lock(m_lock);
         return m_policy;
     }
-    void setPolicy(int32_t policy) override {
+    void setPolicy(eMembershipPolicy policy) override {
         if (policy < eMembershipAllOn || policy > eMembershipAllOff)
             throwError(errBadArguments);
         const CEDLLock lock(m_lock);
@@ -157,7 +157,7 @@ public:
         hashBytes("GroupDetails", 12, state);
         for (const auto& group : m_groups)
             group->updateHash(state);
-        hashValue(m_policy, state);
+        hashValue(int32_t(m_policy), state);
         if (m_expression)
             m_expression->updateHash(state);
         for (const eUsageState known : m_states)
@@ -166,14 +166,14 @@ public:
 
 private:
     // Undecided: none of the groups is the configuration's business.
-    eUsageState evaluateLocked(IOptionalContent& content, int32_t event) const {
+    eUsageState evaluateLocked(IOptionalContent& content, eOptionalContentEvent event) const {
         if (m_expression)
             return m_expression->evaluate(content, event);
         bool anyOn = false, anyOff = false;
         for (const auto& group : m_groups) {
             if (content.isIgnoredByIntent(group))
                 continue;
-            if (content.isVisible(group, eOptionalContentEvent(event)))
+            if (content.isVisible(group, event))
                 anyOn = true;
             else
                 anyOff = true;
@@ -196,7 +196,7 @@ private:
 
     mutable CEDLCriticalSection m_lock; // guards all but the states; taken before the optional content's
     Groups m_groups;
-    int32_t m_policy;
+    eMembershipPolicy m_policy;
     shared_ptr<IOptionalContentVisibilityExpression> m_expression;
     eUsageState m_states[eventCount] = {}; // as they were when this was made, by event
 };
@@ -223,7 +223,7 @@ IOptionalContentVisibilityExpression::create(eType type, const Operands& operand
 }
 
 shared_ptr<IOptionalContentDetails>
-IOptionalContentDetails::create(const Groups& groups, int32_t policy,
+IOptionalContentDetails::create(const Groups& groups, eMembershipPolicy policy,
                                 const shared_ptr<IOptionalContentVisibilityExpression>& expression,
                                 IOptionalContent* content) {
     return new CRCObjectSingle<COptionalContentDetails>(groups, policy, expression, content);

@@ -178,11 +178,14 @@ void CDocumentObjectUnpacker::unpackFields(const shared_ptr<IPDFDictionary>& cop
         const shared_ptr<IPDFObject> element = elements->get(i);
         const shared_ptr<IPDFDictionary> field = m_source->resolveDictionary(element);
         if (!field)
-            continue;
-        if (isAnnotation(*m_source, *field)) {
+            dizDebugMessage("DrunVexa::CDocumentObjectUnpacker::unpackFormField",
+                            "Non Dict found where AcroForm field dictionary expected. Preserving.");
+        if (!field || isAnnotation(*m_source, *field)) {
             const uint32_t place = list->getLength();
             list->append(IPDFNull::create());
-            parts.entries.push_back([=, this] { list->set(place, unpackObject(element, store)); });
+            // What is no field must not become a reference to another store, which would stand for a widget.
+            const bool independent = !field;
+            parts.entries.push_back([=, this] { list->set(place, unpackObject(element, store, true, independent)); });
             continue;
         }
         const auto reference = dynamicCast<IPDFReference>(element);

@@ -12,6 +12,7 @@
 #include "dom/annotations/domannotation.h"
 #include "dom/nodes/domform.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domtarget.h"
 
@@ -125,6 +126,16 @@ TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     ASSERT_TRUE(standIn->getAnnotationManager()->getAnnotations()->getNext(&link));
     EXPECT_EQ(link->getRect(), area);
     EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(dynamicCast<IDOMAnnotationLink>(link)->getTarget())->getTop(), 192);
+}
+
+TEST_F(Packer, bookmarksBelowASkippedLevelMoveUp) {
+    const Source source = read("/Outlines << /First << /Title (one) /Next << /Title (gap) /First << /Title (two) >> "
+                               "/Next << /Title (three) >> >> >> >>");
+    source.document->outline->getTree()->getRoot()->getChild(1)->setValue(nullptr);
+    pack(source, {source.pages[0]});
+    EXPECT_EQ(inCatalog({"Outlines", "Count"}), "3");
+    EXPECT_EQ(inCatalog({"Outlines", "First", "Next", "Title"}), "(two)");
+    EXPECT_EQ(inCatalog({"Outlines", "Last", "Title"}), "(three)");
 }
 
 TEST_F(Packer, whatLeadsToADroppedPageLosesItsDestination) {

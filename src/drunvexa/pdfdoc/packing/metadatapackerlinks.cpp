@@ -87,22 +87,45 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     item.put("F", IPDFInteger::create(entry.getStyleFlags()));
 }
 
+namespace {
+
+using OutlineNode = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+
+// An outline that skips a level has nodes without entries there. Their children move up.
+std::vector<shared_ptr<OutlineNode>> getEntriesBelow(const OutlineNode& parent) {
+    std::vector<shared_ptr<OutlineNode>> entries, open;
+    const auto push = [&open](const OutlineNode& node) {
+        for (uint32_t i = node.getChildCount(); i-- > 0;)
+            open.push_back(node.getChild(i));
+    };
+    for (push(parent); !open.empty();) {
+        const shared_ptr<OutlineNode> node = std::move(open.back());
+        open.pop_back();
+        if (node->getValue())
+            entries.push_back(node);
+        else
+            push(*node);
+    }
+    return entries;
+}
+
+} // namespace
+
 shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
-    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
     const shared_ptr<IDOMOutlineTree> tree = m_document->outline ? m_document->outline->getTree() : nullptr;
-    const shared_ptr<Node> root = tree ? tree->getRoot() : nullptr;
+    const shared_ptr<OutlineNode> root = tree ? tree->getRoot() : nullptr;
     if (!root || root->getChildCount() == 0)
         return nullptr;
 
     struct Item {
-        shared_ptr<Node> node;
+        shared_ptr<OutlineNode> node;
         shared_ptr<IPDFDictionary> dictionary;
         shared_ptr<IPDFReference> reference;
         size_t parent;
         int32_t descendants = 0; // those that are seen when it is open
     };
     std::vector<Item> items; // level by level, so children lie side by side and behind their parents
-    const auto addItem = [&](const shared_ptr<Node>& node, size_t parent) {
+    const auto addItem = [&](const shared_ptr<OutlineNode>& node, size_t parent) {
         const shared_ptr<IPDFDictionary> dictionary = IPDFDictionary::create(m_factory);
         items.push_back({node, dictionary, m_storage->addObject(dictionary), parent});
     };
@@ -110,14 +133,12 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
     items[0].dictionary->put("Type", IPDFName::create(m_factory, "Outlines"));
     for (size_t parent = 0; parent < items.size(); ++parent) {
         const size_t first = items.size();
-        for (uint32_t i = 0; i < items[parent].node->getChildCount(); ++i) {
-            addItem(items[parent].node->getChild(i), parent);
+        for (const shared_ptr<OutlineNode>& node : getEntriesBelow(*items[parent].node)) {
+            addItem(node, parent);
             const Item& item = items.back();
-            if (!item.node->getValue())
-                throwError(errUndefined);
-            fillOutlineItem(*item.dictionary, *item.node->getValue());
+            fillOutlineItem(*item.dictionary, *node->getValue());
             item.dictionary->put("Parent", items[parent].reference);
-            if (i > 0) {
+            if (items.size() > first + 1) {
                 const Item& previous = items[items.size() - 2];
                 item.dictionary->put("Prev", previous.reference);
                 previous.dictionary->put("Next", item.reference);

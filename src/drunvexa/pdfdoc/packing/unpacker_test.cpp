@@ -113,11 +113,15 @@ TEST_F(Unpacker, layers) {
 
 TEST_F(Unpacker, damagedPartsAreLeftOut) {
     open("1 0 obj << /OCProperties << /OCGs 5 /D 7 >> /OutputIntents 3 /Outlines 4 0 R /Names 12 /Dests [1 2] "
-         "/PageLabels 99 0 R /Threads (no) /Lang (en) >> endobj trailer << /Root 1 0 R >>");
+         "/PageLabels 99 0 R /Threads (no) /Lang (en) /AcroForm << /Fields [7] >> >> endobj trailer << /Root 1 0 R >>");
     EXPECT_TRUE(document->optionalContent); // without groups
     EXPECT_TRUE(document->outputIntents.empty());
     EXPECT_FALSE(document->outline);
     EXPECT_TRUE(catalogCopy()->get("Lang"));
+    ASSERT_TRUE(document->form);
+    EXPECT_TRUE(document->form->getFields().empty());
+    const auto fields = asDictionary(document->form->getObjectStore()->getRoot())->get("Fields");
+    EXPECT_EQ(fields->hash(), parse("[7]")->hash());
 }
 
 TEST_F(Unpacker, bookmarksAndDestinations) {
@@ -134,6 +138,7 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
          "trailer << /Root 1 0 R >>");
     const auto top = document->outline->getTree()->getRoot();
     ASSERT_EQ(top->getChildCount(), 2u);
+    EXPECT_TRUE(top->getValue()); // so that a walk over the tree needs no exception for its root
     const shared_ptr<IDOMOutlineEntry> chapter = top->getChild(0)->getValue();
     EXPECT_EQ(chapter->getTitle(), u"Chapter");
     EXPECT_FALSE(chapter->isOpen());

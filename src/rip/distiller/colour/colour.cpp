@@ -84,7 +84,7 @@ bool covers_clip(rip_context* ctx, rip_path* path) {
 
 // ----- the device
 
-rip_status rendering_changed(rip_context*, int32_t reason, dev_node* node) {
+rip_status rendering_changed(rip_context*, dev_reason reason, dev_node* node) {
     dist_state& state = dist_content_of(node).state;
     return reason == reason_setup && state.writer ? dist_rendering_prepare(state) : rip_status::ok;
 }
@@ -93,7 +93,7 @@ void fill_slots(dev_class& device) {
     device.halftone = rendering_changed;
     device.transfer = rendering_changed;
     // Marks find the pattern in the graphics state. Without this operation the engine would paint it itself.
-    device.pattern = [](rip_context*, int32_t, pattern_record*, dev_node*) { return rip_status::ok; };
+    device.pattern = [](rip_context*, dev_reason, pattern_record*, dev_node*) { return rip_status::ok; };
 }
 
 std::optional<rip_status> colour_control(dist_content& content, control code, void* data, int64_t) {

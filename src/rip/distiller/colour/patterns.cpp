@@ -49,7 +49,7 @@ rip_status end_cell(dist_content& content, display_list*& list) {
     cell->job = content.state.part<pattern_store>().job;
 
     rip_status status = rip_status::ok;
-    list = dl_list_new(ctx, ctx->config->display_list_spill_file, &status);
+    list = dl_form_list_new(ctx, &status);
     if (!list)
         return status;
     // Other devices can't draw what has become PDF.

@@ -21,7 +21,7 @@ node_data& data_of(const dev_node* node) { return *static_cast<node_data*>(node-
 
 // ----- operations
 
-rip_status ignore_change(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+rip_status ignore_change(rip_context*, dev_reason, dev_node*) { return rip_status::ok; }
 
 rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     ps_ref(path);

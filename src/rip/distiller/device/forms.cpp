@@ -251,7 +251,7 @@ rip_status end_capture(dist_content& content, display_list*& list) {
         form->text_directions[i] -= state.text_directions[i];
 
     rip_status status = rip_status::ok;
-    list = dl_list_new(state.ctx, state.ctx->config->display_list_spill_file, &status);
+    list = dl_form_list_new(state.ctx, &status);
     if (!list)
         return status;
     list->play = dist_form_replay_hook;

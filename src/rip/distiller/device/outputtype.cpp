@@ -29,13 +29,15 @@ bool dist_parse_options(rip_context* ctx, std::string_view text, dist_options& o
         const std::string_view key = option.substr(0, equals);
         const std::string value(option.substr(std::min(equals + 1, option.size())));
         if (key == "width" || key == "height") {
-            double length = 0; // inches, or pixels when it is negative
-            if (!ps_parse_option_length(ctx, value.c_str(), &length))
-                return false;
-            const double pixels = length > 0 ? std::round(length * resolution) : -length;
-            options.size[key == "height"] = static_cast<float>(std::floor(pixels * 72 / resolution));
+            // In inches, or in pixels when it is negative. What is no length leaves the default.
+            double length = 0;
+            if (ps_parse_option_length(ctx, value.c_str(), &length) && length != 0) {
+                const double pixels = length > 0 ? std::round(length * resolution) : -length;
+                options.size[key == "height"] = static_cast<float>(std::floor(pixels * 72 / resolution));
+            }
         } else if (key == "filename") {
-            options.file_name = value;
+            if (!value.empty())
+                options.file_name = value;
         } else if (key == "temp") {
             options.temp_prefix = value;
         } else if (!option.empty()) {

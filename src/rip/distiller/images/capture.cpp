@@ -29,7 +29,8 @@ public:
 
     rip_status finish() {
         dist_image_samples& main = samples ? *samples : *mask;
-        if (!main.has_rows())
+        placed.row_count = main.rows();
+        if (placed.row_count == 0)
             return rip_status::ok;
         dist_image_stream main_stream, mask_stream;
         RETURN_IF_FAILED(main.finish(main_stream));
@@ -41,7 +42,7 @@ public:
 
 private:
     dist_content& content;
-    const image_record placed; // what it points to is valid only at the beginning
+    image_record placed; // What it points to is valid only at the beginning. The count of rows is set at the end.
     std::optional<dist_image_samples> samples, mask;
 };
 

@@ -20,7 +20,7 @@ public:
     rip_status begin_mask(const image_record& image);
 
     rip_status add_row(const uint8_t* row);
-    bool has_rows() const { return rows_taken > 0; }
+    int32_t rows() const { return rows_taken; }
     // Completes the stream. Rows that haven't come are filled with zeros.
     rip_status finish(dist_image_stream& result);
 

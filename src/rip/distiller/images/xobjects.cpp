@@ -54,6 +54,16 @@ rip_status begin_painting(dist_content& content, const image_record& placed) {
     mtx_concat(square, {width, 0, 0, -height, 0, height}, placed.matrix);
     dist_emit_q(content);
     dist_emit_concat_matrix(content, dist_to_stream(content, square));
+    // Where the data ended early, the page stays as it is. The rows of a stencil that were made up paint nothing
+    // anyway.
+    if (!stencil && placed.row_count > 0 && placed.row_count < placed.height) {
+        const double shown = static_cast<double>(placed.row_count) / placed.height;
+        dist_emit(content, "0 ");
+        dist_emit_real(content, 1 - shown, 6);
+        dist_emit(content, "1 ");
+        dist_emit_real(content, shown, 6);
+        dist_emit(content, "re W n\n");
+    }
     return rip_status::ok;
 }
 
