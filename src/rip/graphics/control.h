@@ -143,13 +143,16 @@ enum class control : int32_t {
     image_encoded = 0x10808,           // {dist_encoded_image} in place of an image > distiller
 
     // PDF content, for devices that rebuild documents (> DOM)
-    content_marked = 0x10902,   // {operator, tag, properties}
-    content_operator = 0x10903, // {content_operator} handled = skip it
-    content_reports = 0x10981,  // {^content_reports} which operators to report
-    font_to_unicode = 0x1098A,  // {record}
-    font_encoding = 0x1098B,    // {record}
-    marked_colour = 0x1098C,    // {int32 index}
-    content_109CF = 0x109CF,    // listed among the codes that lists forward; nobody sends it
+    content_marked = 0x10902,     // {operator, tag, properties}
+    content_operator = 0x10903,   // {content_operator} handled = skip it
+    content_setting = 0x10904,    // {content_setting} gs has chosen a dictionary
+    content_page_begin = 0x10905, // {}
+    content_page_end = 0x10906,   // {}
+    content_reports = 0x10981,    // {^content_reports} which operators to report
+    font_to_unicode = 0x1098A,    // {record}
+    font_encoding = 0x1098B,      // {record}
+    marked_colour = 0x1098C,      // {int32 index}
+    content_109CF = 0x109CF,      // listed among the codes that lists forward; nobody sends it
     content_109D2 = 0x109D2,
 
     // Profiles (> colour management; @transparency completes the first two)
@@ -191,6 +194,7 @@ enum class control : int32_t {
     // Transparency (> @transparency, DOM, distiller)
     cell_needs_rasters = 0x14000,
     transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
+    another_page_pass = 0x14002,   // {^int32} does the chain want the page's content once more?
     group_begin = 0x14003,         // {group_params: space, profile, flags}
     group_end = 0x14004,           // {int32 mask id}
     softmasked_image = 0x14006,    // {int32 mode}

@@ -91,15 +91,12 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
 enum class content_stage : uint8_t;
 
-inline constexpr control control_content_setting{0x10904}, control_content_page_begin{0x10905},
-    control_content_page_end{0x10906}, control_another_page_pass{0x14002};
-
 // The chain answers control::content_reports with this record, to say what it wants to be told.
 struct content_reports {
     bool marked_content = false; // control::content_marked
-    bool page_begin = false;     // control_content_page_begin
-    bool page_end = false;       // control_content_page_end
-    bool settings = false;       // control_content_setting, for gs
+    bool page_begin = false;     // control::content_page_begin
+    bool page_end = false;       // control::content_page_end
+    bool settings = false;       // control::content_setting, for gs
     // These ask for control::content_operator.
     bool text_objects = false;  // BT and ET
     bool xobjects = false;      // Do
@@ -118,7 +115,7 @@ struct content_operator {
     int32_t place_in_row; // It counts the operators of the stream that were reported, from 1.
 };
 
-// This is the data of control_content_setting.
+// This is the data of control::content_setting.
 struct content_setting {
     ps_value name, dictionary;
 };
