@@ -94,6 +94,8 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
         {"Palatino-Roman", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1 no no;"},
         {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
         {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
+        // Its stand-in has widths that fit no other font.
+        {"NoSuchFont", "", "NoSuchFont Type 1C yes yes;"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(std::string("/") + c.font + " 10 selectfont 9 9 moveto (ab) show", c.parameters);
