@@ -30,7 +30,7 @@ public:
     void setEvent(eEvent event) override {
         if (event < eView || event > eExport)
             throwError(errBadArguments);
-        m_event = eOptionalContentEvent(eOptionalContentView + event);
+        m_event = eOptionalContentEvent(eOptionalContentView + int32_t{event});
         settingsChanged();
     }
     void setOptionalContent(Ref<IOptionalContent> content) override {
