@@ -11,6 +11,7 @@
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/graphics/page.h"
 #include "dom/nodes/contentdetails.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"

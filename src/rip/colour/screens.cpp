@@ -82,7 +82,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     for (;;) {
         cell_sides(xres, yres, angle, frequency, cells).round_into(e);
         const int64_t area = int64_t{e.px} * e.qy - int64_t{e.qx} * e.py;
-        const double box = (double{e.px} - e.qx) * (double{e.py} + e.qy);
+        const double box = (double(e.px) - e.qx) * (double(e.py) + e.qy);
         if (area <= 0) {
             frequency /= 2;
             is_smallest = true;

@@ -195,7 +195,7 @@ TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
     for (int y = 0; y < size; ++y)
         for (int x = 0; x < size; ++x) {
             float u, v;
-            mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v);
+            ASSERT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
             const float inside = std::min({u, v, 100 - u, 100 - v}); // how far, in samples
             if (std::fabs(inside) > 0.05F)
                 wrong += (w->row(y)[x] == 0) != (inside > 0);

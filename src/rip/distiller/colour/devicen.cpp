@@ -433,10 +433,11 @@ rip_status dist_duotone_samples(dist_state& state, ps_value ink_space, const dis
     const bool may_be =
         wants_duotones(state) && ps_is_array(ink_space) && cspace_classify(state.ctx, ink_space) & cspace_devicen;
     const std::optional<announced_tones> tones = may_be ? tones_announced_for(state.ctx, ink_space) : std::nullopt;
+    if (!tones)
+        return rip_status::ok;
     dist_space written;
     bool is_duotone = false;
-    if (tones)
-        RETURN_UNLESS_OK(add_shown_colour(state, ink_space, tones->shown->items[1], written, is_duotone));
+    RETURN_UNLESS_OK(add_shown_colour(state, ink_space, tones->shown->items[1], written, is_duotone));
     if (!is_duotone)
         return rip_status::ok;
     const size_t shown = written.base->components(), inks = written.components() - shown;
