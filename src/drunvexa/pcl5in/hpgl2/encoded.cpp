@@ -47,7 +47,7 @@ private:
             const int digit = byte - (isLast ? firstLastDigit : firstDigit);
             if (digit < 0 || digit >= base)
                 break;
-            if (std::bit_width(uint32_t(digit)) > 32 - shift)
+            if (int(std::bit_width(uint32_t(digit))) > 32 - shift)
                 pcl5_fail("PE value overflow - please report to core group");
             bits |= uint32_t(digit) << shift;
             if (isLast)
