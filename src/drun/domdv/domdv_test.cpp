@@ -326,15 +326,5 @@ TEST_F(DOMDeviceTest, placesImages) {
     }
 }
 
-TEST_F(DOMDeviceTest, DISABLED_dumps) {
-    const char* path = std::getenv("DUMP");
-    FILE* f = fopen(path, "rb");
-    std::string pdf(1 << 24, 0);
-    pdf.resize(fread(pdf.data(), 1, pdf.size(), f));
-    fclose(f);
-    const shared_ptr<IDOMFixedPage> page = drawPdfFile(pdf);
-    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 60000).c_str() : "no page");
-}
-
 } // namespace
 } // namespace DrunVexa
