@@ -65,7 +65,8 @@ const reduction& find_reduction(int from, int to, bool blends) {
                                            {{{0, 4}}}, {{{4}, {0, 0, 4}}}, {{{4}, {0, 4}, {0, 0, 0, 4}}}};
     if (from == to)
         return same;
-    return (blends ? blended : picked)[(from - 1) * (from - 2) / 2 + to - 1];
+    const reduction* const rules = blends ? blended : picked;
+    return rules[(from - 1) * (from - 2) / 2 + to - 1];
 }
 
 // Converts rows of pixels and reduces their components, for sampling factors that libjpeg can't make by itself. It
