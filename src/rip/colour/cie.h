@@ -33,8 +33,8 @@ public:
     // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.
     void operator()(const float* values, float* out) const;
     int32_t components = 3;
-    int32_t profile =
-        -1; // This is the page's profile for XYZ or sRGB. Below 1 the results are the device's own colours.
+    // This is the page's profile for XYZ or sRGB. Below 1 the results are the device's own colours.
+    int32_t profile = -1;
 
 private:
     const struct cie_space_data* space = nullptr;
