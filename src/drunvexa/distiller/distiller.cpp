@@ -72,10 +72,12 @@ public:
             job = IInputStream::createUelFilter(root.get(), job);
         lock.unlock();
 
-        if (settings.thumbnails != eThumbnailsNone) {
+        if (settings.thumbnails != eThumbnailsNone)
             job = IInputStream::createRandomAccess(root.get(), job);
+        // A job may ask for thumbnails itself. It is not copied on the mere chance, and so needs a stream that can be
+        // read again from its start.
+        if (settings.thumbnails != eThumbnailsNone || (dynamicCast<IRAInputStream>(job) && !input->isOpen()))
             settings.thumbnailSource = makeThumbnailSource(root, job, settings);
-        }
         try {
             beginDistillerJob(root, job, output, settings);
         } catch (const IEDLError&) {
