@@ -74,9 +74,9 @@ public:
 
         if (settings.thumbnails != eThumbnailsNone)
             job = IInputStream::createRandomAccess(root.get(), job);
-        // A job may ask for thumbnails itself. It is not copied on the mere chance, and so needs a stream that can be
-        // read again from its start.
-        if (settings.thumbnails != eThumbnailsNone || (dynamicCast<IRAInputStream>(job) && !input->isOpen()))
+        // A job may ask for thumbnails itself. Unless its stream can be read again, it gets none: copying every job on
+        // the mere chance would cost too much.
+        if (settings.thumbnails != eThumbnailsNone || dynamicCast<IRAInputStream>(job))
             settings.thumbnailSource = makeThumbnailSource(root, job, settings);
         try {
             beginDistillerJob(root, job, output, settings);
