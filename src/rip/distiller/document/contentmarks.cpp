@@ -13,15 +13,15 @@ namespace {
 
 constexpr int deepest_form = 100;
 
-// Parts of a content.
+// Each content has these two parts.
 struct open_sequences {
-    std::vector<bool> written; // false for those of the logical structure, which are left out
+    std::vector<bool> written; // It is false for those of the logical structure, which are left out.
 };
 struct earlier_transparency {
-    std::vector<std::pair<int, tr_params>> by_depth; // what was in force before a mark at that depth of gsave
+    std::vector<std::pair<int, tr_params>> by_depth; // This was in force before a mark at that depth of gsave.
 };
 
-// Of the job. The page model counts its masks from 1.
+// The job counts its own masks. Those of the page model count from 1.
 struct mask_numbers {
     int32_t next = 1 << 30;
 };
