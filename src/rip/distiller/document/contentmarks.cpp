@@ -158,7 +158,8 @@ rip_status pdfmark_bp(dist_mark& mark) {
 }
 
 rip_status pdfmark_ep(dist_mark& mark) {
-    return mark.content.outer ? dist_form_end(*mark.content.outer) : rip_status::undefined;
+    // The end of a page has ended the forms that were begun on it.
+    return mark.content.outer ? dist_form_end(*mark.content.outer) : rip_status::ok;
 }
 
 rip_status pdfmark_sp(dist_mark& mark) {
@@ -202,7 +203,8 @@ rip_status pdfmark_ni(dist_mark& mark) {
     if ((!image.soft_mask.is_null() && !image.soft_mask.object()) ||
         (!image.matte.is_null() && !image.matte.as<dist_array>()))
         return rip_status::typecheck;
-    if (image.soft_mask.object() && image.is_soft_mask)
+    if (const dist_object* mask = image.soft_mask.object();
+        mask && (image.is_soft_mask || (mask->value.is_null() && !mask->written)))
         return rip_status::undefined;
     if (!image.is_soft_mask)
         image.matte = {};
