@@ -69,7 +69,7 @@ private:
     // ----- text (glyphpainter.cpp)
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
-    CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
+    CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
     void setBoldPen(double emSize); // The size is in user space.
