@@ -304,7 +304,11 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
 }
 
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
-    co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
+    if (m_strokedGroup)
+        co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
+                                     m_strokedGroup);
+    else
+        co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);
     co_await strokeOutline(pen, *pen.getStroke(), outline);
     co_await leave(place);
