@@ -253,6 +253,27 @@ TEST(DistillerText, outlinesOfTextStayText) {
     }
 }
 
+TEST(DistillerText, trueTypeFontsNameTheirEncoding) {
+    const struct {
+        const char *codes, *text, *encoding;
+    } cases[] = {
+        {"dup 65 /A put dup 196 /Adieresis put", "<41c4>", "/Encoding /WinAnsiEncoding"},
+        {"dup 65 /A put dup 128 /Adieresis put", "<4180>", "/Encoding /MacRomanEncoding"},
+        {"dup 66 /A put dup 67 /Adieresis put", "<4243>", "/ToUnicode"},
+    };
+    std::string picture;
+    for (const auto& c : cases) {
+        const PDFFile file = distil(trueTypeFont() + "/T << /Encoding [256 {/.notdef} repeat] " + c.codes +
+                                    " common >> definefont 40 scalefont setfont 9 9 moveto " + c.text + " show");
+        EXPECT_PRED_FORMAT2(IsSubstring, c.encoding, file.text());
+        EXPECT_EQ(wordsOf(file), "AÄ ") << c.encoding;
+        EXPECT_GT(countOf(file.picture(), "#"), 100);
+        if (!picture.empty())
+            EXPECT_EQ(file.picture(), picture) << c.encoding;
+        picture = file.picture();
+    }
+}
+
 TEST(DistillerText, wholeTrueTypeFonts) {
     const PDFFile file = distil(trueTypeFont() + "/Serif 10 selectfont 9 9 moveto (AB) show", "/SubsetFonts false");
     EXPECT_EQ(fontsOf(file) + wordsOf(file), "Serif TrueType yes no;AB ");
