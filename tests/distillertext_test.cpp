@@ -198,7 +198,7 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
     EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType 90ms-RKSJ-H no no;");
     EXPECT_EQ(wordsOf(file), "あい ");
     for (const char* part :
-         {"/Ordering (Japan1)", "/W [ 843 [ 600 ] 845 [ 600 ] ]", "/Flags 262151", "/Panose <0105020206"})
+         {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
 }

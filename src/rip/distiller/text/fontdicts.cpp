@@ -206,20 +206,38 @@ rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& 
 
 // ----- composite fonts
 
-// The form of W and W2: runs of consecutive CIDs, each with the list of their numbers. `numbers_of` answers none for a
-// glyph that has the defaults.
+// The form of W and W2. CIDs with the same numbers are written as the first one, the last one and the numbers; other
+// CIDs that follow each other are written as the first one and a list. `numbers_of` answers none for a glyph that has
+// the defaults.
 template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numbers_of) {
+    std::vector<std::pair<uint16_t, dist_array>> glyphs;
+    for (const auto& [key, glyph] : face.glyphs)
+        glyphs.emplace_back(glyph.code, numbers_of(glyph));
+    const auto count_alike = [&glyphs](size_t first) {
+        size_t end = first;
+        while (end < glyphs.size() && glyphs[end].second == glyphs[first].second)
+            ++end;
+        return end - first;
+    };
+    constexpr size_t worth_a_range = 3; // A list takes two glyphs more cheaply than it takes to begin anew.
     dist_array runs;
-    int next = -1;
-    for (const auto& [key, glyph] : face.glyphs) {
-        const dist_array numbers = numbers_of(glyph);
-        if (numbers.empty())
-            continue;
-        if (glyph.code != next)
-            runs.insert(runs.end(), {glyph.code, dist_array()});
-        dist_array& list = *runs.back().template as<dist_array>();
-        list.insert(list.end(), numbers.begin(), numbers.end());
-        next = glyph.code + 1;
+    for (size_t i = 0; i < glyphs.size();) {
+        const size_t first = i, alike = count_alike(i);
+        if (glyphs[i].second.empty()) {
+            i += alike;
+        } else if (alike > 1) {
+            i += alike;
+            runs.insert(runs.end(), {glyphs[first].first, glyphs[i - 1].first});
+            runs.insert(runs.end(), glyphs[first].second.begin(), glyphs[first].second.end());
+        } else {
+            dist_array list;
+            do {
+                list.insert(list.end(), glyphs[i].second.begin(), glyphs[i].second.end());
+                ++i;
+            } while (i < glyphs.size() && glyphs[i].first == glyphs[i - 1].first + 1 && !glyphs[i].second.empty() &&
+                     count_alike(i) < worth_a_range);
+            runs.insert(runs.end(), {glyphs[first].first, std::move(list)});
+        }
     }
     return runs;
 }
