@@ -47,7 +47,8 @@ private:
     enum class eBrushUse { paint, nothing };
     // These are the colour settings of a node.
     struct CColorManagement {
-        int32_t intent = eIntentNone, blackPointCompensation = eBPCNone;
+        eRenderingIntent intent = eIntentNone;
+        eBlackPointCompensation blackPointCompensation = eBPCNone;
         bool asText = false;
     };
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
@@ -69,7 +70,7 @@ private:
     // ----- text (glyphpainter.cpp)
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
-    CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
+    CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
     void setBoldPen(double emSize); // The size is in user space.
@@ -175,7 +176,7 @@ private:
     void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
                    const CColorManagement& management) const;
     // The intent of a node, or else of the space that it paints with.
-    static int32_t intentOf(const CColorManagement& management, const IDOMColorSpace* space);
+    static eRenderingIntent intentOf(const CColorManagement& management, const IDOMColorSpace* space);
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
     // ----- colour spaces (colorspaces.cpp), kept for the page
@@ -222,11 +223,12 @@ private:
 
     rip_context* m_ctx;
     CPageContext& m_page;
-    int32_t m_defaultCompensation;
+    eBlackPointCompensation m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
-    bool m_keepsColor = false;         // True within a glyph that is drawn in the text's colour.
-    bool m_onlyNormalBlending = false; // True within a canvas that was found to have no blend modes.
-    std::optional<Rect> m_paper;       // This is the page that is being written, in device space.
+    bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
+    IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
+    bool m_onlyNormalBlending = false;               // True within a canvas that was found to have no blend modes.
+    std::optional<Rect> m_paper;                     // This is the page that is being written, in device space.
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;

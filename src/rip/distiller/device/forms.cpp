@@ -14,16 +14,22 @@ struct dist_form {
     dist_object* object = nullptr;
     rip_matrix matrix;
     float bbox[4] = {};
-    std::array<int64_t, 4> text_directions{}; // while it is captured: the page's before it
+    // These are the form's own counts. While it is captured, they hold what the page had before.
+    std::array<int64_t, 4> text_directions{};
     bool transparency_seen = false;
 
-    std::optional<dist_old_reference> appearance; // it is an annotation's, and never painted
-    bool has_identity = false;                    // others know it by its object, so an equal form can't replace it
-    int32_t soft_mask_id = 0;                     // above 0: it is a soft mask's group
-    dist_dict soft_mask;                          // that mask's entries
+    // This is set for the appearance of an annotation, which is never painted.
+    std::optional<dist_old_reference> appearance;
+    bool has_identity = false; // If true, others know it by its object, so that no equal form can replace it.
+    // If the number is not 0, the form is the group of the soft mask with these entries.
+    int32_t soft_mask_id = 0;
+    dist_dict soft_mask;
 };
 
 namespace {
+
+// The names of forms in content streams begin with this.
+constexpr const char* form_prefix = "Fm";
 
 // The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
 struct job_forms {
@@ -58,11 +64,11 @@ rip_status read_inherited(dist_content& content, inherited_state& found) {
     return dist_rendering_entries(content, found.rendering);
 }
 
-// A part of the content that captures the form, and afterwards the host of its display list.
+// The content that captures the form has this part. Afterwards the form's display list has a copy of it.
 struct capture {
     std::weak_ptr<dist_form> form;
     inherited_state inherited;
-    std::shared_ptr<ps_holder> font; // keeps the address in `inherited` from becoming another font's
+    std::shared_ptr<ps_holder> font; // While this holds it, no other font can have the address in `inherited`.
     bool painted = false;
 };
 
@@ -73,7 +79,7 @@ rip_status paint_object(dist_content& content, dist_object& object, const rip_ma
     if (moved)
         dist_emit_q(content);
     dist_emit_concat_matrix(content, placement);
-    dist_emit_resource(content, dist_resource::xobject, object, "Fm");
+    dist_emit_resource(content, dist_resource::xobject, object, form_prefix);
     dist_emit(content, " Do\n");
     if (moved)
         dist_emit_Q(content);
@@ -84,7 +90,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     const rip_matrix& m = form.matrix;
     if (form.appearance || m.a * m.d == m.b * m.c)
         return rip_status::ok;
-    rip_matrix user_space; // the reader applies the form's Matrix itself
+    rip_matrix user_space; // The reader applies the form's Matrix itself.
     mtx_concat_inverse_left(user_space, form.matrix, to_device);
 
     if (form.soft_mask_id > 0) {
@@ -183,6 +189,8 @@ rip_status read_description(dist_content& content, const ps_dict* description, d
             return rip_status::typecheck;
         content.transparency_seen = true;
         RETURN_IF_FAILED(dist_group_value(content, *group.as<ps_dict>(), dict["Group"]));
+        const dist_dict* written = dict.get("Group").as<dist_dict>();
+        content.knocks_out = written && written->get("K") == dist_value(true);
     }
     if (const ps_value properties = get("VEXAPDFProperties"); !(properties == ps_no_value) && content.state.host) {
         dist_value entries;
@@ -201,6 +209,16 @@ void put_form_keys(dist_object& object) {
     object.dict().merge({{"Type", dist_name{"XObject"}}, {"Subtype", dist_name{"Form"}}, {"FormType", 1}});
 }
 
+void put_form_name(dist_state& state, dist_object& object) {
+    object.dict()["Name"] = dist_name{dist_obj_resource_name(state, object, form_prefix)};
+}
+
+rip_status write_form(dist_state& state, dist_object& object) {
+    if (!object.written)
+        put_form_name(state, object);
+    return dist_obj_write(state, object);
+}
+
 rip_status open_capture(rip_context* ctx, dev_node* node) {
     dist_content* outer = dist_chain_content(node->next);
     if (!outer)
@@ -208,7 +226,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
     auto content = std::make_unique<dist_content>(outer->state, dist_content_kind::form, ctx->gs->ctm);
     content->colour_allowed = outer->colour_allowed;
     capture& captured = content->part<capture>();
-    if (ctx->dom) { // the page model's marks bring their own colours and pens
+    if (ctx->dom) { // The page model's marks bring their own colours and pens.
         RETURN_IF_FAILED(dist_rendering_entries(*outer, captured.inherited.rendering));
         content->emitted.ext.overprint = content->emitted.ext.stroke_adjust = false;
         content->emitted.ext.rendering_intent = dist_rendering_intent(*ctx->gs);
@@ -242,8 +260,9 @@ rip_status end_capture(dist_content& content, display_list*& list) {
     if (!form)
         return rip_status::undefined;
     RETURN_IF_FAILED(dist_content_into(content, *form->object));
-    RETURN_IF_FAILED(form->has_identity ? dist_obj_write(state, *form->object)
-                                        : dist_obj_write_shared(state, form->object));
+    if (!form->has_identity)
+        RETURN_IF_FAILED(dist_obj_merge_equal(state, form->object));
+    RETURN_IF_FAILED(write_form(state, *form->object));
     form->transparency_seen = content.transparency_seen;
     // The form's text counts each time that it is painted.
     std::swap(form->text_directions, state.text_directions);
@@ -300,13 +319,13 @@ std::optional<rip_status> form_control(dist_content& content, control code, void
 
 // ----- forms of pdfmarks
 
-// A part of a nested content.
+// Each content that a pdfmark has begun has this part.
 struct bracket {
     dist_object* object = nullptr;
     // Where the stream has painted the form that was ended last inside it.
     const dist_object* inner = nullptr;
     int64_t inner_start = 0, inner_end = 0;
-    bool paints_itself = false; // where it was begun, also on the page
+    bool paints_itself = false; // If true, the form is painted where it was begun, even on the page.
 };
 
 // dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
@@ -336,7 +355,7 @@ void dist_form_begin(dist_content& content, dist_object& object) {
     put_form_keys(object);
     content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
     content.nested->outer = &content;
-    content.nested->culls = false; // the form may be painted anywhere
+    content.nested->culls = false; // The form may be painted anywhere.
     content.nested->part<bracket>().object = &object;
 }
 
@@ -349,7 +368,8 @@ rip_status dist_form_end(dist_content& outer) {
     const std::unique_ptr<dist_content> form = std::move(parent->nested);
     dist_object& object = *form->part<bracket>().object;
     RETURN_IF_FAILED(dist_content_into(*form, object));
-    if (form->part<bracket>().paints_itself) // any other one has a name, by which later marks may add to it
+    put_form_name(outer.state, object);
+    if (form->part<bracket>().paints_itself) // Any other one has a name, by which later marks may add to it.
         RETURN_IF_FAILED(dist_obj_write(outer.state, object));
     parent->transparency_seen |= form->transparency_seen;
 
@@ -379,7 +399,8 @@ rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
 }
 
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {
-    for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all)) // it is new
+    // The form that is asked for has mostly just been captured.
+    for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all))
         if (form->appearance == dist_old_reference{number, generation})
             return form->object;
     return nullptr;

@@ -117,7 +117,7 @@ struct showpage_frame {
     step at;
     int32_t count;
     dist_page_reason reason;
-    ps_value page_copy; // the dictionary that dist_end_page may add to; counted
+    ps_value page_copy; // dist_end_page may add to this dictionary. The reference is counted.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -223,7 +223,7 @@ rip_status dist_page_offset(dist_state& state, device_point offset) {
 }
 
 rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_value& result) {
-    dist_dict dict{{"S", dist_name{"Transparency"}}};
+    dist_dict dict;
     for (const dict_entry& entry : group) {
         if (!entry.used() || !entry.key.is_name())
             continue;
@@ -231,6 +231,7 @@ rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_va
         RETURN_IF_FAILED(entry.key == "CS"_n ? dist_colour_space_value(content, entry.value, value)
                                              : dist_value_from(content.ctx, entry.value, value));
     }
+    dict["S"] = dist_name{"Transparency"};
     result = std::move(dict);
     return rip_status::ok;
 }

@@ -22,7 +22,7 @@ public:
         keeps_axes = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
     }
 
-    // True when the last subpath is closed and its `h` is still to be written.
+    // Answers whether the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
         if (path->empty() && path->region)
             region_walk(*path->region, *this);
@@ -66,7 +66,7 @@ public:
     bool close(device_point, device_point start) {
         if (held_count > 2 && held[held_count - 1] == start)
             --held_count;
-        if (held_count == 1 && use != path_use::fill) // some readers draw a dot only for a line
+        if (held_count == 1 && use != path_use::fill) // Some readers draw a dot only for a line.
             held[held_count++] = start;
         if (!write_held_as_rectangle()) {
             write_held();
@@ -119,7 +119,7 @@ private:
         const bool along_x_first = level_first == (content.from_device.b == 0);
         if (along_x_first)
             write_rectangle(a, c);
-        else if (use == path_use::dashed_stroke) // the dashes would start at another corner
+        else if (use == path_use::dashed_stroke) // The dashes would start at another corner.
             return false;
         else
             write_rectangle(b, d);
@@ -162,13 +162,10 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
     return dist_clipped_away(content, {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y});
 }
 
-// One operator paints both as one object, which shows where either is not opaque or overprints.
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
-    const tr_params& t = content.transparency;
     return content.pending_fill &&
            (content.pending_fill == path || (!path->empty() && path_equal(content.pending_fill, path))) &&
-           t.fill_alpha == 1 && t.stroke_alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask &&
-           !content.ctx->gs->overprint() && dist_state_in_force(content);
+           dist_stroke_joins_fill(content);
 }
 
 } // namespace

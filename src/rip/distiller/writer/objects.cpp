@@ -126,9 +126,9 @@ bool dist_uses_object_streams(dist_state& state) {
 namespace {
 
 constexpr int32_t object_stream_capacity = 200;
-constexpr int32_t off_newline_before_endstream = 0x20000; // of OffDrunOptimizations
+constexpr int32_t off_newline_before_endstream = 0x20000; // This is a bit of OffDrunOptimizations.
 
-// Where the shared object of this value and data is noted; it holds null while there is none.
+// Finds the place where the shared object of this value and data is noted. It holds null while there is none.
 rip_status find_shared(dist_state& state, const dist_value& value, dist_spool* data, dist_object**& place) {
     md5_ctx md5;
     md5_init(&md5);
@@ -256,16 +256,21 @@ rip_status dist_obj_write(dist_state& state, dist_object& object) {
     return status;
 }
 
-rip_status dist_obj_write_shared(dist_state& state, dist_object*& object) {
+rip_status dist_obj_merge_equal(dist_state& state, dist_object*& object) {
     dist_object** known = nullptr;
     RETURN_IF_FAILED(find_shared(state, object->value, object->stream.get(), known));
     if (!*known) {
         *known = object;
-        return dist_obj_write(state, *object);
+        return rip_status::ok;
     }
     dist_obj_discard(*object);
     object = *known;
     return rip_status::ok;
+}
+
+rip_status dist_obj_write_shared(dist_state& state, dist_object*& object) {
+    RETURN_IF_FAILED(dist_obj_merge_equal(state, object));
+    return dist_obj_write(state, *object);
 }
 
 rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& object) {
