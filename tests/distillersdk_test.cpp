@@ -102,18 +102,18 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {
-        const char *kind, *pageEntries, *expected;
+        const char *kind, *setUp, *expected;
     } cases[] = {
         {"color", "", "2x1 ff0000ffffff"},
-        {"color", "/Rotate 270", "1x2 ffffffff0000"},
+        {"color", "[ {ThisPage} << /Rotate 270 >> /PUT pdfmark ", "1x2 ffffffff0000"},
         {"mono", "", "2x1 82ff"},
+        {"none", "<< /DoThumbnails true >> setdistillerparams ", "2x1 ff0000ffffff"},
     };
     distiller->setResolution(72);
     distiller->setOptimize(true);
     for (const auto& c : cases) {
         distiller->setParameter("thumbnails", c.kind);
-        const PDFFile file =
-            convert("showpage [ {ThisPage} <<" + std::string(c.pageEntries) + ">> /PUT pdfmark " + page);
+        const PDFFile file = convert("showpage " + (c.setUp + page));
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run("mutool show -g $F pages/2/Thumb/Width pages/2/Thumb/Height | xargs printf '%sx%s '; "
                            "mutool show -b $F pages/2/Thumb | od -An -tx1 | tr -d ' \\n'"),

@@ -227,24 +227,25 @@ TEST(DistillerText, outlinesOfTextStayText) {
     const struct {
         const char *job, *content;
     } cases[] = {
-        {"(ab) false charpath 2 setlinewidth stroke", "2 w 1 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (ab)Tj ET"},
+        {"(ab) false charpath 2 setlinewidth stroke", "2 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (ab)Tj ET"},
         {"(ab) false charpath 2 1 scale stroke",
-         "cm 1 Tr BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm (ab)Tj ET Q"},
+         "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
-         "q 7 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (ab)Tj ET 0 0 50 50 re f Q"},
+         "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
-         "0.5 w 1 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (a)Tj ET"},
-        {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show",
-         "3 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm ( )Tj 2 Tr (a)Tj ET"},
+         "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},
+        {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show", "9 9 Tm 3 Tr ( )Tj 2 Tr (a)Tj ET"},
         {"(l) false charpath 5 5 lineto stroke", " l S"},
         // The same glyphs filled and stroked are one mark, unless the strokes of neighbours touch.
         {"(ab) show 9 9 moveto (ab) true charpath 1 0 0 setrgbcolor 0.1 setlinewidth stroke",
          "9 9 Tm 1 0 0 RG 0.1 w 2 Tr (ab)Tj ET"},
         {"(ab) show 9 9 moveto (ab) true charpath 5 setlinewidth stroke", "9 9 Tm 5 w 2 Tr (ab)Tj ET"},
         {"(ab) show 9 9 moveto (ab) true charpath 1 0 0 setrgbcolor 5 setlinewidth stroke",
-         "(ab)Tj ET 1 0 0 RG 5 w 1 Tr"},
-        {"(ab) show 9 9 moveto (a) true charpath 0.1 setlinewidth stroke", "(ab)Tj ET 0.1 w 1 Tr"},
+         "(ab)Tj ET 1 0 0 RG 5 w BT 20 0 0 20 9 9 Tm 1 Tr (ab)Tj"},
+        {"(ab) show 9 9 moveto (a) true charpath 0.1 setlinewidth stroke",
+         "(ab)Tj ET 0.1 w BT 20 0 0 20 9 9 Tm 1 Tr (a)Tj"},
+        {"(ab) show 20.12 9 moveto (b) true charpath 0.1 setlinewidth stroke", "(a)Tj 0.1 w 2 Tr (b)Tj ET"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(std::string("false setstrokeadjust /Helvetica 20 selectfont 9 9 moveto ") + c.job);

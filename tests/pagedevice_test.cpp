@@ -253,6 +253,36 @@ TEST_F(PageDevice, SimulatedSpotColoursReplaceTheirOwnInkAndMixWithOthers) {
     EXPECT_EQ(magenta(5, 3), 163); // 1 - 0.6 * 0.6
 }
 
+// Images, masks and shadings do as fills do.
+TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
+    const struct {
+        const char* mark;
+        int overRose, overCyan; // magenta where the mark lies over its own ink, and cyan where it lies over cyan
+    } cases[] = {
+        {"<66> /Rose space picture", 102, 255},
+        {"<66> /Pink space picture", 178, 255},
+        {"0.4 /Rose ink 8 4 scale 8 1 true [8 0 0 1 0 0] {<55>} imagemask", 102, 255},
+        {"<< /ShadingType 2 /Coords [0 0 8 0] /ColorSpace [/DeviceN [/Rose /Teal] /DeviceCMYK {pop 0 exch 0 0}] "
+         "/Function << /FunctionType 2 /Domain [0 1] /C0 [0.4 0] /C1 [0.4 0] /N 1 >> /Extend [true true] >> shfill",
+         102, 255},
+        {"<ff> /DeviceGray setcolorspace picture", 0, 0},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") +
+                      "<< /SimulateOverprint true >> setuserparams true setoverprint /space { [/Separation 3 -1 roll "
+                      "/DeviceCMYK { 0 exch 0 0 }] setcolorspace } def /ink { space setcolor } def "
+                      "/picture { /data exch def 8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
+                      "/ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /DataSource data >> image } def "
+                      "0.5 /Rose ink 0 0 4 4 rectfill 1 0 0 0 setcmykcolor 4 0 4 4 rectfill " +
+                      c.mark + " showpage"),
+                  "")
+            << c.mark;
+        const std::string pixels = file("All").substr(rawHeader);
+        EXPECT_EQ(static_cast<uint8_t>(pixels[4 * 1 + 2]), c.overRose) << c.mark;
+        EXPECT_EQ(static_cast<uint8_t>(pixels[4 * 5 + 1]), c.overCyan) << c.mark;
+    }
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})

@@ -55,7 +55,8 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
     std::vector<std::string> objects = {
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
-        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 R /M 11 0 R /V 12 0 R "
+        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 "
+        "R /M 11 0 R /V 12 0 R "
         "/D 13 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
         "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
@@ -186,6 +187,15 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
     }
 }
 
+// Poppler blends the fill and the stroke of two marks with each other, though they knock each other out.
+TEST_F(PDFOutputText, blendedTextIsFilledAndStrokedAtOnce) {
+    const std::string source =
+        documentOf({"0 1 0 rg 0 0 50 60 re f /B gs 1 0 0 rg 0 0 1 RG BT /T 40 Tf 2 Tr 10 20 Td (abc) Tj ET"});
+    const PDFFile file = write(open(source));
+    EXPECT_PRED_FORMAT2(IsSubstring, "2 Tr (abc)Tj ET", file.text());
+    EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0);
+}
+
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
     const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
     EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");
@@ -263,7 +273,7 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
         run.setFontRenderingEmSize(20);
         run.setStyleSimulations(IDOMGlyphs::eStyleBold);
     });
-    EXPECT_PRED_FORMAT2(IsSubstring, "0.3 w 2 Tr", bold.content());
+    EXPECT_PRED_FORMAT2(IsSubstring, " 2 Tr [(a)-20(b)]TJ", bold.content());
 
     // A font for Japanese without glyph names
     constexpr size_t codePagesAt = 78;

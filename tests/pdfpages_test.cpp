@@ -362,12 +362,22 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     // The glyph is a black square, two cells wide.
     const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
     const std::string oneString = "/A gs BT /B 30 Tf -12.84 Tc 0 -5 Td (nn) Tj ET",
-                      twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7);
+                      twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7),
+                      drawn = "/A gs BT /B 20 Tf -10 Tc (aa) Tj ET";
+    // The pen covers the square, and a cell on either side of it.
+    const std::string wide = "/A gs BT 20 w /B 30 Tf -2.84 Tc 0 -5 Td ", stroked = wide + "1 Tr (nn) Tj ET",
+                      filledToo = wide + "2 Tr (nn) Tj ET";
     checkBothRoads({
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
+        {"stroked", stroked, {"<< /CA .5 >>", font}, "kkkkk..."},
+        {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
+        {"filled and stroked", filledToo, {"<< /ca .5 /CA .5 >>", font}, "kkkkk..."},
+        {"filled and stroked, composited", filledToo, {"<< /ca .5 /CA .5 /TK false >>", font}, "k??kk..."},
+        {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
+        {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
 }
 

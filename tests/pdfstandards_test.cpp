@@ -277,18 +277,22 @@ TEST_F(PDFStandards, articlesStay) {
 }
 
 TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
-    const std::string packet = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
+    const auto packet = [](const std::string& keywords) {
+        return stream("/Type /Metadata /Subtype /XML", R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
         <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""
-        xmlns:pdf="http://ns.adobe.com/pdf/1.3/" pdf:Trapped="True" pdf:Keywords="kept"/></rdf:RDF></x:xmpmeta>)";
+        xmlns:pdf="http://ns.adobe.com/pdf/1.3/" pdf:Trapped="True" pdf:Keywords=")" +
+                                                           keywords + R"("/></rdf:RDF></x:xmpmeta>)");
+    };
     const Source source{
         .content = "/Span /P BDC /I Do EMC",
         .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R >>",
-        .objects = {stream("/Type /Metadata /Subtype /XML", packet), image("/Metadata 6 0 R", "abc")},
+        .objects = {packet("ofTheMark"), image("/Metadata 8 0 R", "abc"), packet("ofTheImage")},
     };
     EXPECT_HAS(write(source).text(), "Trapped");
     const std::string text = write(source, {{"preset", "PDF/A-2b"}}).text();
     EXPECT_LACKS(text, "Trapped");
-    EXPECT_HAS(text, "kept");
+    EXPECT_HAS(text, "ofTheMark");
+    EXPECT_HAS(text, "ofTheImage");
 }
 
 TEST_F(PDFStandards, drawnGlyphsForPrintersHaveReadableNames) {

@@ -155,15 +155,17 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
+            const bool composited = !m_page.output && isComposited();
+            const bool eachGrouped = composited && drawn && !m_page.transparency.text_knockout;
             const bool grouped =
-                !m_page.output && (drawn || run.getStyleSimulations() & IDOMGlyphs::eStyleBold) && isComposited();
+                composited && !eachGrouped && (drawn || run.getStyleSimulations() & IDOMGlyphs::eStyleBold);
             if (grouped)
                 beginGroup({-1, -1, 0});
             check(dev_control(m_ctx, control::text_begin));
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
-                co_await showDrawnGlyphs(run);
+                co_await showDrawnGlyphs(run, eachGrouped);
             else
                 co_await showGlyphs(run);
             check(dev_control(m_ctx, control::text_end));
@@ -204,8 +206,9 @@ void CPainter::setBoldPen(double emSize) {
     gs_stroke_margin(&gs);
 }
 
-// Glyphs that are content of their own. What has no colours takes the text's.
-CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
+// Glyphs that are content of their own. What has no colours takes the text's. With `eachGrouped`, overlapping glyphs
+// are composited with each other.
+CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
     font_record* masks = findFont(nullptr, 0);
     font_make_room(m_ctx);
@@ -226,13 +229,20 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     if (glyphs.empty())
         co_return;
     const rip_matrix before = state().user_ctm;
+    const tr_params ofText = m_page.transparency;
     for (const CPlaced& placed : glyphs) {
+        if (eachGrouped)
+            beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
         const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !placed.glyph->isColored());
         co_await paintNodes(placed.glyph->firstChild());
         m_keepsColor = keeps;
         co_await engine(gs_pop(m_ctx));
+        if (eachGrouped) {
+            co_await endGroup();
+            restoreTransparency(ofText);
+        }
     }
     setTransform(before);
 }
@@ -294,7 +304,11 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
 }
 
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
-    co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
+    if (m_strokedGroup)
+        co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
+                                     m_strokedGroup);
+    else
+        co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);
     co_await strokeOutline(pen, *pen.getStroke(), outline);
     co_await leave(place);

@@ -113,8 +113,8 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         setBoldPen(run.getFontRenderingEmSize());
         co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
     }
-    // The glyphs of one text object would knock out those of the next run.
-    if (m_page.writesPDF() && (isComposited() || state().colour.is_pattern()))
+    // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
+    if (m_page.writesPDF() && ((isComposited() && !m_page.knockout) || state().colour.is_pattern()))
         check(dev_control(m_ctx, control::adapter_glyph_path));
     if (grouped)
         co_await endGroup();

@@ -31,6 +31,18 @@ bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
            groupSpace.getColorSpaceType() == eColorSpacescRGB;
 }
 
+// A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
+bool isStrokedText(IDOMTransparencyGroup& group) {
+    IDOMNode* only = group.firstChild();
+    if (!only || only->nextSibling() || only->getNodeType() != eNodeCharPathGroup || group.getOpacityMask())
+        return false;
+    const auto& text = static_cast<IDOMCharPathGroup&>(*only);
+    const shared_ptr<IDOMPathNode> pen = text.getKind() == IDOMCharPathGroup::eStroked ? text.getStrokePath() : nullptr;
+    const shared_ptr<IDOMBrush> brush = pen ? pen->getStroke() : nullptr;
+    return brush && brush->getBrushType() == eSolidColorBrush && pen->getOpacity() == 1 &&
+           pen->getBlendMode() == eBlendNormal;
+}
+
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
@@ -176,6 +188,13 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
     if (!m_page.pageHasTransparency || (plain && !group.getIsolated() && !staysAGroup)) {
         co_await paintGroup(group);
+        co_return;
+    }
+    // Readers that know text which is filled and stroked at once find it only without a group between the two.
+    if (m_page.writesPDF() && isStrokedText(group)) {
+        m_strokedGroup = &group;
+        co_await paintGroup(group);
+        m_strokedGroup = nullptr;
         co_return;
     }
     // Canvases are isolated, and XPS has them by the thousand. That makes no difference where all blends normally.

@@ -69,7 +69,7 @@ private:
     // ----- text (glyphpainter.cpp)
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
-    CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
+    CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
     void setBoldPen(double emSize); // The size is in user space.
@@ -224,9 +224,10 @@ private:
     CPageContext& m_page;
     int32_t m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
-    bool m_keepsColor = false;         // True within a glyph that is drawn in the text's colour.
-    bool m_onlyNormalBlending = false; // True within a canvas that was found to have no blend modes.
-    std::optional<Rect> m_paper;       // This is the page that is being written, in device space.
+    bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
+    IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
+    bool m_onlyNormalBlending = false;               // True within a canvas that was found to have no blend modes.
+    std::optional<Rect> m_paper;                     // This is the page that is being written, in device space.
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;

@@ -375,7 +375,6 @@ uint64_t CDomDevice::hashGStateForForm() {
     hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
     hashValue(m_textKnockout, state);
-    hashValue(m_blackPointCompensation, state);
     m_deviceFunctions.hash(*this, state);
     return state ? state : 1;
 }

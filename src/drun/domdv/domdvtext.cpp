@@ -287,6 +287,8 @@ void CDomDvInstance::placeStrokedText(const shared_ptr<IDOMCharPathGroup>& text)
     }
     const shared_ptr<IDOMTransparencyGroup> group = createPlainGroup(false);
     applyGroupTransparency(*group, false);
+    if (!m_device->getTextKnockout())
+        group->setProperty("TextKnockout", PValue(false));
     group->appendChild(text);
     target->appendChild(group);
 }

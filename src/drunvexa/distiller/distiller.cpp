@@ -72,10 +72,12 @@ public:
             job = IInputStream::createUelFilter(root.get(), job);
         lock.unlock();
 
-        if (settings.thumbnails != eThumbnailsNone) {
+        if (settings.thumbnails != eThumbnailsNone)
             job = IInputStream::createRandomAccess(root.get(), job);
+        // A job may ask for thumbnails itself. Unless its stream can be read again, it gets none: copying every job on
+        // the mere chance would cost too much.
+        if (settings.thumbnails != eThumbnailsNone || dynamicCast<IRAInputStream>(job))
             settings.thumbnailSource = makeThumbnailSource(root, job, settings);
-        }
         try {
             beginDistillerJob(root, job, output, settings);
         } catch (const IEDLError&) {

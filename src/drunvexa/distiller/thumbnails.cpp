@@ -52,6 +52,31 @@ std::vector<uint8_t> drawPage(IEDLClassFactory* factory, IDrunRenderer& renderer
     return samples;
 }
 
+class CThumbnails {
+public:
+    CThumbnails(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
+                const DistillerSettings& settings)
+        : m_root(root), m_job(job), m_settings(settings) {}
+
+    std::vector<uint8_t> draw(int32_t page, int32_t width, int32_t height, int32_t components) {
+        if (!std::exchange(m_hasBegun, true)) {
+            m_draft = distillDraft(m_root, m_job, m_settings);
+            m_renderer = IDrunRenderer::create(m_root);
+        }
+        return m_draft
+                   ? drawPage(m_root.get(), *m_renderer, *m_draft->getPage(uint32_t(page)), width, height, components)
+                   : std::vector<uint8_t>();
+    }
+
+private:
+    const shared_ptr<CDrunVexa> m_root;
+    const shared_ptr<IInputStream> m_job;
+    const DistillerSettings m_settings;
+    bool m_hasBegun = false;
+    shared_ptr<IDocument> m_draft;
+    shared_ptr<IDrunRenderer> m_renderer;
+};
+
 } // namespace
 
 ThumbnailSource makeThumbnailSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
@@ -60,15 +85,10 @@ ThumbnailSource makeThumbnailSource(const shared_ptr<CDrunVexa>& root, const sha
     settings.commentHandler = nullptr;
     if (settings.progressMonitor)
         settings.progressMonitor = IProgressMonitor::create(settings.progressMonitor->getAbort());
-    const shared_ptr<IDocument> draft = distillDraft(root, job, settings);
-    if (!draft)
-        return nullptr;
-    const shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
-    return [=](int32_t page, int32_t width, int32_t height, int32_t components) {
+    const auto thumbnails = std::make_shared<CThumbnails>(root, job, settings);
+    return [thumbnails](int32_t page, int32_t width, int32_t height, int32_t components) {
         // The caller is in the middle of its own engine's work, and a thread runs one engine at a time.
-        const auto draw = [&] {
-            return drawPage(root.get(), *renderer, *draft->getPage(uint32_t(page)), width, height, components);
-        };
+        const auto draw = [&] { return thumbnails->draw(page, width, height, components); };
         try {
             return std::async(std::launch::async, draw).get();
         } catch (const std::exception&) {

@@ -1,5 +1,5 @@
-// Thumbnails for a job's pages. The distiller keeps marks and makes no pixels, so the job is distilled once beforehand,
-// and the pages of that file are drawn.
+// Thumbnails for a job's pages. The distiller keeps marks and makes no pixels, so a job that wants thumbnails is
+// distilled a second time when it has ended, and the pages of that file are drawn.
 #pragma once
 
 #include "drun/distillersettings.h"

@@ -4,7 +4,6 @@
 #include "drunvexa/pdfout/intents.h"
 #include "drunvexa/pdfout/layerrules.h"
 #include "drunvexa/pdfout/standardscolor.h"
-#include "drunvexa/pdfout/standardscontent.h"
 #include "drunvexa/pdfout/standardsfiles.h"
 
 #include "drunvexa/doclevelmetadata.h"
@@ -93,7 +92,7 @@ void CStandardRules::createStandardsTransforms() {
     if (pdfAPart(m_version)) {
         m_alternateChooser = IOptionalContentFixerTransform::create(m_root, m_abort);
         m_alternateChooser->setResolveAlternateImages(true);
-        m_transforms.push_back(wrap(createMarkedContentXmpRules(m_root, m_options)));
+        m_transforms.push_back(wrap(createMarkedContentXmpRules(m_root, m_options, m_stores)));
     }
     m_transforms.push_back(wrap(createAlternateImageRules(m_root, m_options, m_alternateChooser)));
     m_transforms.push_back(wrap(colors));
@@ -110,6 +109,8 @@ void CStandardRules::extendChain(ITransformChain& chain) {
 void CStandardRules::prepareForDocument(IDocument& document) {
     if (m_alternateChooser)
         m_alternateChooser->setOptionalContent(document.getOptionalContent());
+    if (isLaterStandard(m_version))
+        m_stores.document = document.getObjectStore();
 }
 
 void CStandardRules::scanPage(const shared_ptr<IPage>& page) {
@@ -118,6 +119,8 @@ void CStandardRules::scanPage(const shared_ptr<IPage>& page) {
 }
 
 void CStandardRules::applyTransforms(const shared_ptr<IPage>& page) {
+    if (!m_transforms.empty())
+        m_stores.page = page->getObjectStore();
     for (const shared_ptr<ITransform>& transform : m_transforms)
         transform->transformPage(page);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/pdfout/standards.h"
+#include "drunvexa/pdfout/standardscontent.h"
 
 #include "transforms/framework/customtransform.h"
 
@@ -47,6 +48,7 @@ private:
 
     std::unique_ptr<CStandardFiles> m_files;
     // The rest serves the later standards only.
+    CContentStores m_stores;
     shared_ptr<ITransform> m_inkScanner;
     shared_ptr<IOptionalContentFixerTransform> m_alternateChooser;
     std::vector<shared_ptr<ITransform>> m_transforms; // They run in this order.

@@ -25,11 +25,21 @@ namespace DrunVexa {
 
 namespace {
 
-// A copy of the dictionary with its packet written anew; null when it has none.
+shared_ptr<IPDFObject> resolveIn(const CContentStores& stores, const shared_ptr<IPDFObject>& object) {
+    if (!object || (object->getType() != ePDFReference && object->getType() != ePDFFarReference))
+        return object;
+    for (const shared_ptr<IPDFObjectStore>& store : {stores.page, stores.document}) {
+        if (store && store->hasObject(object))
+            return store->resolve(object);
+    }
+    return object;
+}
+
+// Returns a copy of the dictionary with its packet written anew, or null if it has no packet.
 shared_ptr<IPDFObject> withCleanXmp(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
-                                    const shared_ptr<IPDFObject>& holder) {
+                                    const shared_ptr<IPDFObject>& holder, const CContentStores& stores = {}) {
     const shared_ptr<IPDFDictionary> dictionary = asDictionary(holder);
-    const shared_ptr<IPDFObject> entry = dictionary ? dictionary->get("Metadata") : nullptr;
+    const shared_ptr<IPDFObject> entry = dictionary ? resolveIn(stores, dictionary->get("Metadata")) : nullptr;
     if (!entry)
         return nullptr;
     const shared_ptr<IPDFDictionary> copy = asDictionary(dictionary->clone());
@@ -50,13 +60,15 @@ shared_ptr<IPDFObject> withCleanXmp(const shared_ptr<IDrunVexa>& root, const CPD
 
 class CPdfStandardMarkedContentXmpImplementation : public ICustomTransform::IImplementation {
 public:
-    CPdfStandardMarkedContentXmpImplementation(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options)
-        : m_root(root), m_options(options) {}
+    CPdfStandardMarkedContentXmpImplementation(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                               const CContentStores& stores)
+        : m_root(root), m_options(options), m_stores(stores) {}
 
     Node transformGroup(IImplementation* generic, Ref<IDOMGroup> group, bool& changed, bool descend,
                         const State& state) override {
         const shared_ptr<IMarkedContentDetails> marks = group->getMarkedContentDetails();
-        if (const auto properties = marks ? withCleanXmp(m_root, m_options, marks->getProperties()) : nullptr) {
+        if (const auto properties =
+                marks ? withCleanXmp(m_root, m_options, marks->getProperties(), m_stores) : nullptr) {
             group->setMarkedContentDetails(withProperties(marks, properties));
             changed = true;
         }
@@ -77,6 +89,7 @@ private:
 
     const shared_ptr<IDrunVexa> m_root;
     const CPDFOutputOptions& m_options;
+    const CContentStores& m_stores;
 };
 
 class CPdfStandardAlternateImageTransformImplementation : public ICustomTransform::IImplementation {
@@ -176,8 +189,9 @@ private:
 
 } // namespace
 
-CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
-    return std::make_shared<CPdfStandardMarkedContentXmpImplementation>(root, options);
+CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                          const CContentStores& stores) {
+    return std::make_shared<CPdfStandardMarkedContentXmpImplementation>(root, options, stores);
 }
 
 CContentRules createAlternateImageRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,

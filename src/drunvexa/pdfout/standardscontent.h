@@ -7,13 +7,21 @@
 
 namespace DrunVexa {
 
+class IPDFObjectStore;
+
+// The objects that a page's marked content may refer to. Either store may be null.
+struct CContentStores {
+    shared_ptr<IPDFObjectStore> page, document;
+};
+
 // Bits of CPDFOutputOptions::alternateImageErrorHandling.
 enum eAlternateImageRule : uint32_t { eAlternateRuleAny = 1, eAlternateRuleForPrinting = 2 };
 
 using CContentRules = std::shared_ptr<ICustomTransform::IImplementation>;
 
-// The options must outlive the rules. XMP packets are written anew, without what the standard forbids.
-CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options);
+// The options and the stores must outlive the rules. XMP packets are written anew, without what the standard forbids.
+CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                          const CContentStores& stores);
 // These rules do the same for the XMP packets of images. Of an image and its alternates, PDF/A keeps the one that the
 // chooser takes; PDF/X has no chooser, and takes the one for printing.
 CContentRules createAlternateImageRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,

@@ -185,7 +185,7 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         // Later documents bring only their pages, so their layers have to be settled like those of an early version.
         const bool isFirst = !m_packer.getStorage();
         const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
-        if (layers || m_layerFixer)
+        if (layers || m_layerFixer || m_standard)
             flushPages();
         m_layerFixer.reset();
         if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {

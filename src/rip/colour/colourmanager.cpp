@@ -3,6 +3,7 @@
 #include "rip/colour/blend.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/overprint.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
 
@@ -271,6 +272,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         static_cast<void>(
             colour_derive_levels(ctx, colour, static_cast<uint32_t>(output) | colour_derive_only, false, false));
         colour.flags |= c.flags & kept_flags;
+        sep_keep_spots(ctx, c, colour);
         return rip_status::ok;
     }
     colour = record_of(map.plates);
@@ -322,6 +324,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
     image.open = true;
     if (image.map.way == colorant_map::to_process) {
         image.colour = colour_plain(output, image.route.output_profile);
+        sep_keep_spots(ctx, c, image.colour);
         image.ncomps = output;
         return rip_status::ok;
     }

@@ -4,6 +4,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/overprint.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
 #include "rip/kernel/frame.h"
@@ -178,6 +179,8 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     } else {
         colour = colour_plain(process, profile);
         ncomps = process;
+        if (alternate)
+            sep_keep_spots(ctx, source, colour);
     }
     colour.handled |= uses_cie ? uint32_t{cspace_cie} : 0; // the page's default space isn't meant any more
     // XYZ has its dark colours close together.

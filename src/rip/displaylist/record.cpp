@@ -223,14 +223,14 @@ rip_status need_clip(dl_store& s) {
 
 // ----- colours
 
-// Devices behind the list work on device colours. Only those for DeviceN look at the space, and `restore` would empty
-// an array of the program's.
+// Devices behind the list work on device colours. Only those for DeviceN, and for simulated spot colours, look at the
+// space, and `restore` would empty an array of the program's.
 rip_status kept_space(dl_store& s, colour_record& c) {
     const ps_value space = c.space;
     c.dn_attributes = rip_status::ok;
     if (!space.is_object())
         return rip_status::ok;
-    if (!(c.flags & cspace_devicen)) {
+    if (!(c.flags & (cspace_devicen | colour_has_spots))) {
         c.space = ps_null;
         return rip_status::ok;
     }

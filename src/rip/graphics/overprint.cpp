@@ -160,7 +160,7 @@ bool sep_is_process_black(const colour_record& c) {
 }
 
 bool sep_merges_with_spots(rip_context* ctx, const colour_record& c, bool image) {
-    if (!ctx->params.simulate_overprint || !ctx->gs->overprint() || c.is_pattern())
+    if (!ctx->params.simulate_overprint || !ctx->gs->overprint() || c.is_pattern() || c.flags & colour_has_spots)
         return false;
     const bool coloured = is_plain(c, cspace_rgb) || is_plain(c, cspace_cmyk);
     if (image)
@@ -171,9 +171,19 @@ bool sep_merges_with_spots(rip_context* ctx, const colour_record& c, bool image)
 }
 
 bool sep_has_spots(rip_context* ctx, const colour_record& c) {
-    if (c.is_pattern() || !(is_separation(c) || is_devicen(c)))
+    if (c.is_pattern())
         return false;
-    return (is_separation(c) ? separation_mask(ctx, c) : devicen_mask(ctx, c)) & colour_has_spots;
+    if (is_separation(c))
+        return separation_mask(ctx, c) & colour_has_spots;
+    return (is_devicen(c) ? devicen_mask(ctx, c) : c.flags) & colour_has_spots;
+}
+
+void sep_keep_spots(rip_context* ctx, const colour_record& source, colour_record& converted) {
+    if (!ctx->params.simulate_overprint || !sep_has_spots(ctx, source))
+        return;
+    const uint32_t flags = is_separation(source) ? separation_mask(ctx, source) : devicen_mask(ctx, source);
+    converted.flags |= (is_separation(source) || is_devicen(source) ? flags : source.flags) & all_mask_bits;
+    converted.space = source.space;
 }
 
 bool sep_knockout_test(rip_context* ctx, const colour_record& c) {

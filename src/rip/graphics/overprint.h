@@ -14,6 +14,9 @@ uint32_t gs_separation_hook(rip_context* ctx, const colour_record& colour, bool 
 bool sep_is_process_black(const colour_record& colour);
 // Tells whether the colour paints spot colours for which the process plates stand in.
 bool sep_has_spots(rip_context* ctx, const colour_record& colour);
+// Lets a colour that was converted to process colorants remember the spot colours that it stands for. It then keeps the
+// source's colour space without a reference.
+void sep_keep_spots(rip_context* ctx, const colour_record& source, colour_record& converted);
 // Tells whether the mark must not cover spot colours beneath it. That holds for an overprinting image in RGB or CMYK,
 // and for an overprinting white.
 bool sep_merges_with_spots(rip_context* ctx, const colour_record& colour, bool image);

@@ -144,22 +144,27 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
     return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
-// Spot colours take the place of older marks in the same ones.
-rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, bool stroke) {
+// Spot colours take the place of older marks in the same ones. paint(area) paints a part of the mark.
+template<class Paint>
+rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, const colour_record& colour,
+                            Paint&& paint) {
     gstate* gs = ctx->gs;
-    if (compositor_of(ctx, page))
-        return paint_shape(ctx, page, shape, stroke);
     const uint32_t flags = gs->paint_flags;
     std::vector<spot_marks::part> parts;
-    rip_status status = page.spots.begin_mark(ctx, page.writers, shape, gs->colour, flags & paint_merge, parts);
+    rip_status status = page.spots.begin_mark(ctx, page.writers, shape, colour, flags & paint_merge, parts);
     for (const spot_marks::part& part : parts) {
         gs->paint_flags = part.merges ? flags | paint_merge : flags & ~paint_merge;
         if (!failed(status) && !part.area->empty())
-            status = paint_shape(ctx, page, part.area, stroke);
+            status = paint(part.area);
         ps_unref(ctx, part.area);
     }
     gs->paint_flags = flags;
     return status;
+}
+
+// True if simulated overprint has to know which pixels a mark in this colour covers.
+bool meets_spots(rip_context* ctx, const page_state& page, const colour_record& colour) {
+    return ctx->params.simulate_overprint && (page.spot_area || sep_has_spots(ctx, colour));
 }
 
 // Marks with hard edges cover whole pixels of an output that averages several of the device's.
@@ -211,17 +216,7 @@ region* touched_output_pixels(rip_context* ctx, const region& shape) {
     return builder.finish(end, fill_rule::any);
 }
 
-rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke = false) {
-    if (shape->empty())
-        return rip_status::ok;
-    region* whole = nullptr;
-    if (!is_text && has_hard_edges(ctx, page)) {
-        whole = touched_output_pixels(ctx, *shape);
-        shape = whole ? region_intersect(ctx, whole, limits(ctx, page), region_result::borrowed) : nullptr;
-    }
-    const ps_holder held_whole(ctx, whole);
-    if (!shape)
-        return rip_status::VMerror;
+rip_status fill_pixels(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke) {
     const mark_flags flags(ctx, page, is_text);
     const gstate* gs = ctx->gs;
     if (!ctx->params.simulate_overprint)
@@ -235,7 +230,21 @@ rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is
         return rip_status::VMerror;
     const ps_holder held(ctx, kept);
     RETURN_IF_FAILED(follow_spots(ctx, page, kept, gs->colour));
-    return kept->empty() ? rip_status::ok : paint_over_spots(ctx, page, kept, stroke);
+    if (kept->empty())
+        return rip_status::ok;
+    const auto paint = [&](region* part) { return paint_shape(ctx, page, part, stroke); };
+    return compositor_of(ctx, page) ? paint(kept) : paint_over_spots(ctx, page, kept, gs->colour, paint);
+}
+
+rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke = false) {
+    if (shape->empty())
+        return rip_status::ok;
+    if (is_text || !has_hard_edges(ctx, page))
+        return fill_pixels(ctx, page, shape, is_text, stroke);
+    region* whole = touched_output_pixels(ctx, *shape);
+    const ps_holder held(ctx, whole);
+    region* inside = whole ? region_intersect(ctx, whole, limits(ctx, page), region_result::borrowed) : nullptr;
+    return inside ? fill_pixels(ctx, page, inside, is_text, stroke) : rip_status::VMerror;
 }
 
 rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_rule rule) {
@@ -400,7 +409,7 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     region* limit = limits(ctx, page);
     if (!limit || run.empty())
         return rip_status::ok;
-    if (ctx->params.simulate_overprint && (page.spot_area || sep_has_spots(ctx, ctx->gs->colour)))
+    if (meets_spots(ctx, page, ctx->gs->colour))
         return fill_glyph_shapes(ctx, page, limit, run);
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
@@ -428,22 +437,7 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 
 void forget_image(rip_context* ctx, page_state& page) {
     replace(ctx, page.image.clip, nullptr);
-    replace(ctx, page.image.over_spots, nullptr);
     page.image.open = false;
-}
-
-// Divides the image's area into the part that it covers and the part where it is merged with spot colours.
-rip_status find_spots_beneath(rip_context* ctx, page_state& page, const colour_record& colour) {
-    region*& clip = page.image.clip;
-    if (page.spot_area && sep_merges_with_spots(ctx, colour, true)) {
-        page.image.over_spots = region_intersect(ctx, clip, page.spot_area, region_result::owned);
-        region* rest = region_subtract(ctx, clip, page.spot_area, region_result::owned);
-        if (rest)
-            replace(ctx, clip, rest);
-        if (!rest || !page.image.over_spots)
-            return rip_status::VMerror;
-    }
-    return follow_spots(ctx, page, clip, colour);
 }
 
 rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
@@ -486,13 +480,9 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
             page.image.planes = &to->begin_image();
         return rip_status::ok;
     }
-    rip_status status = page.spots.forget(ctx, inside);
-    if (!failed(status))
-        status = each_writer(page, [&](band_writer* w) {
-            return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
-        });
-    if (!failed(status) && ctx->params.simulate_overprint && image->kind != image_kind::stencil)
-        status = find_spots_beneath(ctx, page, colour_of(ctx, image));
+    const rip_status status = each_writer(page, [&](band_writer* w) {
+        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
+    });
     if (failed(status))
         forget_image(ctx, page);
     return status;
@@ -586,6 +576,39 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
                 : w->ops->image_row(ctx, w, page.image.clip, place, values, width);
 }
 
+// Under simulated overprint each row of an image is a mark of its own. paint() paints the row inside the image's clip.
+template<class Paint>
+rip_status paint_row_over_spots(rip_context* ctx, page_state& page, const image_record& image, Paint&& paint) {
+    const colour_record& colour = colour_of(ctx, &image);
+    region* covered = nullptr;
+    RETURN_IF_FAILED(image_row_region(ctx, *page.image.clip, row_place(page, image), image.width, covered));
+    const ps_holder held(ctx, covered);
+    const auto paint_part = [&](region* part) {
+        std::swap(page.image.clip, part);
+        const rip_status status = paint();
+        std::swap(page.image.clip, part);
+        return status;
+    };
+    const bool merges = page.spot_area && sep_merges_with_spots(ctx, colour, true);
+    region* over = merges ? region_intersect(ctx, covered, page.spot_area, region_result::owned) : region_empty(ctx);
+    const ps_holder held_over(ctx, over);
+    region* rest = over ? region_subtract(ctx, covered, over, region_result::owned) : nullptr;
+    const ps_holder held_rest(ctx, rest);
+    if (!rest)
+        return rip_status::VMerror;
+    if (!over->empty()) {
+        RETURN_IF_FAILED(page.spots.forget(ctx, over));
+        const uint32_t flags = std::exchange(ctx->gs->paint_flags, ctx->gs->paint_flags | paint_merge);
+        const rip_status status = paint_part(over);
+        ctx->gs->paint_flags = flags;
+        RETURN_IF_FAILED(status);
+    }
+    if (rest->empty())
+        return rip_status::ok;
+    RETURN_IF_FAILED(follow_spots(ctx, page, rest, colour));
+    return paint_over_spots(ctx, page, rest, colour, paint_part);
+}
+
 rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     page_state& page = state_of(node);
     if (!page.image.open)
@@ -597,6 +620,12 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
             return cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
                 return paint_mask_row(ctx, w, page.image.clip, row, paint);
             });
+        if (meets_spots(ctx, page, ctx->gs->colour)) {
+            region* covered = nullptr;
+            RETURN_IF_FAILED(mask_row_region(ctx, page.image.clip, row, covered));
+            const ps_holder held(ctx, covered);
+            return covered->empty() ? rip_status::ok : fill_pixels(ctx, page, covered, false, false);
+        }
         return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
     if (!image->has_row)
@@ -610,14 +639,8 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     const auto paint_row = [&] {
         return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
     };
-    RETURN_IF_FAILED(paint_row());
-    if (!page.image.over_spots)
-        return rip_status::ok;
-    ctx->gs->paint_flags |= paint_merge;
-    std::swap(page.image.clip, page.image.over_spots);
-    const rip_status status = paint_row();
-    std::swap(page.image.clip, page.image.over_spots);
-    return status;
+    return meets_spots(ctx, page, colour_of(ctx, image)) ? paint_row_over_spots(ctx, page, *image, paint_row)
+                                                         : paint_row();
 }
 
 // ----- life
@@ -636,8 +659,7 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
     if (!page)
         return rip_status::ok;
     ps_unref(ctx, page->path);
-    for (region* r :
-         {page->shape, page->image.clip, page->image.over_spots, page->spot_area, page->page_clip, page->band_region})
+    for (region* r : {page->shape, page->image.clip, page->spot_area, page->page_clip, page->band_region})
         ps_unref(ctx, r);
     page->spots.clear(ctx);
     if (page->callbacks.close)

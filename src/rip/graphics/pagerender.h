@@ -36,8 +36,7 @@ struct page_state : page_output {
 
     struct {
         bool open = false;
-        region* clip = nullptr;       // counted
-        region* over_spots = nullptr; // counted: the part, taken out of `clip`, where it is merged
+        region* clip = nullptr; // counted
         image_orientation orientation = image_orientation::general;
         std::vector<uint8_t> narrow, pixels;        // rows on their way to the writers
         std::vector<band_writer>* planes = nullptr; // the compositor's, in place of the writers

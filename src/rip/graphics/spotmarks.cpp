@@ -34,14 +34,37 @@ band_writer with_pixels(const band_writer& writer, std::vector<uint64_t>& pixels
     return other;
 }
 
+// The colorants that a Separation or DeviceN space names, also as the base of an Indexed space.
+std::vector<ps_value> colorants_of_space(rip_context* ctx, ps_value space) {
+    const auto element = [](ps_value array, uint32_t i) {
+        return ps_is_array(array) && array.as<ps_array>()->length > i ? array.as<ps_array>()->items[i]
+                                                                      : ps_value(ps_null);
+    };
+    if (element(space, 0).literal() == "Indexed"_n)
+        space = element(space, 1);
+    const ps_value named = element(space, 1);
+    std::vector<ps_value> names;
+    if (!ps_is_array(named))
+        names.push_back(named);
+    else
+        names.assign(named.as<ps_array>()->begin(), named.as<ps_array>()->end());
+    for (ps_value& name : names)
+        name = ps_to_name(ctx, name).literal();
+    return names;
+}
+
 std::vector<ps_value> spot_inks(rip_context* ctx, const colour_record& c) {
     if (!sep_has_spots(ctx, c))
         return {};
     if (c.flags & cspace_separation)
         return {c.colorant};
     std::vector<ps_value> inks;
-    std::copy_if(c.dn_names, c.dn_names + c.dn_count, std::back_inserter(inks),
-                 [](ps_value name) { return colorant_process_index(name) == colorant_other && !(name == "None"_n); });
+    if (c.flags & cspace_devicen)
+        inks.assign(c.dn_names, c.dn_names + c.dn_count);
+    else
+        inks = colorants_of_space(ctx, c.space);
+    std::erase_if(inks,
+                  [](ps_value name) { return colorant_process_index(name) != colorant_other || name == "None"_n; });
     return inks;
 }
 
@@ -108,11 +131,21 @@ rip_status spot_marks::begin_mark(rip_context* ctx, const std::vector<band_write
         copy_pixels(*writers[i], with_pixels(*writers[i], beneath[i]), *parts.front().area);
     }
     RETURN_IF_FAILED(forget(ctx, shape));
-    for (const part& p : parts)
-        if (!p.area->empty()) {
+    for (const part& p : parts) {
+        if (p.area->empty())
+            continue;
+        const auto same =
+            std::ranges::find_if(layers, [&](const layer& l) { return l.merges == p.merges && l.inks == inks; });
+        if (same == layers.end()) {
             ps_ref(p.area);
             layers.push_back({p.area, inks, p.merges});
+            continue;
         }
+        region* both = region_union(ctx, same->area, p.area, region_result::owned);
+        if (!both)
+            return rip_status::VMerror;
+        ps_unref(ctx, std::exchange(same->area, both));
+    }
     return rip_status::ok;
 }
 

@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -49,7 +50,7 @@ struct text_job {
         size_t begin, end; // in `glyphs`, or in `procedures`
     };
     std::vector<run> runs;       // one for each string, or for each glyph
-    bool glyph_by_glyph = false; // each is filled and stroked before the next, which may cover it
+    bool glyph_by_glyph = false; // each is filled and stroked before the next, which may cover it or show it through
     ps_value text;               // counted
     rip_matrix matrix;           // from text space, with the horizontal scaling, to device space
     device_point end;            // where the next glyph goes, in device space
@@ -70,8 +71,12 @@ struct text_job {
     rip_status lay_out() {
         font_make_room(ctx);
         const pdf_text_state& own = state.gs->text;
-        glyph_by_glyph = (own.render_mode & 3) == 2 && !data().type3 &&
-                         pdf_colours_differ(state.gs->fill.colour, state.gs->stroke.colour);
+        const int mode = own.render_mode & 3;
+        const tr_params& transparency = state.gs->transparency;
+        const bool composited = !transparency.text_knockout && !tr_is_plain(transparency);
+        glyph_by_glyph =
+            !data().type3 && ((mode == 2 && pdf_colours_differ(state.gs->fill.colour, state.gs->stroke.colour)) ||
+                              ((mode == 1 || mode == 2) && composited));
         mtx_concat(line, state.text_object.line_matrix, ctx->gs->ctm);
         mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
         advance({});
@@ -177,6 +182,7 @@ private:
 struct show_op_frame {
     enum step : uint8_t {
         begin,
+        group,
         fill_colour,
         fill,
         stroke_colour,
@@ -274,9 +280,10 @@ private:
                 next = postscript;
                 return pdf_mark_colour(ctx, state, 0);
             }
-            next = job->data().type3 ? drawn_run : fill_colour;
-            if (job->data().type3)
-                return dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+            next = job->data().type3 ? drawn_run : group;
+            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+        case group: // The fill and the stroke of a glyph are one mark.
+            next = fill_colour;
             return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_knockout(ctx, state, in_group)
                                                                         : rip_status::ok;
         case fill_colour:
@@ -292,8 +299,11 @@ private:
             return strokes && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
         case stroke: {
             const rip_status status = strokes ? stroke_text(ctx) : rip_status::ok;
-            next = job->glyph_by_glyph && ++run_index < job->runs.size() ? fill_colour : clip;
-            return status;
+            next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
+            if (failed(status) || next == clip)
+                return status;
+            const rip_status ended = pdf_end_knockout(ctx, state, in_group);
+            return failed(ended) ? ended : status;
         }
         case clip:
             next = end;

@@ -34,10 +34,16 @@ template<class Channel> struct composite {
         return draw(solid_paint{repeated(p.pixel) ^ w->invert[0], repeated(p.painted), wide});
     }
 
-    // Which channels overprint in the image is asked once.
-    static rip_status begin_image(rip_context* ctx, band_writer* w, image_record*, region*) {
-        if (pixel_paint p; merging(ctx->gs) && pixel_word<Channel>(ctx, w, p))
-            ctx->gs->merge_lanes = repeated(p.merged);
+    // The channels that the image's colorants leave untouched are combined, or all of them when that isn't known.
+    static rip_status begin_image(rip_context* ctx, band_writer* w, image_record* image, region*) {
+        ctx->gs->merge_lanes = 0;
+        if (!(w->format & bw_composite_cmyk) || image->kind == image_kind::stencil || !image->colour)
+            return rip_status::ok;
+        uint64_t lanes = 0;
+        for (int i = 0; i < 4; ++i)
+            if (image->colour->flags & colour_cyan_untouched << i)
+                lanes |= uint64_t{static_cast<Channel>(~0)} << w->chan_pos[i] * 8 * static_cast<int>(sizeof(Channel));
+        ctx->gs->merge_lanes = repeated(lanes);
         return rip_status::ok;
     }
 

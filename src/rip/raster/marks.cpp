@@ -3,13 +3,17 @@
 
 #include "rip/graphics/path.h"
 #include "rip/kernel/memory.h"
+#include "rip/raster/image_rows.h"
+#include "rip/raster/regionbuilder.h"
 #include "rip/raster/spans.h"
 #include "rip/raster/writers.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -219,7 +223,7 @@ bool misses_clip(const device_point (&p)[4], const region& clip) {
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
 // upright one does. Each row reaches a hair into the next one: their common edge may be rounded in two ways, and would
 // lose some pixels otherwise.
-rip_status mask_row_region(rip_context* ctx, const region& clip, const mask_row& mask, region*& result) {
+rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_row& mask, region*& result) {
     constexpr float hair = 1.0F / 128; // pixels
     const rip_matrix& m = mask.place.matrix;
     const float row_height = std::hypot(m.c, m.d), overlap = row_height > 0 ? hair / row_height : 0;
@@ -255,11 +259,83 @@ rip_status mask_row_region(rip_context* ctx, const region& clip, const mask_row&
     return path_to_centres(ctx, path, clip, result);
 }
 
+bool lies_along_axes(const image_row_place& place) {
+    return place.orientation == image_orientation::rows || place.orientation == image_orientation::columns;
+}
+
+// Collects the rectangles of one row. Any two of them have the same device rows or none in common.
+class row_rectangles {
+public:
+    void operator()(int32_t x0, int32_t x1, int32_t y0, int32_t y1) { all.push_back({y0, y1, x0, x1}); }
+
+    rip_status make_region(rip_context* ctx, region*& result) {
+        if (all.empty()) {
+            result = region_empty(ctx);
+            return result ? rip_status::ok : rip_status::VMerror;
+        }
+        std::ranges::sort(all, {}, [](const rectangle& r) { return std::pair(r.y0, r.x0); });
+        const auto count = static_cast<uint32_t>(2 * all.size());
+        region_scratch* scratch = region_scratch_begin(ctx, count + 1, count);
+        if (!scratch)
+            return rip_status::VMerror;
+        region_builder builder(ctx, *scratch);
+        int32_t end = all.front().y0;
+        for (size_t i = 0; i < all.size();) {
+            const rectangle& first = all[i];
+            if (first.y0 > end)
+                builder.add_row(end, builder.next_xs());
+            int32_t* const start = builder.next_xs();
+            int32_t* to = start;
+            for (; i < all.size() && all[i].y0 == first.y0; ++i) {
+                if (to != start && all[i].x0 <= to[-1]) {
+                    to[-1] = std::max(to[-1], all[i].x1);
+                    continue;
+                }
+                *to++ = all[i].x0;
+                *to++ = all[i].x1;
+            }
+            builder.add_row(first.y0, to);
+            end = first.y1;
+        }
+        result = builder.finish(end, fill_rule::any);
+        return result ? rip_status::ok : rip_status::VMerror;
+    }
+
+private:
+    struct rectangle {
+        int32_t y0, y1, x0, x1;
+    };
+    std::vector<rectangle> all;
+};
+
 } // namespace
+
+rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
+    if (lies_along_axes(mask.place)) {
+        row_rectangles rectangles;
+        walk_mask_row(*clip, mask, rectangles);
+        return rectangles.make_region(ctx, result);
+    }
+    region* whole = nullptr;
+    if (rip_status status = turned_mask_region(ctx, *clip, mask, whole); status != rip_status::ok)
+        return status;
+    const ps_holder release(ctx, whole);
+    result = region_intersect(ctx, whole, clip, region_result::owned);
+    return result ? rip_status::ok : rip_status::VMerror;
+}
+
+rip_status image_row_region(rip_context* ctx, const region& clip, const image_row_place& place, int32_t count,
+                            region*& result) {
+    row_rectangles rectangles;
+    walk_image_row(clip, place, count, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk&) {
+        rectangles(x0, x1, y0, y1);
+    });
+    return rectangles.make_region(ctx, result);
+}
 
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
-    if (mask.place.orientation == image_orientation::rows || mask.place.orientation == image_orientation::columns) {
+    if (lies_along_axes(mask.place)) {
         with_store(w, ctx->gs, paint, [&](const auto& store) {
             walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);
@@ -268,7 +344,7 @@ rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, 
         return rip_status::ok;
     }
     region* shape = nullptr;
-    if (rip_status status = mask_row_region(ctx, *clip, mask, shape); status != rip_status::ok)
+    if (rip_status status = turned_mask_region(ctx, *clip, mask, shape); status != rip_status::ok)
         return status;
     const ps_holder release(ctx, shape);
     region* inside = bw_clipped(ctx, &w, clip, shape);

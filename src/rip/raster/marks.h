@@ -31,6 +31,11 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint);
 
+// These two find the pixels inside the clip that a row paints. The caller owns the result.
+rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result);
+rip_status image_row_region(rip_context* ctx, const region& clip, const image_row_place& place, int32_t count,
+                            region*& result);
+
 // Adds the runs of a mask row to the current path, as quadrilaterals.
 rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
 

@@ -100,6 +100,7 @@ struct dist_content : dist_parts<dist_content> {
     // This is false in uncoloured cells and in glyphs that are masks, where no colour, transfer or halftone is written.
     bool colour_allowed = true;
     bool transparency_seen = false;
+    bool knocks_out = false;      // True for the form of a knockout group.
     bool culls = true;            // If true, marks outside the clip's box are left out.
     int32_t text_render_mode = 0; // The page model asks for this mode.
 

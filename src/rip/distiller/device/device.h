@@ -30,8 +30,9 @@ inline constexpr const char* dist_blend_mode_names[] = {
     "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
 // Answers the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
-// Tells whether the stream's clips and ExtGState are up to date, so that dist_mark_begin would write nothing.
-bool dist_state_in_force(dist_content& content);
+// Tells whether one operator may both fill a shape and stroke it. It paints one object, which two marks are only where
+// they are opaque or knock each other out.
+bool dist_stroke_joins_fill(dist_content& content);
 // Defines a soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device);
 rip_status dist_transparency_params(dist_content& content, const tr_params& params);

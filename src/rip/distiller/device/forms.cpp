@@ -25,6 +25,8 @@ struct dist_form {
 
 namespace {
 
+constexpr const char* form_prefix = "Fm"; // of the names in content streams
+
 // The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
 struct job_forms {
     std::deque<std::shared_ptr<dist_form>> all;
@@ -73,7 +75,7 @@ rip_status paint_object(dist_content& content, dist_object& object, const rip_ma
     if (moved)
         dist_emit_q(content);
     dist_emit_concat_matrix(content, placement);
-    dist_emit_resource(content, dist_resource::xobject, object, "Fm");
+    dist_emit_resource(content, dist_resource::xobject, object, form_prefix);
     dist_emit(content, " Do\n");
     if (moved)
         dist_emit_Q(content);
@@ -183,6 +185,8 @@ rip_status read_description(dist_content& content, const ps_dict* description, d
             return rip_status::typecheck;
         content.transparency_seen = true;
         RETURN_IF_FAILED(dist_group_value(content, *group.as<ps_dict>(), dict["Group"]));
+        const dist_dict* written = dict.get("Group").as<dist_dict>();
+        content.knocks_out = written && written->get("K") == dist_value(true);
     }
     if (const ps_value properties = get("VEXAPDFProperties"); !(properties == ps_no_value) && content.state.host) {
         dist_value entries;
@@ -199,6 +203,16 @@ rip_status read_description(dist_content& content, const ps_dict* description, d
 
 void put_form_keys(dist_object& object) {
     object.dict().merge({{"Type", dist_name{"XObject"}}, {"Subtype", dist_name{"Form"}}, {"FormType", 1}});
+}
+
+void put_form_name(dist_state& state, dist_object& object) {
+    object.dict()["Name"] = dist_name{dist_obj_resource_name(state, object, form_prefix)};
+}
+
+rip_status write_form(dist_state& state, dist_object& object) {
+    if (!object.written)
+        put_form_name(state, object);
+    return dist_obj_write(state, object);
 }
 
 rip_status open_capture(rip_context* ctx, dev_node* node) {
@@ -242,8 +256,9 @@ rip_status end_capture(dist_content& content, display_list*& list) {
     if (!form)
         return rip_status::undefined;
     RETURN_IF_FAILED(dist_content_into(content, *form->object));
-    RETURN_IF_FAILED(form->has_identity ? dist_obj_write(state, *form->object)
-                                        : dist_obj_write_shared(state, form->object));
+    if (!form->has_identity)
+        RETURN_IF_FAILED(dist_obj_merge_equal(state, form->object));
+    RETURN_IF_FAILED(write_form(state, *form->object));
     form->transparency_seen = content.transparency_seen;
     // The form's text counts each time that it is painted.
     std::swap(form->text_directions, state.text_directions);
@@ -349,6 +364,7 @@ rip_status dist_form_end(dist_content& outer) {
     const std::unique_ptr<dist_content> form = std::move(parent->nested);
     dist_object& object = *form->part<bracket>().object;
     RETURN_IF_FAILED(dist_content_into(*form, object));
+    put_form_name(outer.state, object);
     if (form->part<bracket>().paints_itself) // any other one has a name, by which later marks may add to it
         RETURN_IF_FAILED(dist_obj_write(outer.state, object));
     parent->transparency_seen |= form->transparency_seen;

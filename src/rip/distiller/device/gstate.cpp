@@ -205,9 +205,10 @@ rip_status dist_mark_begin(dist_content& content) {
     return dist_text_mark_begin(content);
 }
 
-bool dist_state_in_force(dist_content& content) {
+bool dist_stroke_joins_fill(dist_content& content) {
     dist_ext_state wanted;
-    return content.clips.in_force(content.ctx->gs->clip) && !failed(wanted_ext_state(content, wanted)) &&
+    return (content.knocks_out || is_opaque(content.transparency)) && !content.ctx->gs->overprint() &&
+           content.clips.in_force(content.ctx->gs->clip) && !failed(wanted_ext_state(content, wanted)) &&
            ext_state_difference(content, wanted).empty();
 }
 

@@ -223,7 +223,7 @@ rip_status dist_page_offset(dist_state& state, device_point offset) {
 }
 
 rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_value& result) {
-    dist_dict dict{{"S", dist_name{"Transparency"}}};
+    dist_dict dict;
     for (const dict_entry& entry : group) {
         if (!entry.used() || !entry.key.is_name())
             continue;
@@ -231,6 +231,7 @@ rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_va
         RETURN_IF_FAILED(entry.key == "CS"_n ? dist_colour_space_value(content, entry.value, value)
                                              : dist_value_from(content.ctx, entry.value, value));
     }
+    dict["S"] = dist_name{"Transparency"};
     result = std::move(dict);
     return rip_status::ok;
 }

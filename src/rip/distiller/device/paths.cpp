@@ -162,13 +162,10 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
     return dist_clipped_away(content, {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y});
 }
 
-// One operator paints both as one object, which shows where either is not opaque or overprints.
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
-    const tr_params& t = content.transparency;
     return content.pending_fill &&
            (content.pending_fill == path || (!path->empty() && path_equal(content.pending_fill, path))) &&
-           t.fill_alpha == 1 && t.stroke_alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask &&
-           !content.ctx->gs->overprint() && dist_state_in_force(content);
+           dist_stroke_joins_fill(content);
 }
 
 } // namespace

@@ -173,7 +173,7 @@ rip_status pdfmark_sp(dist_mark& mark) {
 rip_status pdfmark_ps(dist_mark& mark) {
     dist_state& state = mark.state;
     if (!state.params.allow_ps_xobjects) {
-        dist_warn(state, "/AllowPSXObjects is false in job option settings");
+        dist_tell(state, "/AllowPSXObjects is false in job option settings");
         return rip_status::undefined;
     }
     dist_dict pairs;

@@ -22,6 +22,8 @@ struct dist_mark {
     dist_object& define(dist_value value) const;
 };
 
+// Each sends a line to the host's messages.
+void dist_tell(dist_state& state, std::string_view text);
 void dist_warn(dist_state& state, std::string_view text);
 
 // ----- interactive.cpp

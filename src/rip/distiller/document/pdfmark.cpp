@@ -368,9 +368,11 @@ dist_object& dist_mark::define(dist_value value) const {
     return *object;
 }
 
-void dist_warn(dist_state& state, std::string_view text) {
-    const std::string line = "%%[ Warning: " + std::string(text) + " ]%%\n";
+void dist_tell(dist_state& state, std::string_view text) {
+    const std::string line = "%%[ " + std::string(text) + " ]%%\n";
     rip_host_message(state.ctx, line.data(), line.size());
 }
+
+void dist_warn(dist_state& state, std::string_view text) { dist_tell(state, "Warning: " + std::string(text)); }
 
 } // namespace rip

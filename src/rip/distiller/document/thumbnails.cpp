@@ -39,16 +39,22 @@ thumbnail turn_clockwise(const thumbnail& from) {
     return to;
 }
 
-rip_status dist_thumbnail_write(dist_content& content, dist_object& page) {
+// The host draws the pages when the job has ended, since only then can it read the job again.
+struct wanted_thumbnails {
+    std::map<int32_t, thumbnail> by_page; // without their samples
+};
+
+rip_status note_thumbnail(dist_content& content, dist_object&) {
     dist_state& state = content.state;
-    const auto& draw = state.part<dist_thumbnail_source>().draw;
-    if (!state.params.do_thumbnails || !draw)
+    if (!state.params.do_thumbnails)
         return rip_status::ok;
-    thumbnail picture = choose_format(state.params, *state.ctx->gs->page_device);
-    if (picture.width > 0 && picture.height > 0)
-        picture.samples = draw(state.pages_done, picture.width, picture.height, picture.components);
-    if (picture.samples.empty())
-        return rip_status::ok;
+    if (const thumbnail picture = choose_format(state.params, *state.ctx->gs->page_device);
+        picture.width > 0 && picture.height > 0)
+        state.part<wanted_thumbnails>().by_page[state.current_page()] = picture;
+    return rip_status::ok;
+}
+
+rip_status dist_thumbnail_write(dist_state& state, thumbnail picture, dist_object& page) {
     const int64_t* rotation = page.dict().get("Rotate").as<int64_t>();
     for (int64_t turns = rotation ? *rotation / 90 & 3 : 0; turns > 0; --turns)
         picture = turn_clockwise(picture);
@@ -56,7 +62,7 @@ rip_status dist_thumbnail_write(dist_content& content, dist_object& page) {
     dist_object& image = dist_obj_new_stream(state);
     image.kind = dist_object_kind::thumbnail;
     image.always_compress = true;
-    image.always_ascii85 = state.params.file.optimize;
+    image.always_ascii85 = state.latched().optimize;
     image.dict().merge({{"Width", picture.width},
                         {"Height", picture.height},
                         {"BitsPerComponent", 8},
@@ -66,8 +72,22 @@ rip_status dist_thumbnail_write(dist_content& content, dist_object& page) {
     return dist_obj_write(state, image);
 }
 
+rip_status write_thumbnails(dist_state& state) {
+    const wanted_thumbnails* wanted = state.find_part<wanted_thumbnails>();
+    const dist_thumbnail_source* source = state.find_part<dist_thumbnail_source>();
+    if (!wanted || !source || !source->draw)
+        return rip_status::ok;
+    for (const auto& [number, format] : wanted->by_page) {
+        thumbnail picture = format;
+        picture.samples = source->draw(number - 1, picture.width, picture.height, picture.components);
+        if (!picture.samples.empty())
+            RETURN_IF_FAILED(dist_thumbnail_write(state, std::move(picture), dist_page_obj(state, number)));
+    }
+    return rip_status::ok;
+}
+
 } // namespace
 
-const dist_area dist_thumbnails_area = {.page_end = dist_thumbnail_write};
+const dist_area dist_thumbnails_area = {.page_end = note_thumbnail, .job_end = write_thumbnails};
 
 } // namespace rip

@@ -14,32 +14,28 @@
 namespace rip {
 namespace {
 
-enum render_mode : int8_t { mode_fill, mode_stroke, mode_fill_and_stroke, mode_invisible, mode_clip = 7 };
-
 bool is_usable(const rip_matrix& m) {
     const double determinant = double{m.a} * m.d - double{m.b} * m.c;
     return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
 }
 
-void set_render_mode(dist_content& content, int8_t mode) {
-    if (std::exchange(content.emitted.text.render_mode, mode) != mode)
-        dist_emit(content, std::to_string(mode) + " Tr\n");
+// The mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a path.
+dist_text_mode wanted_mode(const dist_content& content) {
+    return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
 }
 
-// `strokes`: the glyphs' own procedures do.
+// `strokes` is true when the glyphs' own procedures stroke.
 rip_status begin_text_mark(dist_content& content, bool strokes) {
-    // The modes that also clip have the same two low bits; the clip itself comes as a path.
-    const auto mode = static_cast<int8_t>(content.text_render_mode & mode_invisible);
+    const dist_text_mode mode = wanted_mode(content);
     RETURN_IF_FAILED(dist_text_mark_begin(content));
-    if (mode == mode_fill || mode == mode_fill_and_stroke)
+    if (mode == dist_text_mode::fill || mode == dist_text_mode::fill_and_stroke)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
-    if (mode == mode_stroke || mode == mode_fill_and_stroke) {
+    if (mode == dist_text_mode::stroke || mode == dist_text_mode::fill_and_stroke) {
         dist_line_style_sync(content, dist_pen(content).scale);
         strokes = true;
     }
     if (strokes)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
-    set_render_mode(content, mode);
     return rip_status::ok;
 }
 
@@ -78,9 +74,9 @@ struct coded_run {
     std::vector<const text_glyph*> glyphs; // empty: nothing of the run would be seen
     std::vector<dist_coded_glyph> codes;
 
-    void show(dist_content& content) const {
+    void show(dist_content& content, dist_text_mode mode) const {
         for (size_t i = 0; i < glyphs.size(); ++i) {
-            dist_text_show(content, codes[i], glyphs[i]->em_to_device());
+            dist_text_show(content, codes[i], glyphs[i]->em_to_device(), mode);
             count_direction(content.state, content.from_device, glyphs[i]->advance);
         }
     }
@@ -118,7 +114,8 @@ rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> 
     const auto same_width = [&](const text_glyph& g) {
         return g.record() == run[0].record() && g.matrix == run[0].matrix;
     };
-    if (!mtx_is_identity(pen.shape) || content.text_render_mode != mode_fill || !std::ranges::all_of(run, same_width))
+    if (!mtx_is_identity(pen.shape) || wanted_mode(content) != dist_text_mode::fill ||
+        !std::ranges::all_of(run, same_width))
         return rip_status::ok;
     coded_run coded;
     if (const rip_status status = code_glyphs(content, run, false, coded);
@@ -129,20 +126,19 @@ rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> 
     const rip_matrix m = dist_to_stream(content, run[0].matrix);
     dist_line_style_sync(content, pen.scale,
                          run[0].record()->stroke_width * std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
-    set_render_mode(content, mode_stroke);
-    coded.show(content);
+    coded.show(content, dist_text_mode::stroke);
     return finish(content);
 }
 
 rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph> run) {
     // The page model leaves out itself what isn't wanted; its blanks part words.
-    const bool culls = !content.ctx->dom && content.text_render_mode != mode_invisible;
+    const bool culls = !content.ctx->dom && wanted_mode(content) != dist_text_mode::invisible;
     coded_run coded;
     if (const rip_status status = code_glyphs(content, run, culls, coded);
         status != rip_status::handled || coded.glyphs.empty())
         return status;
     RETURN_IF_FAILED(begin_text_mark(content, false));
-    coded.show(content);
+    coded.show(content, wanted_mode(content));
     return finish(content);
 }
 
@@ -169,7 +165,8 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
     RETURN_IF_FAILED(begin_text_mark(content, glyph->strokes));
     const auto scale = static_cast<float>(1 / glyph->font->face.unit);
     dist_text_show(content, {glyph->font, glyph},
-                   {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y});
+                   {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y},
+                   wanted_mode(content));
     count_direction(content.state, dist_to_stream(content, m), glyph->advance);
     return finish(content);
 }
@@ -221,7 +218,8 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
 
 // Empty unless the path consists of whole glyphs and nothing else.
 std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_path* path) {
-    if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph || content.text_render_mode != mode_fill)
+    if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph ||
+        wanted_mode(content) != dist_text_mode::fill)
         return {};
     std::vector<text_glyph> glyphs;
     bool within_glyph = false;
@@ -260,14 +258,13 @@ bool strokes_touch(const dist_content& content, std::span<const text_glyph> glyp
 // Where glyphs overlap, a path paints once, and text paints twice in many readers.
 bool is_opaque(const tr_params& t, float alpha) { return alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask; }
 
-rip_status show_glyph_path(dist_content& content, const rip_path* path, render_mode mode) {
+rip_status show_glyph_path(dist_content& content, const rip_path* path, dist_text_mode mode) {
     const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
     coded_run coded;
     const rip_status status = code_glyphs(content, glyphs, false, coded);
     if (status != rip_status::handled || coded.glyphs.empty())
         return failed(status) ? status : rip_status::ok;
-    set_render_mode(content, mode);
-    coded.show(content);
+    coded.show(content, mode);
     dist_flush_marks(content);
     return finish(content);
 }
@@ -289,17 +286,13 @@ rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path) {
 rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
     const bool was_text = content.ctx->dom; // and readers have always shown it that way
     return was_text || is_opaque(content.transparency, content.transparency.stroke_alpha)
-               ? show_glyph_path(content, path, mode_stroke)
+               ? show_glyph_path(content, path, dist_text_mode::stroke)
                : rip_status::ok;
 }
 
 rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path) {
-    if (!content.text_waits || content.emitted.text.render_mode != mode_fill)
-        return rip_status::ok;
-    const tr_params& t = content.transparency;
     const dist_pen pen(content);
-    if (!is_opaque(t, t.fill_alpha) || !is_opaque(t, t.stroke_alpha) || content.ctx->gs->overprint() ||
-        !mtx_is_identity(pen.shape) || !dist_state_in_force(content))
+    if (!content.text_waits || !dist_stroke_joins_fill(content) || !mtx_is_identity(pen.shape))
         return rip_status::ok;
     const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
     coded_run coded;
@@ -315,16 +308,15 @@ rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path)
         return rip_status::ok;
 
     rip_status painted = rip_status::ok;
-    dist_text_change_state(content, [&] {
+    dist_text_stroke_held(content, placed.size(), [&] {
         painted = dist_paint_colour_sync(content, dist_side::stroke);
         dist_line_style_sync(content, pen.scale);
-        set_render_mode(content, mode_fill_and_stroke);
     });
     return failed(painted) ? painted : finish(content);
 }
 
 rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path) {
-    return show_glyph_path(content, path, mode_clip);
+    return show_glyph_path(content, path, dist_text_mode::clip);
 }
 
 const dist_area dist_text_area = {

@@ -24,6 +24,7 @@ double rounded(double value, double scale) { return std::round(value * scale) / 
 // Distances between glyphs are in the unit and the sense of a TJ array.
 struct held_glyph {
     uint16_t code;
+    dist_text_mode mode;
     double kern_before;
     text_point place; // in the stream's coordinates, before any vertical origin
 };
@@ -44,7 +45,7 @@ class text_object final : public dist_open_text {
 public:
     explicit text_object(dist_content& target) : content(target) {}
 
-    void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device) {
+    void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
         if (content.open_text != this) {
             dist_flush_marks(content);
             dist_emit(content, "BT\n");
@@ -66,7 +67,7 @@ public:
         else
             kern = go_to(to_text_space(place), font.vertical);
 
-        held.push_back({glyph.code, kern, {m.tx, m.ty}});
+        held.push_back({glyph.code, mode, kern, {m.tx, m.ty}});
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
@@ -77,17 +78,29 @@ public:
     bool is_held(std::span<const dist_placed_glyph> glyphs) const {
         const auto is_same = [this](const held_glyph& known, const dist_placed_glyph& glyph) {
             const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
-            return glyph.coded.font == shown && glyph.coded.glyph->code == known.code && is_in_force(m) &&
+            return known.mode == dist_text_mode::fill && glyph.coded.font == shown &&
+                   glyph.coded.glyph->code == known.code && is_in_force(m) &&
                    std::hypot(m.tx - known.place.x, m.ty - known.place.y) <= tolerance;
         };
-        return content.open_text == this && !held.empty() && std::ranges::equal(held, glyphs, is_same);
+        return content.open_text == this && !glyphs.empty() && held.size() >= glyphs.size() &&
+               std::equal(glyphs.begin(), glyphs.end(), held.end() - std::ssize(glyphs),
+                          [&](const auto& glyph, const auto& known) { return is_same(known, glyph); });
     }
 
-    void change_state(const std::function<void()>& change) {
-        std::vector<held_glyph> glyphs = std::exchange(held, {});
-        content.text_waits = false;
+    // The glyphs before them stay in one string with them, unless `change` writes something.
+    void stroke_held(size_t count, const std::function<void()>& change) {
+        const auto first = held.end() - static_cast<std::ptrdiff_t>(count);
+        std::vector<held_glyph> stroked(first, held.end());
+        held.erase(first, held.end());
+        content.text_waits = !held.empty();
+        double& along = shown->vertical ? pen.y : pen.x;
+        const double place = along;
         change();
-        held = std::move(glyphs);
+        stroked.front().kern_before += (std::exchange(along, place) - place) * 1000;
+        for (held_glyph& glyph : stroked) {
+            glyph.mode = dist_text_mode::fill_and_stroke;
+            held.push_back(glyph);
+        }
         content.text_waits = true;
     }
 
@@ -95,22 +108,37 @@ public:
     void flush(dist_content&) override {
         choose_spacing();
         std::string array, codes;
+        bool kerned = false;
+        const auto end_string = [&] {
+            if (!codes.empty())
+                dist_pdf_string(content.state, array, std::exchange(codes, {}));
+        };
+        const auto write = [&] {
+            end_string();
+            if (!array.empty())
+                dist_emit(content, std::exchange(kerned, false) ? '[' + array + "]TJ\n" : array + "Tj\n");
+            array.clear();
+        };
         double owed = 0;
         for (const held_glyph& glyph : held) {
+            if (const auto mode = static_cast<int8_t>(glyph.mode); content.emitted.text.render_mode != mode) {
+                write();
+                dist_emit(content, std::to_string(mode) + " Tr\n");
+                content.emitted.text.render_mode = mode;
+            }
             owed += glyph.kern_before;
             const double kern = std::fabs(owed - std::round(owed)) <= slack() ? std::round(owed) : owed;
             if (kern != 0) {
-                dist_pdf_string(content.state, array, std::exchange(codes, {}));
+                end_string();
                 dist_format_number(content.state, array, kern, content.state.kerning.digits);
+                kerned = true;
             }
             shown->append_code(codes, glyph.code);
             owed -= kern + char_kern + (shown->is_space(glyph.code) ? word_kern : 0);
         }
+        write();
         (shown->vertical ? pen.y : pen.x) += owed / 1000;
         held.clear();
-        const bool kerned = !array.empty();
-        dist_pdf_string(content.state, array, codes);
-        dist_emit(content, kerned ? '[' + array + "]TJ\n" : array + "Tj\n");
     }
 
     // The spacing outlasts a text object, and forms would inherit it.
@@ -228,16 +256,17 @@ private:
 
 } // namespace
 
-void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device) {
-    content.part<text_object>().show(*glyph.font, *glyph.glyph, text_to_device);
+void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device,
+                    dist_text_mode mode) {
+    content.part<text_object>().show(*glyph.font, *glyph.glyph, text_to_device, mode);
 }
 
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
     return content.text_waits && content.part<text_object>().is_held(glyphs);
 }
 
-void dist_text_change_state(dist_content& content, const std::function<void()>& change) {
-    content.part<text_object>().change_state(change);
+void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change) {
+    content.part<text_object>().stroke_held(count, change);
 }
 
 } // namespace rip

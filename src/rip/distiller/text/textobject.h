@@ -7,17 +7,21 @@
 
 namespace rip {
 
+// How the glyphs of a show are painted: the operand of `Tr`.
+enum class dist_text_mode : int8_t { fill, stroke, fill_and_stroke, invisible, clip = 7 };
+
 // Shows a glyph with its origin where `text_to_device` has its own; the clip and the colours must be in force. Glyphs
 // that follow each other on a line are held back, and become one string or one TJ array.
-void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device);
+void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device,
+                    dist_text_mode mode);
 
 struct dist_placed_glyph {
     dist_coded_glyph coded;
     rip_matrix text_to_device;
 };
-// Tells whether exactly these glyphs are held back.
+// Tells whether the last glyphs that are held back are exactly these, and are to be filled.
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs);
-// What `change` writes comes before the glyphs that are held back, so it applies to them too.
-void dist_text_change_state(dist_content& content, const std::function<void()>& change);
+// The last `count` glyphs that are held back are stroked too. What `change` writes comes before them.
+void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change);
 
 } // namespace rip

@@ -256,16 +256,21 @@ rip_status dist_obj_write(dist_state& state, dist_object& object) {
     return status;
 }
 
-rip_status dist_obj_write_shared(dist_state& state, dist_object*& object) {
+rip_status dist_obj_merge_equal(dist_state& state, dist_object*& object) {
     dist_object** known = nullptr;
     RETURN_IF_FAILED(find_shared(state, object->value, object->stream.get(), known));
     if (!*known) {
         *known = object;
-        return dist_obj_write(state, *object);
+        return rip_status::ok;
     }
     dist_obj_discard(*object);
     object = *known;
     return rip_status::ok;
+}
+
+rip_status dist_obj_write_shared(dist_state& state, dist_object*& object) {
+    RETURN_IF_FAILED(dist_obj_merge_equal(state, object));
+    return dist_obj_write(state, *object);
 }
 
 rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& object) {

@@ -56,8 +56,10 @@ dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object);
 // Writes the object unless it is written, and releases its value and data. dist_obj_write_keep keeps the value.
 rip_status dist_obj_write(dist_state& state, dist_object& object);
 rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
-// Works like dist_obj_write, but when an equal object (value and data) was written in this way before, `object` becomes
-// that one. Nothing may refer to the object yet.
+// When an equal object (value and data) has been offered before, `object` becomes that one. Nothing may refer to the
+// object yet, and a new one has to be written next.
+rip_status dist_obj_merge_equal(dist_state& state, dist_object*& object);
+// Does the same, and writes a new object.
 rip_status dist_obj_write_shared(dist_state& state, dist_object*& object);
 // Gives the written object that has this value and no stream. It is made when there is none yet.
 rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& object);

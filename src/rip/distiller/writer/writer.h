@@ -35,7 +35,8 @@ struct dist_writer {
     std::deque<dist_object> objects;
     dist_object *catalog = nullptr, *page_tree = nullptr, *info = nullptr;
     std::map<int32_t, dist_object*> pages;
-    std::map<std::string, int32_t, std::less<>> resource_counts;
+    // These number the names in content streams, by their prefix. PostScript XObjects count from 1.
+    std::map<std::string, int32_t, std::less<>> resource_counts{{"PS", 1}};
     std::map<dist_digest, dist_object*> shared;
 
     int32_t last_number = 0;
