@@ -115,10 +115,14 @@ TEST(DistillerText, oneProgramIsOneFontHoweverItIsEncoded) {
 }
 
 TEST(DistillerText, moreGlyphsThanCodesShareOneProgram) {
-    const PDFFile file = distil(R"(/Palatino-Roman 1 selectfont 9 9 moveto 0 currentfont /CharStrings get
-        { pop glyphshow 1 add dup 300 eq { exit } if } forall pop)");
+    // The last glyph has its code in the second font.
+    const PDFFile file = distil(R"(<< /PageSize [20 20] >> setpagedevice
+        /Palatino-Roman 0.1 selectfont 1 1 moveto 0 currentfont /CharStrings get
+        { pop dup /H eq { pop } { glyphshow } ifelse 1 add dup 300 eq { exit } if } forall pop
+        /Palatino-Roman 20 selectfont 2 4 moveto /H glyphshow)");
     EXPECT_EQ(file.complaints() + fontsOf(file), "Palatino-Roman Type 1C yes yes;Palatino-Roman Type 1C yes yes;");
     EXPECT_EQ(countOf(file.text(), "/FontFile3"), 1);
+    EXPECT_GT(countOf(file.picture(), "#"), 20);
 }
 
 TEST(DistillerText, glyphProceduresAreKeptOnce) {

@@ -114,15 +114,15 @@ shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_val
 
 CDecompressionJob::CJPXInfo CDecompressionJob::analyseJPXStream(const shared_ptr<IInputStream>& stream,
                                                                 const std::vector<CFilterStage>& filters,
-                                                                int32_t sMaskInData,
+                                                                const CEDLString& parameters, int32_t sMaskInData,
                                                                 const shared_ptr<IOutputStream>& mask) {
     using namespace rip;
     COperands operands(m_context);
     openFilters(stream, filters);
-    CEDLString program = "<< ";
+    CEDLString program = parameters;
     if (mask)
-        program += "/SMaskInData " + std::to_string(sMaskInData);
-    program += " >> dup 3 -1 roll exch /JPXDecode filter pop /JPXVals get\n";
+        program += " dup /SMaskInData " + std::to_string(sMaskInData) + " put";
+    program += " dup 3 -1 roll exch /JPXDecode filter pop /JPXVals get\n";
     m_engine.runPostScript(program);
     const ps_value values = operands.top();
     if (!ps_is_dict(values))
@@ -131,11 +131,11 @@ CDecompressionJob::CJPXInfo CDecompressionJob::analyseJPXStream(const shared_ptr
     const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
     if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255)
         throwError(errImageDecode);
-    CJPXInfo info{readColorSpace(m_factory, ps_dict_get(dict, "ColorSpace"_n)), uint8_t(bits.integer())};
-    if (mask) {
-        const ps_value softMask = ps_dict_get(dict, "SMask"_n);
-        if (!ps_is_dict(softMask))
-            throwError(errImageDecode);
+    const ps_value space = ps_dict_get(dict, "ColorSpace"_n);
+    CJPXInfo info{space == ps_no_value ? nullptr : readColorSpace(m_factory, space), uint8_t(bits.integer())};
+    const ps_value softMask = ps_dict_get(dict, "SMask"_n);
+    info.hasMask = ps_is_dict(softMask);
+    if (mask && info.hasMask) {
         const std::string_view samples = textOf(ps_dict_get(softMask.as<ps_dict>(), "DataSource"_n));
         mask->open();
         mask->completeWriteOrThrow(samples.data(), int32_t(samples.size()));

@@ -46,7 +46,7 @@ public:
     }
     bool isRandomAccess() override {
         openStreams();
-        return dynamicCast<IRAInputStream>(m_stream) && (!hasExtra() || dynamicCast<IRAInputStream>(m_alpha));
+        return dynamicCast<IRAInputStream>(m_stream) && (!m_alpha || dynamicCast<IRAInputStream>(m_alpha));
     }
 
     void readScanLine(uint8_t* buffer, uint64_t size) override {
@@ -59,7 +59,10 @@ public:
             m_colorRow.resize(colorRowBytes());
             m_alphaRow.resize(m_info.rowBytes(1));
             readRow(*m_stream, m_colorRow.data(), m_colorRow.length());
-            readRow(*m_alpha, m_alphaRow.data(), m_alphaRow.length());
+            if (m_alpha)
+                readRow(*m_alpha, m_alphaRow.data(), m_alphaRow.length());
+            else
+                std::fill_n(m_alphaRow.data(), m_alphaRow.length(), uint8_t(255));
             const uint32_t sample = m_info.bits / 8u, color = sample * m_info.space->getNumComponents();
             const uint8_t *in = m_colorRow.data(), *alpha = m_alphaRow.data();
             for (uint32_t x = 0; x < m_info.width; ++x, in += color, alpha += sample)
@@ -72,7 +75,7 @@ public:
             throwError(errImageDecode, "Attempted to skip beyond the end of an image");
         openStreams();
         skip(*m_stream, int64_t(count) * colorRowBytes());
-        if (hasExtra())
+        if (m_alpha)
             skip(*m_alpha, int64_t(count) * m_info.rowBytes(1));
         m_nextRow += count;
     }
@@ -81,10 +84,11 @@ private:
     uint32_t colorRowBytes() const { return m_info.rowBytes(m_info.space->getNumComponents()); }
 
     void openStreams() {
-        if (!m_stream)
-            m_stream = opened(m_decompressor->getDecompressedStream());
-        if (hasExtra() && !m_alpha)
-            m_alpha = opened(m_decompressor->getSMaskInDataStream());
+        if (m_stream)
+            return;
+        if (const auto alpha = hasExtra() ? m_decompressor->getSMaskInDataStream() : nullptr)
+            m_alpha = opened(alpha);
+        m_stream = opened(m_decompressor->getDecompressedStream());
     }
     static shared_ptr<IInputStream> opened(const shared_ptr<IInputStream>& stream) {
         if (!stream || !stream->tryOpen())
@@ -119,7 +123,7 @@ private:
 
     const shared_ptr<IPDFImageDecompressor> m_decompressor;
     const IInputStream* const m_data;           // only compared: it is the same for all frames of the image
-    shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed
+    shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed; an opaque image has no alpha
     CEDLBuffer m_colorRow, m_alphaRow;
     uint32_t m_nextRow = 0;
 };

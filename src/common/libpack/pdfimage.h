@@ -15,6 +15,7 @@ public:
     // These return new, unopened streams over all rows, each of which starts at a new byte. The second gives the alpha
     // channel of a JPEG 2000 image.
     virtual shared_ptr<IInputStream> getDecompressedStream() = 0;
+    // Null: the data have no opacity channel.
     virtual shared_ptr<IInputStream> getSMaskInDataStream() = 0;
 };
 

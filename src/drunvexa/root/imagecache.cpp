@@ -138,12 +138,13 @@ public:
     }
     shared_ptr<IInputStream> getSMaskInDataStream() override {
         CEDLLock lock(m_lock);
-        if (!m_mask) {
+        if (!m_maskRead) {
             auto mask = m_session->getTempStore()->createTempObject();
-            analyseJPX(mask->createWriter());
-            m_mask = mask;
+            if (analyseJPX(mask->createWriter()).hasMask)
+                m_mask = mask;
+            m_maskRead = true;
         }
-        return m_mask->createReader(true);
+        return m_mask ? m_mask->createReader(true) : nullptr;
     }
 
     // The size of the decoded image.
@@ -184,8 +185,8 @@ private:
     CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
         return m_engines.use([&](CDecompressionJob& engine) {
             return engine.analyseJPXStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
-                                           getStages(engine, m_image.filterKinds.size() - 1), m_image.sMaskInData,
-                                           mask);
+                                           getStages(engine, m_image.filterKinds.size() - 1), getJPXParameters(),
+                                           m_image.sMaskInData, mask);
         });
     }
 
@@ -281,7 +282,7 @@ private:
     CDrunPool<CDecompressionJob>& m_engines;
     CEDLCriticalSection m_lock; // guards what follows
     IDOMPDFImage::Data m_image;
-    bool m_jpxInfoRead = false;
+    bool m_jpxInfoRead = false, m_maskRead = false;
     bool m_hasFileSpace = false;                       // The colour space comes from the data of a JPEG 2000 image.
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
     CLossReport m_losses;                              // of the decoding, for every page that shows the image
