@@ -557,7 +557,8 @@ TEST(Library, patternsOfTheDocumentSide) {
 }
 
 TEST(Library, stubsOfHostFonts) {
-    check({{"/Abc fontnametostring = (a\\(b) fontnametostring =", "/Abc (a\\(b) cvn"},
+    check({{"/Abc fontnametostring = (a\\(b) fontnametostring = (a b) cvn fontnametostring =",
+            "/Abc (a\\(b) cvn (a b) cvn"},
            {"(%ram%source) (w) file dup (text) writestring closefile (%ram%source) (%ram%copy) copyfile "
             "(%ram%copy) (r) file 9 string readstring pop =",
             "text"}});
