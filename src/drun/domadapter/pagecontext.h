@@ -78,8 +78,8 @@ struct CPageContext : rip::dom_globals {
     int32_t softMaskDepth = 0, lastSoftMask = 0;
     bool knockout = false; // True if the innermost group is a knockout group.
     bool pageHasTransparency = false;
-    // The devices were last told this setting; -1 means that it is unknown.
-    int32_t blackPointCompensation = -1;
+    // The devices were last told this setting; eBPCNone means that it is unknown.
+    eBlackPointCompensation blackPointCompensation = eBPCNone;
     shared_ptr<IDOMColorSpace> blendingSpace;
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;

@@ -57,7 +57,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.knockout = knockout;
     m_page.softMaskDepth = 0;
-    m_page.blackPointCompensation = -1;
+    m_page.blackPointCompensation = eBPCNone;
     m_page.pageHasTransparency =
         m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page);
 
