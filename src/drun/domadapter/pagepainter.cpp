@@ -52,6 +52,8 @@ CPainter::CPainter(rip_context* ctx, CPageContext& page)
       m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
+    releaseIdleFonts(m_ctx);
+    ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;

@@ -101,21 +101,42 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
 
 // ----- TrueType
 
+// By the PDF standard a reader finds the glyphs of a named encoding by their characters, and those of any other font by
+// its codes in the range for symbols.
+tt_codes codes_of(const dist_state& state, const dist_font& font, const dist_dict& descriptor) {
+    rip_context* ctx = state.ctx;
+    tt_codes codes{.is_symbolic = font.encoding.empty(),
+                   .bold = (*descriptor.get("Flags").as<int64_t>() & flag_force_bold) != 0,
+                   .ascent = font.face.description.ascent,
+                   .descent = font.face.description.descent};
+    for (const dist_glyph* glyph : dist_glyphs_of(font)) {
+        codes.glyphs[glyph->code] = glyph->number;
+        codes.names.emplace(glyph->number, glyph->name);
+        if (font.encoding == "WinAnsiEncoding")
+            codes.characters.emplace(glyph->code, glyph->number);
+        else if (codes.is_symbolic && !(state.params.off_drun_optimizations & font_no_symbol_cmap))
+            codes.characters.emplace(0xF000 + glyph->code, glyph->number);
+    }
+    if (!codes.is_symbolic && !codes.characters.empty())
+        for (const dist_glyph* glyph : dist_glyphs_of(font))
+            if (const uint32_t character = unicode_of_glyph(ctx, ps_name_intern(ctx, glyph->name));
+                character > 0 && character < 0xFFFF)
+                codes.characters[static_cast<uint16_t>(character)] = glyph->number;
+    return codes;
+}
+
 byte_buffer dist_truetype_build(const dist_state& state, dist_face& face, const dist_font* font,
-                                const std::string& name) {
+                                const std::string& name, const dist_dict& descriptor) {
     tt_build& build = face.outlines;
     build.name = name;
-    build.has_symbol_map = !(state.params.off_drun_optimizations & font_no_symbol_cmap);
     build.keeps_style = state.params.off_drun_optimizations & font_keeps_mac_style;
-    build.codes.clear();
     if (font)
-        for (const dist_glyph* glyph : font->codes)
-            build.codes.push_back(glyph ? glyph->number : 0);
+        build.codes = codes_of(state, *font, descriptor);
     if (!font || !face.subset || face.fonts.size() == 1)
         return tt_assemble(build);
     // The program holds the codes, so each font of the face has its own, and it needs no other glyphs.
-    tt_build part{name, build.tables, {}, build.codes, build.has_symbol_map, build.keeps_style};
-    std::vector<uint32_t> wanted = build.codes;
+    tt_build part{name, build.tables, {}, build.codes, build.keeps_style};
+    std::vector<uint32_t> wanted(build.codes->glyphs.begin(), build.codes->glyphs.end());
     for (wanted.push_back(0); !wanted.empty();) {
         const auto [glyph, added] = part.glyphs.insert(*build.glyphs.find(wanted.back()));
         wanted.pop_back();
@@ -185,7 +206,7 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
                                 dist_dict& descriptor, dist_dict& dictionary) {
     const bool truetype = face.kind == dist_face_kind::truetype;
     const byte_buffer program =
-        truetype ? dist_truetype_build(state, face, font, name) : dist_cff_build(state, face, name);
+        truetype ? dist_truetype_build(state, face, font, name, descriptor) : dist_cff_build(state, face, name);
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;
