@@ -208,6 +208,16 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
 }
 
 // Black text keeps to black ink when the pages become CMYK: no colour management touches it.
+TEST_F(DOMAdapterTest, refusesInksThatTheEngineLacks) {
+    auto page = IDOMFixedPage::create(factory, 2, 1);
+    const float yellow[] = {0, 0, 1};
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 2,0 2,1 0,1 Z"),
+        IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceCMY::create(factory), 1, yellow)));
+    render(page);
+    EXPECT_NE(m_messages.find("typecheck"), std::string::npos) << m_messages;
+}
+
 TEST_F(DOMAdapterTest, keepsPureBlack) {
     m_page.targetSpace = IDOMColorSpaceDeviceCMYK::create(factory);
     m_page.preserveBlackGraphics = true;
@@ -402,6 +412,35 @@ TEST_F(DOMAdapterTest, paintsText) {
                           "...............#######........\n"
                           "..............................\n");
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
+    const auto loadFont = [&] {
+        return IDOMFontOpenType::create(
+            factory, IInputStream::createFromFile(
+                         factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    };
+    const shared_ptr<IDOMFont> common = loadFont();
+    const auto drawWith = [&](const std::vector<shared_ptr<IDOMFont>>& fonts) {
+        auto page = IDOMFixedPage::create(factory, 4, 4);
+        for (const shared_ptr<IDOMFont>& font : fonts)
+            page->appendChild(IDOMGlyphs::create(factory, u"i", 4, Point{0, 4}, rgb(0, 0, 0), font));
+        render(page);
+    };
+    for (int i = 0; i < 50; ++i)
+        drawWith({common, loadFont()});
+    EXPECT_LT(m_page.fonts.size(), 20U);
+    EXPECT_TRUE(m_page.fonts.contains({common.get(), 0}));
+
+    // The next band of a page needs all the fonts of the one before.
+    std::vector<shared_ptr<IDOMFont>> many(40);
+    std::ranges::generate(many, loadFont);
+    drawWith(many);
+    drawWith({common});
+    for (const shared_ptr<IDOMFont>& font : many)
+        EXPECT_TRUE(m_page.fonts.contains({font.get(), 0}));
+    drawWith({common});
+    EXPECT_LT(m_page.fonts.size(), 20U);
 }
 
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {

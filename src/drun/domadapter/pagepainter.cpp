@@ -6,6 +6,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -52,6 +53,8 @@ CPainter::CPainter(rip_context* ctx, CPageContext& page)
       m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
+    releaseIdleFonts(m_ctx);
+    ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
@@ -124,6 +127,8 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
             break;
         case eNodeGlyph:
+            co_await paintGlyphContent(static_cast<IDOMGlyph&>(*node));
+            break;
         case eNodeVisualRoot:
             co_await paintNodes(node->firstChild());
             break;
