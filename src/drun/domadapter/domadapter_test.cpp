@@ -414,6 +414,22 @@ TEST_F(DOMAdapterTest, paintsText) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, tellsOfCapsThatLettersCannotHave) {
+    const shared_ptr<IDOMPathNode> pen = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
+    pen->setStrokeStartLineCap(eCapTriangle);
+    IDOMCharPathGroup::Data data;
+    data.strokePath = pen;
+    const auto group = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, data);
+    group->appendChild(IDOMGroup::create(factory));
+    auto page = IDOMFixedPage::create(factory, 4, 4);
+    page->appendChild(group);
+    CLossReport report;
+    const CLossScope scope(&report);
+    render(page);
+    EXPECT_EQ(report.describe(), (std::vector<std::string>{"Can't handle start and end line caps being different!",
+                                                           "Unsupported line cap!"}));
+}
+
 TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
     const auto loadFont = [&] {
         return IDOMFontOpenType::create(

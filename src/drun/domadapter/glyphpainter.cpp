@@ -3,6 +3,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/geometry/domcompactgeometry.h"
@@ -313,6 +314,10 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
 }
 
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+    if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
+        reportLoss({"Can't handle start and end line caps being different!", nullptr});
+    if (pen.getStrokeStartLineCap() == eCapTriangle)
+        reportLoss({"Unsupported line cap!", nullptr});
     if (m_strokedGroup)
         co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
                                      m_strokedGroup);
