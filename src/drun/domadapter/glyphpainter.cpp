@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -313,6 +314,19 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     co_await leave(place);
 }
 
+// Returns what the pen can reach along an outline, in user space.
+Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
+    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
+        return emptyRect;
+    const device_box& box = outline.box;
+    Rect area{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), area);
+    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
+    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+}
+
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
         reportLoss({"Can't handle start and end line caps being different!", nullptr});
@@ -324,7 +338,11 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     else
         co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);
-    co_await strokeOutline(pen, *pen.getStroke(), outline);
+    shared_ptr<IDOMBrush> brush = pen.getStroke();
+    const Rect area = strokedArea(pen, *outline);
+    co_await splitBrush(brush, area);
+    brush = fitToMark(brush, area);
+    co_await strokeOutline(pen, *brush, outline);
     co_await leave(place);
 }
 
