@@ -450,7 +450,7 @@ TEST(Library, fontsForTheDocumentSide) {
         {{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
          {"/Unknown tscsubstitutefont =", "NimbusSans-Regular"},
          {"/OtherSerif-Black tscsubstitutefont dup = findfont /FontType get =", "NimbusRoman-Bold_60_0_0_0_100_100 2"},
-         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"}},
+         {"/TVSerif-Italic findfont /FontInfo get /FullName get =", "Nimbus Roman Italic"}},
         smallPage);
 }
 
@@ -554,6 +554,21 @@ TEST(Library, patternsOfTheDocumentSide) {
             "domexectransformedform 1 pixel",
             "0"}},
           smallPage + nodes);
+}
+
+TEST(Library, aDamagedFontFileIsToldAndReplaced) {
+    check(
+        {{"/w { (w) file dup 3 -1 roll writestring closefile } def (%!\n1 0 div) (%ram%Bad) w (%!\n1 2 3) (%ram%Odd) w "
+          "<< /FontResourceDir (%ram%) >> setsystemparams "
+          "[ /Bad /Odd ] { findfont dup /FontName get = /OriginalFontName get = } forall count =",
+          "%%[ Possibly corrupt font file ]%% Bad Helvetica Odd Helvetica 0"}});
+}
+
+// All are made of one program, which has a name of its own.
+TEST(Library, fallbackCidFontsKeepTheirCollections) {
+    check({{"[ /NimbusSansFallback-Japan1 /NimbusSansFallback /NimbusSansFallback-GB1 /NimbusSansFallback ] "
+            "{ /CIDFont findresource /CIDSystemInfo get /Ordering get = } forall",
+            "Japan1 Identity GB1 Identity"}});
 }
 
 TEST(Library, stubsOfHostFonts) {
