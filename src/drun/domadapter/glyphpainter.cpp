@@ -3,6 +3,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/geometry/domcompactgeometry.h"
@@ -20,6 +21,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -210,7 +212,14 @@ void CPainter::setBoldPen(double emSize) {
     gs_stroke_margin(&gs);
 }
 
-// Glyphs that are content of their own. What has no colours takes the text's. With `eachGrouped`, overlapping glyphs
+// A glyph without colours takes the text's.
+CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
+    const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
+    co_await paintNodes(glyph.firstChild());
+    m_keepsColor = keeps;
+}
+
+// Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs
 // are composited with each other.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
@@ -239,9 +248,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
             beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
-        const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !placed.glyph->isColored());
-        co_await paintNodes(placed.glyph->firstChild());
-        m_keepsColor = keeps;
+        co_await paintGlyphContent(*placed.glyph);
         co_await engine(gs_pop(m_ctx));
         if (eachGrouped) {
             co_await endGroup();
@@ -307,14 +314,35 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     co_await leave(place);
 }
 
+// Returns what the pen can reach along an outline, in user space.
+Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
+    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
+        return emptyRect;
+    const device_box& box = outline.box;
+    Rect area{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), area);
+    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
+    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+}
+
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+    if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
+        reportLoss({"Can't handle start and end line caps being different!", nullptr});
+    if (pen.getStrokeStartLineCap() == eCapTriangle)
+        reportLoss({"Unsupported line cap!", nullptr});
     if (m_strokedGroup)
         co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
                                      m_strokedGroup);
     else
         co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);
-    co_await strokeOutline(pen, *pen.getStroke(), outline);
+    shared_ptr<IDOMBrush> brush = pen.getStroke();
+    const Rect area = strokedArea(pen, *outline);
+    co_await splitBrush(brush, area);
+    brush = fitToMark(brush, area);
+    co_await strokeOutline(pen, *brush, outline);
     co_await leave(place);
 }
 
