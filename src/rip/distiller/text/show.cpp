@@ -24,17 +24,17 @@ dist_text_mode wanted_mode(const dist_content& content) {
     return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
 }
 
-// `strokes` is true when the glyphs' own procedures stroke.
-rip_status begin_text_mark(dist_content& content, bool strokes) {
+// `drawn` is the glyph if its procedure draws it, and null for the glyphs of font programs.
+rip_status begin_text_mark(dist_content& content, const dist_glyph* drawn) {
     const dist_text_mode mode = wanted_mode(content);
-    RETURN_IF_FAILED(dist_text_mark_begin(content));
+    const bool only_fills = mode == dist_text_mode::fill && !drawn;
+    RETURN_IF_FAILED(dist_text_mark_begin(content, only_fills ? dist_paint::fill : dist_paint::both));
     if (mode == dist_text_mode::fill || mode == dist_text_mode::fill_and_stroke)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
-    if (mode == dist_text_mode::stroke || mode == dist_text_mode::fill_and_stroke) {
-        dist_line_style_sync(content, dist_pen(content).scale);
-        strokes = true;
-    }
+    const bool strokes = mode == dist_text_mode::stroke || mode == dist_text_mode::fill_and_stroke;
     if (strokes)
+        dist_line_style_sync(content, dist_pen(content).scale);
+    if (strokes || (drawn && drawn->strokes))
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
     return rip_status::ok;
 }
@@ -137,7 +137,7 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
     if (const rip_status status = code_glyphs(content, run, culls, coded);
         status != rip_status::handled || coded.glyphs.empty())
         return status;
-    RETURN_IF_FAILED(begin_text_mark(content, false));
+    RETURN_IF_FAILED(begin_text_mark(content, nullptr));
     coded.show(content, wanted_mode(content));
     return finish(content);
 }
@@ -162,7 +162,7 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
         mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) &&
         dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}))
         return rip_status::handled;
-    RETURN_IF_FAILED(begin_text_mark(content, glyph->strokes));
+    RETURN_IF_FAILED(begin_text_mark(content, glyph));
     const auto scale = static_cast<float>(1 / glyph->font->face.unit);
     dist_text_show(content, {glyph->font, glyph},
                    {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y},
@@ -309,7 +309,9 @@ rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path)
 
     rip_status painted = rip_status::ok;
     dist_text_stroke_held(content, placed.size(), [&] {
-        painted = dist_paint_colour_sync(content, dist_side::stroke);
+        painted = dist_text_mark_begin(content, dist_paint::stroke);
+        if (!failed(painted))
+            painted = dist_paint_colour_sync(content, dist_side::stroke);
         dist_line_style_sync(content, pen.scale);
     });
     return failed(painted) ? painted : finish(content);
