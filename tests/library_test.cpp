@@ -571,6 +571,24 @@ TEST(Library, fallbackCidFontsKeepTheirCollections) {
             "Japan1 Identity GB1 Identity"}});
 }
 
+TEST(Library, cidFontsHaveTheirGlyphsInTheirFiles) {
+    const std::string before = R"(
+        [ /CIDFont /CMap ] { /Category findresource pop } forall
+        /CIDInit /ProcSet findresource /Identity-H /CMap findresource pop pop
+        << /GenericResourceDir (%ram%) /GenericResourcePathSep (/) >> setsystemparams
+        (%ram%CIDFont/Boxes) (w) file dup (%!
+            /CIDInit /ProcSet findresource begin 20 dict begin
+            /CIDFontName /Boxes def /CIDFontType 0 def /FontBBox [ 0 0 1000 1000 ] def
+            /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> def
+            /CIDMapOffset 0 def /FDBytes 0 def /GDBytes 1 def /CIDCount 1 def
+            /FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 >> >> ] def
+        ) writestring dup )";
+    const std::string after = " writestring closefile /Boxes-Identity-H 10 selectfont <0000> stringwidth pop = "
+                              "/Boxes /CIDFont findresource dup /CIDFile known = /GlyphData get type =";
+    check({{before + "((Binary) 7 StartData ) writestring dup <02078BF8880D0E>" + after, "5 true integertype"}});
+    check({{before + "((Hex) 7 StartData 02078BF8880D0E> )" + after, "5 false stringtype"}});
+}
+
 TEST(Library, stubsOfHostFonts) {
     check({{"/Abc fontnametostring = (a\\(b) fontnametostring = (a b) cvn fontnametostring =",
             "/Abc (a\\(b) cvn (a b) cvn"},
