@@ -283,6 +283,20 @@ TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
     }
 }
 
+// A later page, or another band, may show the same glyph under another flatness.
+TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
+    const auto letter = [](const std::string& flatness) {
+        PsInstance fresh{""};
+        fresh.runJob("<< /OutputDevice (fileband;bits=8;format=vexaraw;dpi=72;width=64p;height=64p;filename=%%ram%%a) "
+                     ">> setpagedevice " +
+                     flatness + " setflat /Helvetica 90 selectfont 5 8 moveto (o) show showpage\n");
+        return fresh.readFile("%ram%a");
+    };
+    const std::string fine = letter("0.2");
+    EXPECT_NE(fine.find('\0', rawHeader), std::string::npos) << "the letter is there";
+    EXPECT_EQ(letter("50"), fine);
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})
