@@ -115,10 +115,14 @@ TEST(DistillerText, oneProgramIsOneFontHoweverItIsEncoded) {
 }
 
 TEST(DistillerText, moreGlyphsThanCodesShareOneProgram) {
-    const PDFFile file = distil(R"(/Palatino-Roman 1 selectfont 9 9 moveto 0 currentfont /CharStrings get
-        { pop glyphshow 1 add dup 300 eq { exit } if } forall pop)");
+    // The last glyph has its code in the second font.
+    const PDFFile file = distil(R"(<< /PageSize [20 20] >> setpagedevice
+        /Palatino-Roman 0.1 selectfont 1 1 moveto 0 currentfont /CharStrings get
+        { pop dup /H eq { pop } { glyphshow } ifelse 1 add dup 300 eq { exit } if } forall pop
+        /Palatino-Roman 20 selectfont 2 4 moveto /H glyphshow)");
     EXPECT_EQ(file.complaints() + fontsOf(file), "Palatino-Roman Type 1C yes yes;Palatino-Roman Type 1C yes yes;");
     EXPECT_EQ(countOf(file.text(), "/FontFile3"), 1);
+    EXPECT_GT(countOf(file.picture(), "#"), 20);
 }
 
 TEST(DistillerText, glyphProceduresAreKeptOnce) {
@@ -194,7 +198,7 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
     EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType 90ms-RKSJ-H no no;");
     EXPECT_EQ(wordsOf(file), "あい ");
     for (const char* part :
-         {"/Ordering (Japan1)", "/W [ 843 [ 600 ] 845 [ 600 ] ]", "/Flags 262151", "/Panose <0105020206"})
+         {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
 }
@@ -250,6 +254,27 @@ TEST(DistillerText, outlinesOfTextStayText) {
     for (const auto& c : cases) {
         const PDFFile file = distil(std::string("false setstrokeadjust /Helvetica 20 selectfont 9 9 moveto ") + c.job);
         EXPECT_PRED_FORMAT2(IsSubstring, c.content, file.content() + file.messages) << c.job;
+    }
+}
+
+TEST(DistillerText, trueTypeFontsNameTheirEncoding) {
+    const struct {
+        const char *codes, *text, *encoding;
+    } cases[] = {
+        {"dup 65 /A put dup 196 /Adieresis put", "<41c4>", "/Encoding /WinAnsiEncoding"},
+        {"dup 65 /A put dup 128 /Adieresis put", "<4180>", "/Encoding /MacRomanEncoding"},
+        {"dup 66 /A put dup 67 /Adieresis put", "<4243>", "/ToUnicode"},
+    };
+    std::string picture;
+    for (const auto& c : cases) {
+        const PDFFile file = distil(trueTypeFont() + "/T << /Encoding [256 {/.notdef} repeat] " + c.codes +
+                                    " common >> definefont 40 scalefont setfont 9 9 moveto " + c.text + " show");
+        EXPECT_PRED_FORMAT2(IsSubstring, c.encoding, file.text());
+        EXPECT_EQ(wordsOf(file), "AÄ ") << c.encoding;
+        EXPECT_GT(countOf(file.picture(), "#"), 100);
+        if (!picture.empty())
+            EXPECT_EQ(file.picture(), picture) << c.encoding;
+        picture = file.picture();
     }
 }
 

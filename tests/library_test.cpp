@@ -195,6 +195,12 @@ TEST(Library, resources) {
            {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
             "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
            {"/NimbusSansFallback-GB1--GBK-EUC-H findfont /FMapType get =", "9"},
+           // Drivers ask for such fonts by name. Other names that end like a CMap's are those of Latin fonts.
+           {"/Ryumin-Light-90ms-RKSJ-V findfont dup /FontName get = /CMap get /CMapName get =",
+            "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% "
+            "Ryumin-Light-90ms-RKSJ-V 90ms-RKSJ-V"},
+           {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
+            "2 2 2 2"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
            {"/Mine /Times-Roman << /Index 1 >> SubstituteResource /Mine findfont /FontName get =", "Mine"},
@@ -551,7 +557,8 @@ TEST(Library, patternsOfTheDocumentSide) {
 }
 
 TEST(Library, stubsOfHostFonts) {
-    check({{"/Abc fontnametostring = (a\\(b) fontnametostring =", "/Abc (a\\(b) cvn"},
+    check({{"/Abc fontnametostring = (a\\(b) fontnametostring = (a b) cvn fontnametostring =",
+            "/Abc (a\\(b) cvn (a b) cvn"},
            {"(%ram%source) (w) file dup (text) writestring closefile (%ram%source) (%ram%copy) copyfile "
             "(%ram%copy) (r) file 9 string readstring pop =",
             "text"}});

@@ -317,6 +317,11 @@ TEST_F(PdfReader, drawsAnnotationsThatPrint) {
     auto objects = onePage("n", "", "/UserUnit 2 /Annots [<< /F 4 /Rect [1 0 2 1] /AP << /N 5 0 R >> >>]");
     objects.push_back(stream("/Subtype /Form /BBox [0 0 1 1]", "0 0 1 1 re f"));
     EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"), "........\n........\n..##....\n..##....\n");
+
+    // One that isn't to turn with its page lies on its side until the page is turned.
+    objects[2].replace(objects[2].find("/UserUnit 2"), 11, "/Rotate 90");
+    objects[2].replace(objects[2].find("/F 4 /Rect [1 0 2 1]"), 20, "/F 20 /Rect [2 1 6 2]");
+    EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"), "..#.....\n..#.....\n........\n........\n");
 }
 
 TEST_F(PdfReader, operatorsKnowThatContentRuns) {
@@ -440,6 +445,11 @@ TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
 TEST_F(PdfReader, widthsComeFromTheFileOrFromTheProgram) {
     const std::string program = stream("", boxProgram(false));
     EXPECT_EQ(draw(pageWithFont("(aa) Tj QQ", boxFont, program)), blankRows + "#.#.....\n");
+    EXPECT_EQ(draw(pageWithFont("(aa) Tj",
+                                "/Subtype /Type1 /FirstChar 96 /LastChar 96 /Widths [0 2000] "
+                                "/FontDescriptor << /FontFile 6 0 R /MissingWidth 3000 >>",
+                                program)),
+              blankRows + "#..#....\n");
     EXPECT_EQ(draw(pageWithFont("(aa) Tj", boxFont, program), "1", "/UsePDFWidths false"), blankRows + "##......\n");
     // CID 1 is the box, and the others are blank. The first width that is given for a CID holds.
     const std::string composite = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "

@@ -16,7 +16,7 @@ using DrunVexa::DistillerSettings;
 
 namespace {
 
-constexpr int32_t stepSize = 4096; // bytes of input for each tick of the progress
+constexpr int32_t stepSize = 4096; // The progress ticks once for so many bytes of input.
 constexpr const char* outputName = "out.pdf";
 
 CEDLString getPDFDate() {
@@ -33,7 +33,7 @@ public:
     ~COpenStream() {
         try {
             m_stream.close();
-        } catch (const IEDLError&) { // all that was wanted of it has been read
+        } catch (const IEDLError&) { // All that was wanted of it has been read.
         }
     }
     COpenStream(const COpenStream&) = delete;
@@ -140,7 +140,7 @@ private:
         tick();
         for (const shared_ptr<IInputStream>& part : parts) {
             feed(*part);
-            send("\n"); // the last word or comment of one part doesn't run on into the next
+            send("\n"); // The last word or comment of one part must not run on into the next.
         }
         if (settings.commentHandler)
             send("VexaEndCommentDict\n");

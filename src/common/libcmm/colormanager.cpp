@@ -68,15 +68,16 @@ public:
     const CClassID& getClassID() const override { return classID; }
 
     void convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                        const shared_ptr<IDOMColorSpace>& destination, int32_t intent, int32_t blackPointCompensation,
-                        const uint8_t* sourceData, uint8_t* destinationData, uint8_t sourceBits,
-                        uint8_t destinationBits) override;
+                        const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                        eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
+                        uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) override;
     void convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                       const shared_ptr<IDOMColorSpace>& destination, int32_t intent, int32_t blackPointCompensation,
-                       const float* sourceValues, float* destinationValues) override;
+                       const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                       eBlackPointCompensation blackPointCompensation, const float* sourceValues,
+                       float* destinationValues) override;
     bool isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,
-                   const shared_ptr<IDOMColorSpace>& destination, int32_t intent, int32_t blackPointCompensation,
-                   const float* values) override;
+                   const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                   eBlackPointCompensation blackPointCompensation, const float* values) override;
 
     shared_ptr<CLcmsProfile> getProfileForSpace(const shared_ptr<IDOMColorSpace>& space) override {
         uint64_t key = 0;
@@ -108,8 +109,8 @@ public:
 
     void setConvertGrayToBlack(bool on) override { m_convertGrayToBlack = on; }
     bool getConvertGrayToBlack() const override { return m_convertGrayToBlack; }
-    void setDefaultBlackPointCompensation(int32_t mode) override { m_blackPointCompensation = mode; }
-    int32_t getDefaultBlackPointCompensation() const override { return m_blackPointCompensation; }
+    void setDefaultBlackPointCompensation(eBlackPointCompensation mode) override { m_blackPointCompensation = mode; }
+    eBlackPointCompensation getDefaultBlackPointCompensation() const override { return m_blackPointCompensation; }
     void setPreserveBlack(bool forText, bool forGraphics) override {
         m_preserveBlackForText = forText;
         m_preserveBlackForGraphics = forGraphics;
@@ -190,7 +191,7 @@ public:
         return resource(makeXYZProfile(whitePoint, blackPoint));
     }
 
-    CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, int32_t intent) override {
+    CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent) override {
         if (intent < eIntentPerceptual || intent > eIntentAbsoluteColorimetric)
             throwError(errBadArguments);
         uint64_t key = hashOf(space);
@@ -257,10 +258,10 @@ private:
     };
     Ends findEnds(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination);
     void convertRangedSamples(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination,
-                              const Ends& ends, uint32_t pixels, bool hasAlpha, int32_t intent,
-                              int32_t blackPointCompensation, const uint16_t* in, uint16_t* out);
-    shared_ptr<CLcmsTransform> getTransform(const Ends& ends, eCmmPixelType pixelType, int32_t intent,
-                                            int32_t blackPointCompensation, bool gamutTest = false);
+                              const Ends& ends, uint32_t pixels, bool hasAlpha, eRenderingIntent intent,
+                              eBlackPointCompensation blackPointCompensation, const uint16_t* in, uint16_t* out);
+    shared_ptr<CLcmsTransform> getTransform(const Ends& ends, eCmmPixelType pixelType, eRenderingIntent intent,
+                                            eBlackPointCompensation blackPointCompensation, bool gamutTest = false);
     shared_ptr<CLabXyzConverter> getLabConverter(const shared_ptr<IDOMColorSpace>& space);
     bool isGrayToBlack(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination) const {
         return m_convertGrayToBlack && source && destination && source->getColorSpaceType() == eColorSpaceDeviceGray &&
@@ -268,7 +269,7 @@ private:
     }
     // The colours in the encoding of a float transform from the source.
     const float* encodeColors(const Ends& ends, const float* values, float* work, uint32_t count, uint32_t stride,
-                              int32_t intent);
+                              eRenderingIntent intent);
 
     shared_ptr<CLcmsProfile> openProfile(const shared_ptr<IDOMColorSpace>& space) const {
         switch (space->getColorSpaceType()) {
@@ -325,7 +326,7 @@ private:
 
     // set before other threads use the manager
     bool m_convertGrayToBlack = false;
-    int32_t m_blackPointCompensation = eBPCDefault;
+    eBlackPointCompensation m_blackPointCompensation = eBPCDefault;
     bool m_preserveBlackForText = false;
     bool m_preserveBlackForGraphics = false;
 
@@ -381,8 +382,9 @@ CColorManager::Ends CColorManager::findEnds(const shared_ptr<IDOMColorSpace>& so
     return ends;
 }
 
-shared_ptr<CLcmsTransform> CColorManager::getTransform(const Ends& ends, eCmmPixelType pixelType, int32_t intent,
-                                                       int32_t blackPointCompensation, bool gamutTest) {
+shared_ptr<CLcmsTransform> CColorManager::getTransform(const Ends& ends, eCmmPixelType pixelType,
+                                                       eRenderingIntent intent,
+                                                       eBlackPointCompensation blackPointCompensation, bool gamutTest) {
     if (blackPointCompensation == eBPCDefault)
         blackPointCompensation = m_blackPointCompensation;
     uint64_t key = ends.sourceProfile->getHash();
@@ -418,8 +420,9 @@ shared_ptr<CLabXyzConverter> CColorManager::getLabConverter(const shared_ptr<IDO
 // Converts 16-bit samples by way of colour values, as Lab needs: samples span the ranges of their components.
 void CColorManager::convertRangedSamples(const shared_ptr<IDOMColorSpace>& source,
                                          const shared_ptr<IDOMColorSpace>& destination, const Ends& ends,
-                                         uint32_t pixels, bool hasAlpha, int32_t intent, int32_t blackPointCompensation,
-                                         const uint16_t* in, uint16_t* out) {
+                                         uint32_t pixels, bool hasAlpha, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation, const uint16_t* in,
+                                         uint16_t* out) {
     auto rangeOf = [](const shared_ptr<IDOMColorSpace>& space, uint32_t component) {
         float low, high;
         return space && space->getComponentRange(component, low, high) ? std::pair(low, high) : std::pair(0.0f, 1.0f);
@@ -442,9 +445,9 @@ void CColorManager::convertRangedSamples(const shared_ptr<IDOMColorSpace>& sourc
 }
 
 void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                                   const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                                   int32_t blackPointCompensation, const uint8_t* sourceData, uint8_t* destinationData,
-                                   uint8_t sourceBits, uint8_t destinationBits) {
+                                   const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                                   eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
+                                   uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) {
     if (count < 1 || !source || !sourceData || !destinationData)
         throwError(errUndefined);
     auto pixels = uint32_t(count);
@@ -514,7 +517,7 @@ void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_pt
 }
 
 const float* CColorManager::encodeColors(const Ends& ends, const float* values, float* work, uint32_t count,
-                                         uint32_t stride, int32_t intent) {
+                                         uint32_t stride, eRenderingIntent intent) {
     if (auto converter = getLabConverter(ends.source)) {
         converter->labToXyz(values, work, count, stride, intent);
         return work;
@@ -530,8 +533,9 @@ const float* CColorManager::encodeColors(const Ends& ends, const float* values, 
 }
 
 void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                                  const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                                  int32_t blackPointCompensation, const float* sourceValues, float* destinationValues) {
+                                  const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                                  eBlackPointCompensation blackPointCompensation, const float* sourceValues,
+                                  float* destinationValues) {
     if (count < 1 || !source || !sourceValues || !destinationValues)
         throwError(errBadArguments);
     auto pixels = uint32_t(count);
@@ -572,8 +576,8 @@ void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr
 }
 
 bool CColorManager::isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,
-                              const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                              int32_t blackPointCompensation, const float* values) {
+                              const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                              eBlackPointCompensation blackPointCompensation, const float* values) {
     if (count < 1 || !source || !destination || !values)
         throwError(errBadArguments);
     if (isGrayToBlack(source, destination))

@@ -19,17 +19,18 @@ public:
     // hasAlpha, each pixel has a further sample that is carried over. The destination may be null when the source is a
     // device link.
     virtual void convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                                const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                                int32_t blackPointCompensation, const uint8_t* sourceData, uint8_t* destinationData,
-                                uint8_t sourceBits, uint8_t destinationBits) = 0;
+                                const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                                eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
+                                uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) = 0;
     // Converts colour values, which run from 0 to 1, or in Lab over the ranges of the space.
     virtual void convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                               const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                               int32_t blackPointCompensation, const float* sourceValues, float* destinationValues) = 0;
+                               const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                               eBlackPointCompensation blackPointCompensation, const float* sourceValues,
+                               float* destinationValues) = 0;
     // Tells whether the destination can show all of the source's colours.
     virtual bool isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,
-                           const shared_ptr<IDOMColorSpace>& destination, int32_t intent,
-                           int32_t blackPointCompensation, const float* values) = 0;
+                           const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
+                           eBlackPointCompensation blackPointCompensation, const float* values) = 0;
 
     // Returns the profile that stands for the space. A device space has none.
     virtual shared_ptr<CLcmsProfile> getProfileForSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
@@ -37,7 +38,7 @@ public:
         return getProfileForSpace(space)->getNumComponents();
     }
     virtual uint8_t getProfileNumComponents(const shared_ptr<IDOMICCProfile>& profile) = 0;
-    int32_t getProfileRenderingIntent(const shared_ptr<IDOMColorSpace>& space) {
+    eRenderingIntent getProfileRenderingIntent(const shared_ptr<IDOMColorSpace>& space) {
         return getProfileForSpace(space)->getRenderingIntent();
     }
     uint32_t getProfileColorSpace(const shared_ptr<IDOMColorSpace>& space) {
@@ -50,7 +51,7 @@ public:
         return getProfileForSpace(space)->getDeviceClass();
     }
     uint32_t getProfilePCS(const shared_ptr<IDOMColorSpace>& space) { return getProfileForSpace(space)->getPCS(); }
-    bool isProfileIntentSupported(const shared_ptr<IDOMColorSpace>& space, int32_t intent, bool asInput) {
+    bool isProfileIntentSupported(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent, bool asInput) {
         return getProfileForSpace(space)->isIntentSupported(intent, asInput);
     }
     CEDLString getProfileDescription(const shared_ptr<IDOMColorSpace>& space) {
@@ -71,8 +72,8 @@ public:
     virtual void setConvertGrayToBlack(bool on) = 0;
     virtual bool getConvertGrayToBlack() const = 0;
     // This mode is used where a caller asks for eBPCDefault.
-    virtual void setDefaultBlackPointCompensation(int32_t mode) = 0;
-    virtual int32_t getDefaultBlackPointCompensation() const = 0;
+    virtual void setDefaultBlackPointCompensation(eBlackPointCompensation mode) = 0;
+    virtual eBlackPointCompensation getDefaultBlackPointCompensation() const = 0;
     // Renderers take these over as their own defaults.
     virtual void setPreserveBlack(bool forText, bool forGraphics) = 0;
     virtual bool getPreserveBlackForText() const = 0;
@@ -104,7 +105,7 @@ public:
     virtual shared_ptr<IDOMICCProfile> createXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) = 0;
 
     // Returns the space as a PostScript colour space array.
-    virtual CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, int32_t intent) = 0;
+    virtual CEDLVector<uint8_t> getPostScriptCSA(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent) = 0;
     // Gives the colour space array that is embedded in the profile. Returns false when there is none.
     virtual bool getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text, const shared_ptr<IDOMColorSpace>& space) = 0;
 

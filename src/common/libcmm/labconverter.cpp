@@ -51,7 +51,8 @@ CLabXyzConverter::CLabXyzConverter(const IDOMColorSpaceLAB& space) {
     }
 }
 
-void CLabXyzConverter::labToXyz(const float* lab, float* xyz, uint32_t count, uint32_t stride, int32_t intent) const {
+void CLabXyzConverter::labToXyz(const float* lab, float* xyz, uint32_t count, uint32_t stride,
+                                eRenderingIntent intent) const {
     bool adapt = !m_isD50 && intent != eIntentAbsoluteColorimetric;
     for (; count; --count, lab += stride, xyz += stride) {
         float y = (std::clamp(lab[0], 0.0f, 100.0f) + 16) / 116;
@@ -63,7 +64,8 @@ void CLabXyzConverter::labToXyz(const float* lab, float* xyz, uint32_t count, ui
     }
 }
 
-void CLabXyzConverter::xyzToLab(const float* xyz, float* lab, uint32_t count, uint32_t stride, int32_t intent) const {
+void CLabXyzConverter::xyzToLab(const float* xyz, float* lab, uint32_t count, uint32_t stride,
+                                eRenderingIntent intent) const {
     bool adapt = !m_isD50 && intent != eIntentAbsoluteColorimetric;
     for (; count; --count, lab += stride, xyz += stride) {
         Triple value = {xyz[0] * 2, xyz[1] * 2, xyz[2] * 2}, adapted;

@@ -14,8 +14,8 @@ class CLabXyzConverter : public IRCObject {
 public:
     explicit CLabXyzConverter(const IDOMColorSpaceLAB& space);
 
-    void labToXyz(const float* lab, float* xyz, uint32_t count, uint32_t stride, int32_t intent) const;
-    void xyzToLab(const float* xyz, float* lab, uint32_t count, uint32_t stride, int32_t intent) const;
+    void labToXyz(const float* lab, float* xyz, uint32_t count, uint32_t stride, eRenderingIntent intent) const;
+    void xyzToLab(const float* xyz, float* lab, uint32_t count, uint32_t stride, eRenderingIntent intent) const;
 
 private:
     using Triple = float[3];

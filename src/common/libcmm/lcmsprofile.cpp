@@ -86,14 +86,14 @@ bool CLcmsProfile::isDeviceLink() const { return m_deviceClass == cmsSigLinkClas
 bool CLcmsProfile::isLab() const { return m_colorSpace == cmsSigLabData; }
 bool CLcmsProfile::isPCSLab() const { return m_pcs == cmsSigLabData; }
 
-int32_t CLcmsProfile::getRenderingIntent() const {
-    uint32_t intent = cmsGetHeaderRenderingIntent(m_handle);
+eRenderingIntent CLcmsProfile::getRenderingIntent() const {
+    const uint32_t intent = cmsGetHeaderRenderingIntent(m_handle);
     if (intent > eIntentAbsoluteColorimetric)
         throwError(errBadColorSpace);
-    return int32_t(intent);
+    return eRenderingIntent(intent);
 }
 
-bool CLcmsProfile::isIntentSupported(int32_t intent, bool asInput) const {
+bool CLcmsProfile::isIntentSupported(eRenderingIntent intent, bool asInput) const {
     if (isDeviceLink() && !asInput)
         return false;
     return cmsIsIntentSupported(m_handle, uint32_t(intent), asInput ? LCMS_USED_AS_INPUT : LCMS_USED_AS_OUTPUT);
@@ -161,7 +161,7 @@ CEDLVector<CEDLString> CLcmsProfile::getColorantNames() const {
     return names;
 }
 
-CEDLVector<uint8_t> CLcmsProfile::getPostScriptCSA(int32_t intent) const {
+CEDLVector<uint8_t> CLcmsProfile::getPostScriptCSA(eRenderingIntent intent) const {
     CEDLLock lock(lcmsGlobalLock());
     uint32_t size = cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, nullptr, 0);
     if (!size)
@@ -238,7 +238,8 @@ CLcmsTransform::~CLcmsTransform() { cmsDeleteTransform(m_handle); }
 
 shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>& source,
                                                   const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
-                                                  int32_t intent, int32_t blackPointCompensation) {
+                                                  eRenderingIntent intent,
+                                                  eBlackPointCompensation blackPointCompensation) {
     if (!source || source->isDeviceLink() == bool(destination) || (destination && destination->isDeviceLink()))
         throwError(errBadArguments);
     if (pixelType > eCPTFloatAlpha)
@@ -261,8 +262,9 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
 }
 
 shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcmsProfile>& source,
-                                                           const shared_ptr<CLcmsProfile>& destination, int32_t intent,
-                                                           int32_t blackPointCompensation) {
+                                                           const shared_ptr<CLcmsProfile>& destination,
+                                                           eRenderingIntent intent,
+                                                           eBlackPointCompensation blackPointCompensation) {
     if (!source || !destination || source->isDeviceLink() || destination->isDeviceLink())
         throwError(errBadArguments);
     uint32_t inputs = source->getNumComponents();

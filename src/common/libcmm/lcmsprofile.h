@@ -6,6 +6,7 @@
 #include "controller/edlobject.h"
 #include "controller/text/edlstring.h"
 #include "controller/values/edlvector.h"
+#include "dom/domtypes.h"
 
 #include <span>
 
@@ -27,17 +28,17 @@ public:
     uint32_t getDeviceClass() const { return m_deviceClass; }
     uint8_t getNumComponents() const;
     uint8_t getNumPCSComponents() const; // For a device link, these are its outputs.
-    int32_t getRenderingIntent() const;
+    eRenderingIntent getRenderingIntent() const;
     bool isDeviceLink() const;
     bool isLab() const;
     bool isPCSLab() const;
-    bool isIntentSupported(int32_t intent, bool asInput) const;
+    bool isIntentSupported(eRenderingIntent intent, bool asInput) const;
     void getVersion(uint8_t& major, uint8_t& minor) const;
     CEDLString getDescription() const; // It is empty when the profile has none.
     CEDLVector<CEDLString> getColorantNames() const;
     uint64_t getHash() const { return m_hash; } // The hash covers the profile's data.
 
-    CEDLVector<uint8_t> getPostScriptCSA(int32_t intent) const;
+    CEDLVector<uint8_t> getPostScriptCSA(eRenderingIntent intent) const;
     bool getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const;
 
 protected:
@@ -57,11 +58,12 @@ public:
     // The destination is null when the source is a device link.
     static shared_ptr<CLcmsTransform> create(const shared_ptr<CLcmsProfile>& source,
                                              const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
-                                             int32_t intent, int32_t blackPointCompensation);
+                                             eRenderingIntent intent, eBlackPointCompensation blackPointCompensation);
     // This transform finds the colours that the destination can't show.
     static shared_ptr<CLcmsTransform> createGamutTest(const shared_ptr<CLcmsProfile>& source,
-                                                      const shared_ptr<CLcmsProfile>& destination, int32_t intent,
-                                                      int32_t blackPointCompensation);
+                                                      const shared_ptr<CLcmsProfile>& destination,
+                                                      eRenderingIntent intent,
+                                                      eBlackPointCompensation blackPointCompensation);
     ~CLcmsTransform() override;
 
     // Alpha isn't written.

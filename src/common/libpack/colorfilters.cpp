@@ -190,7 +190,8 @@ private:
     const shared_ptr<IColorManager> m_manager;
     const shared_ptr<IDOMColorSpace> m_sourceSpace;
     const uint8_t m_sourceBits;
-    const int32_t m_intent, m_blackPointCompensation;
+    const eRenderingIntent m_intent;
+    const eBlackPointCompensation m_blackPointCompensation;
     const bool m_naive;
 };
 

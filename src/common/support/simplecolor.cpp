@@ -175,7 +175,8 @@ void naiveConvertSamples(uint32_t count, bool hasAlpha, const shared_ptr<IDOMCol
 }
 
 bool convertIndexedBase(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
-                        const shared_ptr<IDOMColorSpace>& newBase, int32_t intent, int32_t blackPointCompensation) {
+                        const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
+                        eBlackPointCompensation blackPointCompensation) {
     if (!factory || !space || !newBase)
         throwError(errBadArguments);
     auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);

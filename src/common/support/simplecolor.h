@@ -18,6 +18,7 @@ void naiveConvertSamples(uint32_t count, bool hasAlpha, const shared_ptr<IDOMCol
 
 // Gives an Indexed space another base and converts each entry. Returns false when the space isn't Indexed.
 bool convertIndexedBase(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
-                        const shared_ptr<IDOMColorSpace>& newBase, int32_t intent, int32_t blackPointCompensation);
+                        const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
+                        eBlackPointCompensation blackPointCompensation);
 
 } // namespace DIZ

@@ -82,8 +82,8 @@ public:
         m_values[index] = value;
     }
 
-    void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t blackPointCompensation,
-                             IEDLClassFactory* factory) override {
+    void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                             eBlackPointCompensation blackPointCompensation, IEDLClassFactory* factory) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
         if (!reduce()) {
@@ -97,8 +97,8 @@ public:
         m_space = space;
         m_values = converted;
     }
-    bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                   int32_t blackPointCompensation) override {
+    bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                   eBlackPointCompensation blackPointCompensation) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
         CRCObjectSingle<CDOMColor> reduced;

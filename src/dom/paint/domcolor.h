@@ -28,16 +28,16 @@ public:
     virtual float getAlpha() const = 0;
     virtual void setAlpha(float alpha) = 0; // The alpha must be between 0 and 1.
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
-    virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                                     int32_t blackPointCompensation, IEDLClassFactory* factory) = 0;
+    virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                                     eBlackPointCompensation blackPointCompensation, IEDLClassFactory* factory) = 0;
     // Changes the space without converting. The values are kept if the new space has as many components, and reset
     // otherwise.
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool resetValues) = 0;
     virtual float getComponentValue(uint32_t index) const = 0;
     // The value is clamped to the component's range.
     virtual void setComponentValue(uint32_t index, float value) = 0;
-    virtual bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                           int32_t blackPointCompensation) = 0;
+    virtual bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                           eBlackPointCompensation blackPointCompensation) = 0;
 };
 
 } // namespace DIZ

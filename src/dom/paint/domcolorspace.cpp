@@ -50,8 +50,8 @@ bool areEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& 
 }
 
 bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& a,
-                                   const shared_ptr<IDOMColorSpace>& b, int32_t intent,
-                                   int32_t blackPointCompensation) {
+                                   const shared_ptr<IDOMColorSpace>& b, eRenderingIntent intent,
+                                   eBlackPointCompensation blackPointCompensation) {
     if (areEquivalent(factory, a, b, false))
         return true;
     auto manager = IColorManager::create(factory);
@@ -89,7 +89,7 @@ bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<I
     return true;
 }
 
-int32_t intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
     auto manager = dynamicCast<IColorManager>(factory->getSingleton(IColorManager::classID));
     auto effective = manager ? manager->getEffectiveColorSpace(space) : space;
     return effective->getColorSpaceType() == eColorSpaceICCBased ? effective->getRenderingIntent()
@@ -144,7 +144,7 @@ public:
         max = 1;
         return true;
     }
-    int32_t getRenderingIntent() const override {
+    eRenderingIntent getRenderingIntent() const override {
         return kind.isDevice ? intentOfDeviceSpace(this->m_factory, this->self()) : eIntentRelativeColorimetric;
     }
     CEDLString getColorantName(uint8_t index) const override {
@@ -199,7 +199,7 @@ public:
         max = index ? 127 : 100;
         return true;
     }
-    int32_t getRenderingIntent() const override { return m_intent; }
+    eRenderingIntent getRenderingIntent() const override { return m_intent; }
     CEDLString getColorantName(uint8_t index) const override {
         auto names = IColorManager::create(m_factory)->getProfileColorantNames(self());
         if (index >= names.size())
@@ -227,7 +227,7 @@ public:
 private:
     Data m_data;
     uint8_t m_components = 0; // this and the next two are the profile's
-    int32_t m_intent = eIntentRelativeColorimetric;
+    eRenderingIntent m_intent = eIntentRelativeColorimetric;
     bool m_isLab = false;
 };
 
@@ -267,7 +267,7 @@ public:
         max = m_last;
         return true;
     }
-    int32_t getRenderingIntent() const override { return getBaseSpace()->getRenderingIntent(); }
+    eRenderingIntent getRenderingIntent() const override { return getBaseSpace()->getRenderingIntent(); }
     CEDLString getColorantName(uint8_t) const override {
         throwError(errColorantName, "No colorant name for Indexed color space");
     }
@@ -323,7 +323,7 @@ public:
         max = index ? m_data.range[2 * index - 1] : 100;
         return true;
     }
-    int32_t getRenderingIntent() const override { return eIntentRelativeColorimetric; }
+    eRenderingIntent getRenderingIntent() const override { return eIntentRelativeColorimetric; }
     CEDLString getColorantName(uint8_t) const override {
         throwError(errColorantName, "No colorant name for LAB color space");
     }

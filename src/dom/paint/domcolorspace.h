@@ -15,14 +15,14 @@ public:
     virtual bool hasUniformRanges() const = 0;
     // Returns false if the component has no fixed range. Callers then assume 0 to 1.
     virtual bool getComponentRange(uint32_t index, float& min, float& max) const = 0;
-    virtual int32_t getRenderingIntent() const = 0;
+    virtual eRenderingIntent getRenderingIntent() const = 0;
     virtual CEDLString getColorantName(uint8_t index) const = 0;
     // Returns true if the spaces are equal. Unless exactOnly is set, device spaces are also compared by the profiles
     // that are configured for them.
     virtual bool isEquivalent(const shared_ptr<IDOMColorSpace>& other, bool exactOnly) = 0;
     // Returns true for equivalent spaces, and also if converting a grid of samples changes none by more than 1/1024.
-    virtual bool isColorimetricallyEquivalent(const shared_ptr<IDOMColorSpace>& other, int32_t intent,
-                                              int32_t blackPointCompensation) = 0;
+    virtual bool isColorimetricallyEquivalent(const shared_ptr<IDOMColorSpace>& other, eRenderingIntent intent,
+                                              eBlackPointCompensation blackPointCompensation) = 0;
 };
 
 // Compares spaces by their kind and, if they have parameters, by their hash. Throws errBadArguments for null.

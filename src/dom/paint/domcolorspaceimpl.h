@@ -14,8 +14,9 @@ namespace DIZ {
 bool areEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& a, const shared_ptr<IDOMColorSpace>& b,
                    bool exactOnly);
 bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& a,
-                                   const shared_ptr<IDOMColorSpace>& b, int32_t intent, int32_t blackPointCompensation);
-int32_t intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space);
+                                   const shared_ptr<IDOMColorSpace>& b, eRenderingIntent intent,
+                                   eBlackPointCompensation blackPointCompensation);
+eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space);
 
 template<class Interface> class CDOMColorSpaceCommon : public Interface {
 public:
@@ -28,8 +29,8 @@ public:
     bool isEquivalent(const shared_ptr<IDOMColorSpace>& other, bool exactOnly) override {
         return areEquivalent(m_factory, self(), other, exactOnly);
     }
-    bool isColorimetricallyEquivalent(const shared_ptr<IDOMColorSpace>& other, int32_t intent,
-                                      int32_t blackPointCompensation) override {
+    bool isColorimetricallyEquivalent(const shared_ptr<IDOMColorSpace>& other, eRenderingIntent intent,
+                                      eBlackPointCompensation blackPointCompensation) override {
         return areColorimetricallyEquivalent(m_factory, self(), other, intent, blackPointCompensation);
     }
 

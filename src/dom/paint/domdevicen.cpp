@@ -125,7 +125,7 @@ public:
         max = 1;
         return true;
     }
-    int32_t getRenderingIntent() const override {
+    eRenderingIntent getRenderingIntent() const override {
         return m_data.alternateSpace ? m_data.alternateSpace->getRenderingIntent() : eIntentRelativeColorimetric;
     }
     CEDLString getColorantName(uint8_t index) const override { return getColorant(index)->getName(); }

@@ -71,7 +71,8 @@ using eInterpolationMode = IDOMGradientBrush::eInterpolationMode;
 using eSpreadMethod = IDOMGradientBrush::eSpreadMethod;
 
 // How the gradient's own conversions treat colours.
-constexpr int32_t intent = eIntentRelativeColorimetric, compensation = eBPCDefault;
+constexpr eRenderingIntent intent = eIntentRelativeColorimetric;
+constexpr eBlackPointCompensation compensation = eBPCDefault;
 
 shared_ptr<IDOMColorSpace> getInterpolationSpace(IEDLClassFactory* factory, eInterpolationMode mode) {
     if (mode == IDOMGradientBrush::eSRgbLinear)
@@ -87,7 +88,8 @@ shared_ptr<IDOMColorSpace> getSpace(const IDOMGradientStop& stop, const char* co
 }
 
 shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
-                                    const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t compensation) {
+                                    const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                                    eBlackPointCompensation compensation) {
     shared_ptr<IDOMColor> copy = cloneObject(color, factory);
     copy->convertToColorSpace(space, intent, compensation, factory);
     return copy;
@@ -131,7 +133,7 @@ bool areNormal(const Stops& stops) {
 }
 
 Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space,
-                eInterpolationMode mode, int32_t intent, int32_t compensation) {
+                eInterpolationMode mode, eRenderingIntent intent, eBlackPointCompensation compensation) {
     // Colours are converted in copies: other brushes and threads may hold these.
     std::deque<shared_ptr<IDOMGradientStop>> list;
     for (const shared_ptr<IDOMGradientStop>& stop : stops) {
@@ -308,8 +310,8 @@ public:
         CEDLLock lock(this->m_lock);
         this->m_data.stops.push_back(stop);
     }
-    void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                        int32_t compensation) override {
+    void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                        eBlackPointCompensation compensation) override {
         requireFactory(factory);
         CEDLLock lock(this->m_lock);
         Stops stops = getStops();

@@ -36,8 +36,8 @@ public:
     virtual void addStop(const shared_ptr<IDOMGradientStop>& stop) = 0;
     // Sorts the stops, converts them to one colour space, and makes them run from exactly 0 to exactly 1. A null space
     // stands for that of the first stop. Stops and colours that others may hold are replaced, not changed.
-    virtual void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                                int32_t blackPointCompensation) = 0;
+    virtual void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                eRenderingIntent intent, eBlackPointCompensation blackPointCompensation) = 0;
 };
 
 class IDOMLinearGradientBrush : public IDOMGradientBrush {

@@ -76,13 +76,13 @@ TEST_F(GradientTest, stopsAreNormalised) {
     };
     for (const auto& c : cases) {
         auto brush = makeLinear(c.stops);
-        brush->normalizeStops(factory, nullptr, 1, 0);
+        brush->normalizeStops(factory, nullptr, eIntentRelativeColorimetric, eBPCDefault);
         EXPECT_EQ(textOf(*brush), c.normal);
     }
     // Who else holds a stop sees no change.
     auto brush = makeLinear({{0, 0}, {1, 1}});
     auto stop = brush->getStops()[1];
-    brush->normalizeStops(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0);
+    brush->normalizeStops(factory, IDOMColorSpaceDeviceGray::create(factory), eIntentRelativeColorimetric, eBPCDefault);
     EXPECT_EQ(brush->getStops()[1]->getColor()->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceGray);
     EXPECT_EQ(stop->getColor()->getColorSpace()->getColorSpaceType(), eColorSpacesRGB);
     EXPECT_EQ(errorOf([&] { brush->setStops({}); }), 16);
@@ -203,7 +203,8 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     brush->setBBox({0, 0, 5, 5});
     EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255)->getBrushType(), eVisualBrush);
 
-    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 0);
+    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                               eBPCDefault);
     CEDLVector<float> values(3);
     brush->getFunction()->evaluate({1}, values);
     EXPECT_NEAR(values[0], 1, 1e-3); // the ends keep their colours
@@ -243,7 +244,8 @@ TEST_F(GradientTest, meshesAreUnpackedAndPacked) {
             ASSERT_EQ(read[i].colors.size(), entries[i].colors.size());
             EXPECT_NEAR(read[i].colors.back()[0], entries[i].colors.back()[0], 1e-3);
         }
-        brush->convertToColorSpace(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0);
+        brush->convertToColorSpace(factory, IDOMColorSpaceDeviceGray::create(factory), eIntentRelativeColorimetric,
+                                   eBPCDefault);
         EXPECT_EQ(brush->getMeshEntries()[0].colors[0].size(), 1u);
         EXPECT_EQ(brush->getDecode().size(), 6u);
 

@@ -200,8 +200,8 @@ public:
         changed();
     }
 
-    void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                             int32_t compensation) override {
+    void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                             eRenderingIntent intent, eBlackPointCompensation compensation) override {
         checkTarget(factory, space);
         CEDLLock lock(m_lock);
         Data data = m_data;

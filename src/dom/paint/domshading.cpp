@@ -37,8 +37,8 @@ static void appendQuantized(const std::vector<float>& colors, IDOMSampledFunctio
 
 shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
                                           const shared_ptr<IDOMColorSpace>& sourceSpace,
-                                          const shared_ptr<IDOMColorSpace>& target, int32_t intent,
-                                          int32_t blackPointCompensation) {
+                                          const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                          eBlackPointCompensation blackPointCompensation) {
     constexpr uint32_t samples = 256, mostComponents = 32;
     uint32_t inputs = function.getNumInputs();
     if (inputs != 1 && inputs != 2)
@@ -241,8 +241,8 @@ public:
         if (!space || space->getColorSpaceType() == eColorSpaceIndexed)
             throwError(errBadBrush, texts().indexed);
     }
-    void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                             int32_t compensation) override {
+    void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                             eRenderingIntent intent, eBlackPointCompensation compensation) override {
         this->checkTarget(factory, space);
         CEDLLock lock(this->m_lock);
         auto function = resampleFunction(factory, *getFunction(), getColorSpace(), space, intent, compensation);

@@ -25,8 +25,8 @@ public:
     virtual void setBBox(const CDOMBox& box) = 0;
     virtual shared_ptr<IDOMColor> getBackground() const = 0;
     virtual void setBackground(const shared_ptr<IDOMColor>& color) = 0;
-    virtual void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
-                                     int32_t blackPointCompensation) = 0;
+    virtual void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                     eRenderingIntent intent, eBlackPointCompensation blackPointCompensation) = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space) = 0;
     // A mesh in an Indexed space changes to its base space. The other shadings can't have such a space, and throw

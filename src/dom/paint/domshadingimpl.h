@@ -12,8 +12,8 @@ namespace DIZ {
 // Returns a sampled function that gives the function's colours in the target space. The function has one or two inputs.
 shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
                                           const shared_ptr<IDOMColorSpace>& source,
-                                          const shared_ptr<IDOMColorSpace>& target, int32_t intent,
-                                          int32_t blackPointCompensation);
+                                          const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                          eBlackPointCompensation blackPointCompensation);
 
 // Gives the component's range, which is 0 to 1 if the space has none of its own.
 inline void getComponentRange(const IDOMColorSpace& space, uint32_t index, float& min, float& max) {
@@ -68,7 +68,7 @@ protected:
     }
     // Returns a converted copy of the background, or null if there is none.
     shared_ptr<IDOMColor> convertBackground(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                            int32_t intent, int32_t compensation) const {
+                                            eRenderingIntent intent, eBlackPointCompensation compensation) const {
         if (!this->m_data.background)
             return nullptr;
         auto color = cloneObject(*this->m_data.background, factory);

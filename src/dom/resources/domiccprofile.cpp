@@ -19,7 +19,7 @@ public:
     uint32_t getDeviceClass() override { return open()->getDeviceClass(); }
     uint32_t getColorSpaceSignature() override { return open()->getColorSpace(); }
     uint32_t getPCS() override { return open()->getPCS(); }
-    bool isIntentSupported(int32_t intent, int32_t direction) override {
+    bool isIntentSupported(eRenderingIntent intent, int32_t direction) override {
         return open()->isIntentSupported(intent, direction);
     }
     CEDLString getDescription() override { return open()->getDescription(); }

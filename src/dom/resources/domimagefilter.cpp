@@ -182,7 +182,8 @@ shared_ptr<IDOMImageFilter> IDOMImageDeviceNToBaseFilter::create(IEDLClassFactor
 }
 shared_ptr<IDOMImageFilter> IDOMImageColorConverterFilter::create(IEDLClassFactory* factory,
                                                                   const shared_ptr<IDOMColorSpace>& space,
-                                                                  int32_t intent, int32_t blackPointCompensation,
+                                                                  eRenderingIntent intent,
+                                                                  eBlackPointCompensation blackPointCompensation,
                                                                   bool naive) {
     if (blackPointCompensation < eBPCDefault || blackPointCompensation > eBPCOff)
         throwError(errBadArguments);

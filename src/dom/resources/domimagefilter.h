@@ -95,12 +95,13 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         shared_ptr<IDOMColorSpace> space;
-        int32_t intent = eIntentPerceptual;
-        int32_t blackPointCompensation = eBPCDefault;
+        eRenderingIntent intent = eIntentPerceptual;
+        eBlackPointCompensation blackPointCompensation = eBPCDefault;
         bool naive = false;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                              int32_t intent, int32_t blackPointCompensation, bool naive = false);
+                                              eRenderingIntent intent, eBlackPointCompensation blackPointCompensation,
+                                              bool naive = false);
 };
 
 // Merges spot colours into the process colours.
@@ -114,8 +115,8 @@ public:
         CProcessConversion& operator=(CProcessConversion&&) noexcept;
         ~CProcessConversion();
         shared_ptr<IDOMColorSpace> space;
-        int32_t intent = eIntentPerceptual;
-        int32_t blackPointCompensation = eBPCDefault;
+        eRenderingIntent intent = eIntentPerceptual;
+        eBlackPointCompensation blackPointCompensation = eBPCDefault;
     };
     using Conversions = CEDLVector<CProcessConversion>;
     using Colorants = CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo>;

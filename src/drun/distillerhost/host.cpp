@@ -38,7 +38,7 @@ void copyData(IInputStream& source, rip::dist_spool& target) {
         reportLoss(lossStreamCutShort);
 }
 
-// Of a number tree's keys and values. Readers stumble over an entry for what has not been written.
+// The array has a number tree's keys and values. Readers stumble over an entry for what has not been written.
 void dropEmptyPairs(dist_array& pairs) {
     dist_array kept;
     for (size_t i = 0; i + 1 < pairs.size(); i += 2) {

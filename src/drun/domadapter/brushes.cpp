@@ -64,18 +64,18 @@ CPainter::CColorManagement CPainter::colorManagementOf(const IDOMPathNode& path)
     return {path.getRenderingIntent(), path.getBlackPointCompensation(), asText.getBool()};
 }
 
-int32_t CPainter::intentOf(const CColorManagement& management, const IDOMColorSpace* space) {
-    int32_t intent = management.intent;
+eRenderingIntent CPainter::intentOf(const CColorManagement& management, const IDOMColorSpace* space) {
+    eRenderingIntent intent = management.intent;
     if (intent == eIntentNone)
         intent = space ? space->getRenderingIntent() : eIntentRelativeColorimetric;
-    return intent < 0 || intent > eIntentAbsoluteColorimetric ? int32_t{eIntentRelativeColorimetric} : intent;
+    return intent < 0 || intent > eIntentAbsoluteColorimetric ? eIntentRelativeColorimetric : intent;
 }
 
 void CPainter::setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space) {
     static constexpr ps_value intents[] = {"Perceptual"_n, "RelativeColorimetric"_n, "Saturation"_n,
                                            "AbsoluteColorimetric"_n};
     static constexpr ps_value modes[] = {"Default"_n, "ON"_n, "OFF"_n};
-    int32_t compensation = management.blackPointCompensation;
+    eBlackPointCompensation compensation = management.blackPointCompensation;
     if (compensation <= eBPCDefault || compensation > eBPCOff)
         compensation = m_defaultCompensation;
     state().rendering_intent = intents[intentOf(management, space)];

@@ -6,6 +6,7 @@
 #include "dom/resources/domsfnt.h"
 #include "rip/fonts/cmap.h"
 
+#include <algorithm>
 #include <array>
 
 namespace DIZ::domadapter {
@@ -57,8 +58,11 @@ std::optional<CCIDInfo> makeCIDSystemInfo(rip::rip_context* ctx, IDOMFontOpenTyp
         const std::array code{uint8_t(character >> 8), uint8_t(character)};
         const auto add = [&](const rip::code_map& map, uint16_t form) {
             const uint32_t cid = map.next(code).cid;
-            if (cid && cid <= UINT16_MAX && form && !taken[cid] && info.cids.try_emplace(form, uint16_t(cid)).second)
-                taken[cid] = true;
+            if (!cid || cid > UINT16_MAX || !form || taken[cid])
+                return;
+            taken[cid] = true;
+            uint16_t& known = info.cids[form];
+            known = std::max(known, uint16_t(cid));
         };
         if (character > UINT16_MAX)
             break;

@@ -404,6 +404,35 @@ TEST_F(DOMAdapterTest, paintsText) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
+    const auto loadFont = [&] {
+        return IDOMFontOpenType::create(
+            factory, IInputStream::createFromFile(
+                         factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    };
+    const shared_ptr<IDOMFont> common = loadFont();
+    const auto drawWith = [&](const std::vector<shared_ptr<IDOMFont>>& fonts) {
+        auto page = IDOMFixedPage::create(factory, 4, 4);
+        for (const shared_ptr<IDOMFont>& font : fonts)
+            page->appendChild(IDOMGlyphs::create(factory, u"i", 4, Point{0, 4}, rgb(0, 0, 0), font));
+        render(page);
+    };
+    for (int i = 0; i < 50; ++i)
+        drawWith({common, loadFont()});
+    EXPECT_LT(m_page.fonts.size(), 20U);
+    EXPECT_TRUE(m_page.fonts.contains({common.get(), 0}));
+
+    // The next band of a page needs all the fonts of the one before.
+    std::vector<shared_ptr<IDOMFont>> many(40);
+    std::ranges::generate(many, loadFont);
+    drawWith(many);
+    drawWith({common});
+    for (const shared_ptr<IDOMFont>& font : many)
+        EXPECT_TRUE(m_page.fonts.contains({font.get(), 0}));
+    drawWith({common});
+    EXPECT_LT(m_page.fonts.size(), 20U);
+}
+
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     auto page = IDOMFixedPage::create(factory, 8, 40);
     const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1,

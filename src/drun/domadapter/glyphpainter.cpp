@@ -102,20 +102,24 @@ shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, cons
 
 } // namespace
 
-// The engine's font for a face, kept for the job. Without a face: the one for all bitmap glyphs.
+// Returns the engine's font for a face, or without a face the one for all bitmap glyphs. It is kept for what is drawn
+// next.
 font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
     constexpr size_t mostFonts = 1000, mostMaskBytes = 8 << 20;
     auto& fonts = m_page.fonts;
     const auto known = fonts.find({font.get(), face});
     const bool isKnown = known != fonts.end();
-    if (isKnown && (font || masksOf(known->second.record).getByteCount() < mostMaskBytes))
+    if (isKnown && (font || masksOf(known->second.record).getByteCount() < mostMaskBytes)) {
+        known->second.lastDrawing = m_page.drawingsBegun;
         return known->second.record;
+    }
     if (isKnown || fonts.size() > mostFonts)
         releaseFonts(m_ctx);
     font_record* record = font_record_new(m_ctx, font_type::truetype);
     if (!record)
         throw CEngineFailure{rip_status::VMerror};
-    fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face}, CEngineFont{font, record});
+    fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face},
+                  CEngineFont{font, record, m_page.drawingsBegun});
     if (font)
         record->program = new CDOMGlyphProgram(m_page.factory, font, face);
     else
@@ -316,11 +320,32 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
 
 } // namespace DIZ::domadapter
 
+static void releaseFont(rip::rip_context* ctx, const DIZ::CEngineFont& font) {
+    // Sizes of it may be cached for longer; they must not keep the page model alive.
+    program_release(std::exchange(font.record->program, nullptr));
+    ps_unref(ctx, font.record);
+}
+
 void DIZ::releaseFonts(rip::rip_context* ctx) {
     if (CPageContext* page = getPageContext(ctx))
-        for (const auto& [key, font] : std::exchange(page->fonts, {})) {
-            // Sizes of it may be cached for longer; they must not keep the page model alive.
-            program_release(std::exchange(font.record->program, nullptr));
-            ps_unref(ctx, font.record);
-        }
+        for (const auto& [key, font] : std::exchange(page->fonts, {}))
+            releaseFont(ctx, font);
+}
+
+void DIZ::releaseIdleFonts(rip::rip_context* ctx) {
+    constexpr size_t mostIdleFonts = 16;
+    CPageContext& page = *getPageContext(ctx);
+    if (page.fonts.size() <= mostIdleFonts)
+        return;
+    std::vector<uint64_t> drawings;
+    for (const auto& [key, font] : page.fonts)
+        drawings.push_back(font.lastDrawing);
+    std::ranges::nth_element(drawings, drawings.begin() + mostIdleFonts, std::greater());
+    const uint64_t tooOld = std::min(drawings[mostIdleFonts], page.drawingsBegun - 1);
+    std::erase_if(page.fonts, [&](const auto& entry) {
+        const bool idle = entry.second.lastDrawing <= tooOld;
+        if (idle)
+            releaseFont(ctx, entry.second);
+        return idle;
+    });
 }

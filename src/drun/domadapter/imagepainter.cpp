@@ -128,7 +128,7 @@ private:
 class CSampleWriter {
 public:
     // Indexed images are drawn as images in their base space, and those with unusual component counts RGB images.
-    CSampleWriter(CPageContext& page, const shared_ptr<IDOMColorSpace>& space, int32_t bits, int32_t intent)
+    CSampleWriter(CPageContext& page, const shared_ptr<IDOMColorSpace>& space, int32_t bits, eRenderingIntent intent)
         : m_space(space), m_source(space), m_bits(bits), m_components(space->getNumComponents()), m_intent(intent) {
         if (space->getColorSpaceType() == eColorSpaceIndexed && page.output && bits <= 8) {
             keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*space));
@@ -245,7 +245,7 @@ private:
     shared_ptr<IDOMColorSpace> m_space, m_source;
     int32_t m_bits;
     size_t m_components;
-    int32_t m_intent;
+    eRenderingIntent m_intent;
     std::vector<uint8_t> m_table, m_converted;
     std::vector<float> m_ranges;
     shared_ptr<IColorManager> m_manager;

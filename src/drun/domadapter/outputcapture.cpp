@@ -92,7 +92,7 @@ CPaintTask CPainter::endCapture(bool place) {
     co_await engine(gs_restore_to(m_ctx, nullptr, saved_kind::recording));
     // The stream around the form has kept its own.
     m_page.sentTransparency.reserved = 0xFF;
-    m_page.blackPointCompensation = -1;
+    m_page.blackPointCompensation = eBPCNone;
     if (place)
         placeCapture(capture.form, capture.toDevice);
 }

@@ -37,7 +37,7 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     m_page.knockout = group && group->getKnockout();
     m_page.softMaskDepth = 0;
-    m_page.blackPointCompensation = -1;
+    m_page.blackPointCompensation = eBPCNone;
     // Where the format has no transparency, the page was flattened before it came here.
     m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own

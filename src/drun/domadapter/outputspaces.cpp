@@ -21,8 +21,8 @@ std::string carrierFor(uint8_t components) {
 
 // A profile may bring such a text itself, but that would be a program of the document's for the engine to run.
 std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space) {
-    const int32_t intent =
-        std::clamp<int32_t>(manager.getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
+    const eRenderingIntent intent =
+        std::clamp(manager.getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
     const CEDLVector<uint8_t> text = manager.getPostScriptCSA(space, intent);
     // Little CMS 2.14 uses these for the curves of a profile, but doesn't define those that are straight.
     return "[/lcms2gammaproc /lcms2gammaproc0 /lcms2gammaproc1 /lcms2gammaproc2 /lcms2gammaproc3] { {} def } forall " +

@@ -31,6 +31,7 @@ struct CEngineColorSpace {
 struct CEngineFont {
     shared_ptr<IDOMFont> font;
     rip::font_record* record; // The record is counted.
+    uint64_t lastDrawing;     // This drawing was the last to use it (CPageContext::drawingsBegun).
 };
 
 // The view tells how a page lies in the picture that is made of it. Lengths are in pixels.
@@ -78,11 +79,12 @@ struct CPageContext : rip::dom_globals {
     int32_t softMaskDepth = 0, lastSoftMask = 0;
     bool knockout = false; // True if the innermost group is a knockout group.
     bool pageHasTransparency = false;
-    // The devices were last told this setting; -1 means that it is unknown.
-    int32_t blackPointCompensation = -1;
+    // The devices were last told this setting; eBPCNone means that it is unknown.
+    eBlackPointCompensation blackPointCompensation = eBPCNone;
     shared_ptr<IDOMColorSpace> blendingSpace;
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
+    uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
     // The patterns are counted, and known by what they were made of.
     std::unordered_map<std::string, rip::ps_value> patterns;
     // The procedures are counted.
@@ -96,6 +98,8 @@ inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static
 // Defines the operators that the procedures for pages call. It is needed once for each start of an instance.
 rip::rip_status registerDOMOperators(rip::rip_context* ctx);
 
+// Releases fonts that a new drawing is unlikely to need: all but those of the drawing before and a few others.
+void releaseIdleFonts(rip::rip_context* ctx);
 // Releases the engine's fonts. Call it when a job ends, while ctx->dom is still there.
 void releaseFonts(rip::rip_context* ctx);
 // Does the same for a job that writes, and releases all that was kept from page to page.

@@ -52,12 +52,14 @@ CPainter::CPainter(rip_context* ctx, CPageContext& page)
       m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
+    releaseIdleFonts(m_ctx);
+    ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.knockout = knockout;
     m_page.softMaskDepth = 0;
-    m_page.blackPointCompensation = -1;
+    m_page.blackPointCompensation = eBPCNone;
     m_page.pageHasTransparency =
         m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page);
 

@@ -47,7 +47,8 @@ private:
     enum class eBrushUse { paint, nothing };
     // These are the colour settings of a node.
     struct CColorManagement {
-        int32_t intent = eIntentNone, blackPointCompensation = eBPCNone;
+        eRenderingIntent intent = eIntentNone;
+        eBlackPointCompensation blackPointCompensation = eBPCNone;
         bool asText = false;
     };
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
@@ -175,7 +176,7 @@ private:
     void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
                    const CColorManagement& management) const;
     // The intent of a node, or else of the space that it paints with.
-    static int32_t intentOf(const CColorManagement& management, const IDOMColorSpace* space);
+    static eRenderingIntent intentOf(const CColorManagement& management, const IDOMColorSpace* space);
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
     // ----- colour spaces (colorspaces.cpp), kept for the page
@@ -222,7 +223,7 @@ private:
 
     rip_context* m_ctx;
     CPageContext& m_page;
-    int32_t m_defaultCompensation;
+    eBlackPointCompensation m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.

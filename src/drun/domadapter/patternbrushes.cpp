@@ -299,7 +299,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             co_await setPattern(pattern.dict, matrix, &made);
         }
         if (m_page.output) // each stream has its own
-            m_page.blackPointCompensation = -1;
+            m_page.blackPointCompensation = eBPCNone;
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;

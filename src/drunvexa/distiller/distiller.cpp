@@ -67,7 +67,7 @@ public:
         if (!m_skipEpsPreview)
             job = IInputStream::createEpsPreviewStream(root.get(), job, !m_stopAtUEL);
         if (m_stopAtUEL && !m_skipEpsPreview)
-            job->open(); // the next filter expects that of its source
+            job->open(); // The next filter expects that of its source.
         if (m_stopAtUEL)
             job = IInputStream::createUelFilter(root.get(), job);
         lock.unlock();
@@ -230,7 +230,7 @@ private:
     }
     bool hasFoldersLocked() const { return !m_settings.fontDevice.empty() || !m_settings.resourceDevice.empty(); }
 
-    std::recursive_mutex m_lock; // guards all; setParameter calls the setters
+    std::recursive_mutex m_lock; // It guards all members. setParameter calls the setters while it holds it.
     shared_ptr<CDrunVexa> m_root;
     DistillerSettings m_settings;
     bool m_stopAtUEL = false, m_skipEpsPreview = false;

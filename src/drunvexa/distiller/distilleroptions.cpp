@@ -20,7 +20,7 @@ struct COption {
     const CEDLString& key;
     const CEDLString& value;
 
-    // False: the key is none of these.
+    // Answers false when the key is none of these.
     template<class Value, class Parse> bool offer(Parse parse, Setters<Value> setters) const {
         for (const auto& [name, setter] : setters) {
             if (name == key) {

@@ -18,7 +18,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Null when the job has no pages. Whatever is wrong with it is told by the run that counts.
+// Answers null when the job has no pages. Whatever is wrong with it is told by the run that counts.
 shared_ptr<IDocument> distillDraft(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
                                    const DistillerSettings& settings) {
     const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();

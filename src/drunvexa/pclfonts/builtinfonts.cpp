@@ -2,10 +2,12 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/resources/domfontopentype.h"
 #include "platform/embed.h"
 #include "platform/paths.h"
 
+#include <cstdio>
 #include <mutex>
 
 EMBED_FILE(printerFaces, "faces.bin")
@@ -60,6 +62,16 @@ shared_ptr<IInputStream> findBuiltInPclFontByName(IEDLClassFactory* factory, std
         throwError(errFontNotFound);
     const CEDLString& bytes = getFaceBytes(factory, row->file);
     return IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), false, false);
+}
+
+void reportMissingCharacter(uint16_t character) {
+    constexpr CLossKind lostCharacter{"character is missing from the built-in font that was chosen for it",
+                                      "characters are missing from the built-in fonts that were chosen for them"};
+    if (toTextCharacter(character) == U' ')
+        return;
+    char name[16];
+    std::snprintf(name, sizeof name, "U+%04X", unsigned(character));
+    reportLoss(lostCharacter, name);
 }
 
 static shared_ptr<IDOMFontOpenType> makeFont(IEDLClassFactory* factory, const CBuiltInFontRow& row) {

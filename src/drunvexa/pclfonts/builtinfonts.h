@@ -37,6 +37,9 @@ const CBuiltInFontRow* findBuiltInFontRow(std::string_view name);
 // Returns the font file, which has TrueType or CFF outlines. Throws errFontNotFound for an unknown name.
 shared_ptr<DIZ::IInputStream> findBuiltInPclFontByName(DIZ::IEDLClassFactory* factory, std::string_view name);
 
+// Tells the loss of a character that the job has asked for by its Unicode value. Control codes and spaces are no loss.
+void reportMissingCharacter(uint16_t character);
+
 // This is the opened font of a row. It isn't thread-safe.
 class CBuiltInFace {
 public:

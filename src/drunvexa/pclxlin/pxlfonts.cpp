@@ -22,7 +22,10 @@ public:
         return m_face.getRow().symbolSet == symbolSetSymbol ? symbolSetSymbol : symbolSetUnicode;
     }
     std::optional<CPxlGlyph> mapCharacter(uint16_t code, bool) override {
-        const CBuiltInFace::CGlyph& glyph = m_face.findGlyph(m_face.findGlyph(code).index ? code : ' ');
+        const bool isMissing = m_face.findGlyph(code).index == 0;
+        if (isMissing && getSymbolSet() == symbolSetUnicode)
+            reportMissingCharacter(code);
+        const CBuiltInFace::CGlyph& glyph = m_face.findGlyph(isMissing ? ' ' : code);
         return glyph.index ? std::optional(CPxlGlyph{glyph.index, glyph.character}) : std::nullopt;
     }
     shared_ptr<IDOMFont> getDOMFont() override { return m_face.getDOMFont(); }
@@ -40,7 +43,10 @@ public:
     int32_t getSymbolSet() const override { return symbolSetUnicode; }
     std::optional<double> getResolution() const override { return linePrinterResolution; }
     std::optional<CPxlGlyph> mapCharacter(uint16_t code, bool) override {
-        return m_glyphs.findGlyph(code) ? CPxlGlyph{code, code} : CPxlGlyph{};
+        if (m_glyphs.findGlyph(code))
+            return CPxlGlyph{code, code};
+        reportMissingCharacter(code);
+        return CPxlGlyph{};
     }
     shared_ptr<IDOMFont> getDOMFont() override { return m_glyphs.getDOMFont(); }
 

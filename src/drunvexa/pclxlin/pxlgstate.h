@@ -67,6 +67,7 @@ struct CPxlRenderSettings {
     CByObjectType colorTreatment{1, 1, 1};
     CByObjectType colorTrapping{2, 2, 2};
     CByObjectType neutralAxis{0, 0, 1};
+    bool operator==(const CPxlRenderSettings&) const = default;
 };
 
 struct CPxlGraphicsState {

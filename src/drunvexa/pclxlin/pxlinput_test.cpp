@@ -5,6 +5,7 @@
 
 #include "controller/losses.h"
 #include "controller/streams/teststreams.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 
@@ -130,11 +131,38 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
          pattern(3, 0, rgb(red) + rgb(green) + rgb(blue)) +
              op(ePOSetBrushSource, s16(PatternSelectID, 3) + xy(PatternOrigin, 1, 0)) + all,
          "brgbr/brgbr"},
+        {"a pattern moves with the user space of scan lines, and not of paths",
+         pattern(3, 0, rgb(red) + rgb(green) + rgb(blue)) + op(ePOSetBrushSource, s16(PatternSelectID, 3)) +
+             op(ePOSetPageOrigin, xy(PageOrigin, 1, 0)) + op(ePOBeginScan) +
+             op(ePOScanLineRel, "", bytes({3, 0, 0, 0, 0, 1, 0, 0, 0, 3})) + op(ePOEndScan) + fill(0, 1, 3, 2),
+         ".rgb./.gbr."},
         {"user streams",
          userStream("a", fill(0, 0, 1, 1) + op(ePOSetPageOrigin, xy(PageOrigin, 2, 0))) +
              userStream("b", execute("a") + execute("a")) + execute("b") + execute("a"),
          "#.#.#.."},
     });
+}
+
+// Drivers write gradients like this. A page of a million marks would take gigabytes.
+TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
+    constexpr int side = 90;
+    constexpr std::string_view colours = "#rgybmc.";
+    std::string marks = brush(white) + fill(0, 0, 1, 1), expected;
+    for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+            const int colour = (x + 3 * y) % 8;
+            marks += brush(colour) + fill(x, y, x + 1, y + 1);
+            expected += x > 1 || y > 0 ? colours[size_t(colour)] : 'm';
+        }
+        expected += y + 1 < side ? "/" : "";
+    }
+    marks += brush(red | blue) + fill(0, 0, 2, 1);
+    const shared_ptr<IDOMFixedPage> content = pagesOf(session(page(noPen + marks))).at(0);
+    EXPECT_EQ(describe(render(content), side, side), expected);
+    uint32_t count = 0;
+    for (const IDOMNode* node = content->firstChild(); node; node = node->nextSibling())
+        ++count;
+    EXPECT_LT(count, 10u);
 }
 
 TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
@@ -151,6 +179,11 @@ TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
         {pen + op(ePOSetLineCap, u8(LineCapStyle, 2)) + line, 700},
         {pen + op(ePOSetLineCap, u8(LineCapStyle, 3)) + line, 650},
         {pen + op(ePOSetLineDash, array(LineDashStyle, bytes({20, 5})) + u8(DashOffset, 10)) + line, 500},
+        // The offset doesn't outlive its dashes.
+        {pen + op(ePOSetLineDash, array(LineDashStyle, bytes({30, 60})) + u8(DashOffset, 30)) +
+             op(ePOSetLineDash, array(LineDashStyle, bytes({30, 60}))) + line,
+         300},
+        {pen + op(ePOSetLineCap, u8(LineCapStyle, 1)) + at(50, 50) + op(ePOCloseSubPath) + op(ePOPaintPath), 25 * pi},
         {op(ePOEllipse, box(10, 30, 90, 70)), 800 * pi},
         {op(ePOPie, quarter), 400 * pi},
         {op(ePOChord, quarter), 400 * pi - 800},
@@ -390,6 +423,16 @@ TEST_F(PxlInput, errorsNameTheirCause) {
     EXPECT_TRUE(cut->getDocument(0)->getPage(0)->getContent());
     cut->getDocument(0)->getNumPages();
     EXPECT_NE(errorOf([&] { cut->throwInputError(); }), 0);
+}
+
+TEST_F(PxlInput, missingCharactersAreToldAsALoss) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string kanji = "\xC9\xC1" + word(2) + word('A') + word(0x4E00) + named(TextData);
+    constexpr int unicode = 590;
+    pagesOf(session(page(font("Arial", 9, unicode) + at(0, 9) + op(ePOText, kanji))));
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 character is missing from the built-in font that was "
+                                                          "chosen for it (U+4E00)"});
 }
 
 TEST_F(PxlInput, commandsForAnotherLanguageAreToldAsALoss) {

@@ -5,6 +5,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
+#include "dom/paint/domcolor.h"
 
 using namespace DIZ;
 
@@ -35,6 +36,28 @@ CRopMode getRopMode(const CPxlGraphicsState& state, ePxlObjectType type) {
 
 bool paintsShapesPlainly(const CRopMode& mode) {
     return !mode.paintTransparent && (mode.code == ropCopyPaint || mode.code == ropSourceOrPaint);
+}
+
+// Returns nothing for a rectangle that is too large, or whose pixels would not all be the user's units in one colour.
+std::optional<CPxlMosaic::CTile> makeTile(const CPxlGraphicsState& state, const Rect& rectangle) {
+    constexpr double longestSide = 64, farthestUnit = 1 << 20;
+    if (state.pen || !paintsShapesPlainly(getRopMode(state, ePxlVector)) ||
+        state.brush->getBrushType() != eSolidColorBrush)
+        return std::nullopt;
+    const double sides[] = {rectangle.x, rectangle.y, rectangle.x + rectangle.width, rectangle.y + rectangle.height};
+    const bool isWhole = std::ranges::all_of(
+        sides, [](double side) { return std::abs(side) < farthestUnit && side == std::trunc(side); });
+    if (!isWhole || rectangle.width > longestSide || rectangle.height > longestSide || rectangle.isEmpty())
+        return std::nullopt;
+    const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*state.brush).getColor();
+    const eColorSpaceType space = color->getColorSpace()->getColorSpaceType();
+    if (space != eColorSpaceDeviceGray && space != eColorSpaceDeviceRGB)
+        return std::nullopt;
+    CPxlMosaic::CTile tile{int32_t(sides[0]), int32_t(sides[1]), int32_t(sides[2]), int32_t(sides[3]), {}};
+    for (uint32_t i = 0; i < tile.rgb.size(); ++i)
+        tile.rgb[i] =
+            uint8_t(std::lround(color->getComponentValue(space == eColorSpaceDeviceGray ? 0 : i) * UINT8_MAX));
+    return tile;
 }
 
 bool appliesToStrokes(uint8_t code) {
@@ -71,6 +94,61 @@ IDOMNode& CPxlPaintTarget::getPaintTarget(const CPxlGraphicsState& state) {
     return *target;
 }
 
+const shared_ptr<IDOMFixedPage>& CPxlPaintTarget::getPage() {
+    finishMosaic();
+    return m_page;
+}
+
+void CPxlPaintTarget::beginMark() {
+    finishMosaic();
+    ++m_markCount;
+}
+
+bool CPxlPaintTarget::addToMosaic(const CPxlGraphicsState& state, const Rect& rectangle) {
+    // A drawing of fewer tiny rectangles stays a drawing.
+    constexpr size_t longRow = 4096;
+    const std::optional<CPxlMosaic::CTile> tile = makeTile(state, rectangle);
+    if (!tile)
+        return false;
+    const bool rowGoesOn = m_markCount == m_markCountOfRow && state.ctm == m_rowState.ctm &&
+                           state.clip == m_rowState.clip && state.render == m_rowState.render;
+    if (rowGoesOn && !m_mosaic.isEmpty() && m_mosaic.add(*tile))
+        return true;
+    if (!rowGoesOn || !m_mosaic.isEmpty()) {
+        finishMosaic();
+        m_rowState = state;
+        m_row.clear();
+    }
+    m_row.push_back(*tile);
+    if (m_row.size() == longRow && moveRowToMosaic()) {
+        m_markCountOfRow = m_markCount;
+        return true;
+    }
+    m_markCountOfRow = m_markCount + 1;
+    return false;
+}
+
+// The last tile of the row isn't on the page yet.
+bool CPxlPaintTarget::moveRowToMosaic() {
+    const std::vector<CPxlMosaic::CTile> row = std::exchange(m_row, {});
+    if (!std::ranges::all_of(row, [this](const CPxlMosaic::CTile& tile) { return m_mosaic.add(tile); })) {
+        m_mosaic = {};
+        return false;
+    }
+    IDOMNode& target = getPaintTarget(m_rowState);
+    for (size_t i = 1; i < row.size(); ++i)
+        target.extractChild(target.getLastChild());
+    return true;
+}
+
+void CPxlPaintTarget::finishMosaic() {
+    if (m_mosaic.isEmpty())
+        return;
+    const shared_ptr<IDOMPathNode> picture = m_mosaic.finish(m_root, m_rowState.ctm);
+    applyRenderSettings(*picture, m_rowState.render, ePxlVector);
+    getPaintTarget(m_rowState).appendChild(picture);
+}
+
 shared_ptr<IDOMNode> CPxlPaintTarget::applyRopToPath(const CRopMode& mode, const shared_ptr<IDOMPathNode>& path) {
     if (paintsShapesPlainly(mode))
         return path;
@@ -89,11 +167,13 @@ shared_ptr<IDOMNode> CPxlPaintTarget::applyRopToPath(const CRopMode& mode, const
 }
 
 void CPxlPaintTarget::addPath(const CPxlGraphicsState& state, const shared_ptr<IDOMPathNode>& path) {
+    beginMark();
     applyRenderSettings(*path, state.render, ePxlVector);
     getPaintTarget(state).appendChild(applyRopToPath(getRopMode(state, ePxlVector), path));
 }
 
 void CPxlPaintTarget::addGlyphs(const CPxlGraphicsState& state, const shared_ptr<IDOMGlyphs>& run) {
+    beginMark();
     applyRenderSettings(*run, state.render, ePxlText);
     const CRopMode mode = getRopMode(state, ePxlText);
     shared_ptr<IDOMNode> mark = run;
@@ -108,6 +188,7 @@ void CPxlPaintTarget::addGlyphs(const CPxlGraphicsState& state, const shared_ptr
 }
 
 void CPxlPaintTarget::addImage(const CPxlGraphicsState& state, const shared_ptr<IDOMPathNode>& image) {
+    beginMark();
     applyRenderSettings(*image, state.render, ePxlRaster);
     const CRopMode mode = getRopMode(state, ePxlRaster);
     const bool copies = mode.code == ropCopySource || (mode.code == ropSourceOrPaint && isSolidBlack(state.brush));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/pclxlin/pxlgstate.h"
+#include "drunvexa/pclxlin/pxlmosaic.h"
 
 #include "dom/nodes/dompage.h"
 
@@ -16,17 +17,24 @@ namespace DrunVexa {
 // mark before them as they can.
 class CPxlPaintTarget {
 public:
-    explicit CPxlPaintTarget(DIZ::IEDLClassFactory* factory) : m_factory(factory) {}
+    explicit CPxlPaintTarget(IDrunVexa& root) : m_root(root), m_factory(&root) {}
 
     void beginPage(double width, double height);
-    const shared_ptr<DIZ::IDOMFixedPage>& getPage() const { return m_page; }
+    // Returns the finished page.
+    const shared_ptr<DIZ::IDOMFixedPage>& getPage();
 
     // The marks' render transforms lead to page units.
     void addPath(const CPxlGraphicsState& state, const shared_ptr<DIZ::IDOMPathNode>& path);
     void addGlyphs(const CPxlGraphicsState& state, const shared_ptr<DIZ::IDOMGlyphs>& run);
     void addImage(const CPxlGraphicsState& state, const shared_ptr<DIZ::IDOMPathNode>& image);
+    // Fills a rectangle of user units if it belongs to a long row of tiny ones. Otherwise it returns false, and the
+    // caller adds the rectangle as a path.
+    bool addToMosaic(const CPxlGraphicsState& state, const DIZ::Rect& rectangle);
 
 private:
+    void beginMark();
+    bool moveRowToMosaic();
+    void finishMosaic();
     shared_ptr<DIZ::IDOMNode> applyRopToPath(const CRopMode& mode, const shared_ptr<DIZ::IDOMPathNode>& path);
     DIZ::IDOMNode& getPaintTarget(const CPxlGraphicsState& state);
 
@@ -34,9 +42,17 @@ private:
         std::shared_ptr<const CPxlClipItem> item;
         DIZ::IDOMNode* group; // the page's
     };
-    DIZ::IEDLClassFactory* m_factory;
+    IDrunVexa& m_root;
+    DIZ::IEDLClassFactory* const m_factory; // the root
     shared_ptr<DIZ::IDOMFixedPage> m_page;
     std::vector<COpenClip> m_openClips; // each group is the last child of the one before
+    uint64_t m_markCount = 0;           // without those in mosaics
+
+    // The latest row of tiny rectangles. Until it is long enough for a mosaic, they are marks of their own.
+    std::vector<CPxlMosaic::CTile> m_row;
+    CPxlMosaic m_mosaic;
+    CPxlGraphicsState m_rowState;
+    uint64_t m_markCountOfRow = 0; // if another mark has come since, the row has ended
 };
 
 } // namespace DrunVexa

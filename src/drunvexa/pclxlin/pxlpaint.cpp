@@ -173,8 +173,8 @@ void setLineDash(CPxlParser& parser) {
         dashes.push_back(given[i]);
     }
     state.dashes = std::make_shared<const std::vector<double>>(std::move(dashes));
-    if (parser.attributes.has(DashOffset))
-        state.dashOffset = double(parser.attributes.takeInt(DashOffset));
+    // Drivers leave out an offset of 0, also where the dashes before had another one.
+    state.dashOffset = parser.attributes.has(DashOffset) ? double(parser.attributes.takeInt(DashOffset)) : 0;
 }
 
 void setMiterLimit(CPxlParser& parser) {
@@ -260,9 +260,12 @@ void beginScan(CPxlParser& parser) {
     if (!runs.hasSegments() || !state.brush)
         return;
     IEDLClassFactory* factory = parser.getFactory();
-    parser.target.addPath(
-        state, IDOMPathNode::createStroked(factory, runs.makeGeometry(factory, eFillNonZero),
-                                           state.brush->getInverseTransformedBrush(factory, state.ctm), state.ctm));
+    // Unlike paths, the runs take a pattern in their own user space, whatever the transform was when it was selected.
+    const auto pattern = dynamicCast<IDOMImageBrush>(state.brush);
+    const Matrix selected = pattern ? pattern->getTransform() : Matrix();
+    parser.target.addPath(state, IDOMPathNode::createStroked(factory, runs.makeGeometry(factory, eFillNonZero),
+                                                             state.brush->getInverseTransformedBrush(factory, selected),
+                                                             state.ctm));
     state.path.restart();
 }
 

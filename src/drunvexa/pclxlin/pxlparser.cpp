@@ -31,7 +31,7 @@ CPxlOperatorTable makeOperatorTable() {
 } // namespace
 
 CPxlParser::CPxlParser(const CPxlJob& job, CPxlFontStore& fonts, const CPxlBookmark& start, ePxlPass pass)
-    : job(job), fonts(fonts), session(start.session), target(job.root.get()), m_pass(pass) {
+    : job(job), fonts(fonts), session(start.session), target(*job.root), m_pass(pass) {
     m_frames.push_back({CPxlStream(CJobReader(job.data, start.position), job.littleEndian), nullptr});
     attributes.setStream(stream());
 }

@@ -22,7 +22,7 @@ Point CPxlPath::getUserCurrentPoint(const Matrix& ctm) const {
 void CPxlPath::moveTo(const Point& point, const Matrix& ctm) {
     m_current = ctm.map(point);
     m_hasCurrentPoint = true;
-    m_figureOpen = false;
+    m_figure = eFigure::begun;
 }
 
 void CPxlPath::moveBy(const Point& offset, const Matrix& ctm) {
@@ -30,12 +30,15 @@ void CPxlPath::moveBy(const Point& offset, const Matrix& ctm) {
     moveTo(offset, {ctm.a, ctm.b, ctm.c, ctm.d, m_current.x, m_current.y});
 }
 
+void CPxlPath::startFigure() {
+    m_figureStart = m_current;
+    m_elements.append(eMoveTo, true, m_current);
+}
+
 void CPxlPath::addSegmentPoint(eElementKind kind, const Point& point) {
     requireCurrentPoint();
-    if (!std::exchange(m_figureOpen, true)) {
-        m_figureStart = m_current;
-        m_elements.append(eMoveTo, true, m_current);
-    }
+    if (std::exchange(m_figure, eFigure::open) != eFigure::open)
+        startFigure();
     m_elements.append(kind, true, point);
     m_current = point;
 }
@@ -57,8 +60,11 @@ void CPxlPath::arcTo(const Point& start, const Point& end, const Point& radii, b
 
 void CPxlPath::closeFigure() {
     requireCurrentPoint();
-    if (!std::exchange(m_figureOpen, false))
+    const eFigure figure = std::exchange(m_figure, eFigure::closed);
+    if (figure == eFigure::closed)
         return;
+    if (figure == eFigure::begun)
+        startFigure();
     m_elements.append(eClosePath, true, {});
     m_current = m_figureStart;
 }
@@ -76,7 +82,7 @@ void CPxlPath::addOutline(const IDOMPathGeometry& outline, const Matrix& toPage)
     const CDOMPointsList elements = getSimpleElements(outline, true);
     for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
         m_elements.append(elements.kind(i), true, transform.map(elements.point(i)));
-    m_figureOpen = false;
+    m_figure = eFigure::begun;
 }
 
 void CPxlPath::addPath(const CPxlPath& other) {
@@ -89,7 +95,7 @@ void CPxlPath::addPath(const CPxlPath& other) {
 
 void CPxlPath::restart() {
     m_elements.clear();
-    m_figureOpen = false;
+    m_figure = eFigure::begun;
 }
 
 shared_ptr<IDOMPathGeometry> CPxlPath::makeGeometry(IEDLClassFactory* factory, eFillRule rule,

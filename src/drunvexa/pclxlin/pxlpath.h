@@ -41,9 +41,16 @@ private:
     void requireCurrentPoint() const;
     void addSegmentPoint(DIZ::eElementKind kind, const Point& point);
 
-    DIZ::CDOMPointsList m_elements; // a figure's move comes with its first segment
+    // A figure gets its move with its first segment, or when it is closed as a mere point, which round caps make a dot.
+    //   begun -> open             addSegmentPoint
+    //   begun or open -> closed   closeFigure
+    //   any -> begun              moveTo, restart, addOutline
+    enum class eFigure : uint8_t { begun, open, closed };
+    void startFigure();
+
+    DIZ::CDOMPointsList m_elements;
     bool m_hasCurrentPoint = false;
-    bool m_figureOpen = false;
+    eFigure m_figure = eFigure::begun;
     Point m_current, m_figureStart;
 };
 

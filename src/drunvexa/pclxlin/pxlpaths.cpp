@@ -165,12 +165,12 @@ void arcPath(CPxlParser& parser) {
     addArcBetweenPoints(parser, box, direction == clockwise);
 }
 
-void rectanglePath(CPxlParser& parser) {
-    CPxlGraphicsState& state = parser.state();
-    const CShapeBox box = takeShapeBox(parser);
+void addRectangle(CPxlGraphicsState& state, const CShapeBox& box) {
     state.path.addRectangle({box.left, box.top}, {box.right, box.bottom}, state.ctm);
     state.path.moveTo(box.firstCorner, state.ctm);
 }
+
+void rectanglePath(CPxlParser& parser) { addRectangle(parser.state(), takeShapeBox(parser)); }
 
 void roundRectanglePath(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
@@ -216,13 +216,28 @@ template<bool throughCentre> void chordOrPiePath(CPxlParser& parser) {
 constexpr auto chordPath = chordOrPiePath<false>;
 constexpr auto piePath = chordOrPiePath<true>;
 
-template<void (*addShape)(CPxlParser&)> void paintShape(CPxlParser& parser) {
+void paintAddedShape(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
-    state.path.restart();
-    addShape(parser);
     paintPath(parser);
     if (state.brush || state.pen)
         state.path.restart();
+}
+
+template<void (*addShape)(CPxlParser&)> void paintShape(CPxlParser& parser) {
+    parser.state().path.restart();
+    addShape(parser);
+    paintAddedShape(parser);
+}
+
+void rectangle(CPxlParser& parser) {
+    CPxlGraphicsState& state = parser.state();
+    state.path.restart();
+    const CShapeBox box = takeShapeBox(parser);
+    if (state.brush &&
+        parser.target.addToMosaic(state, {box.left, box.top, box.right - box.left, box.bottom - box.top}))
+        return state.path.moveTo(box.firstCorner, state.ctm);
+    addRectangle(state, box);
+    paintAddedShape(parser);
 }
 
 } // namespace
@@ -243,7 +258,7 @@ CPxlOperators getPathOperators() {
         {ePOEllipsePath, "EllipsePath", ePxlInPage, ellipsePath, "EllipsePath "},
         {ePOChordPath, "ChordPath", ePxlInPage, chordPath, "ChordPath "},
         {ePOPiePath, "PiePath", ePxlInPage, piePath, "PiePath "},
-        {ePORectangle, "Rectangle", ePxlInPage, paintShape<rectanglePath>},
+        {ePORectangle, "Rectangle", ePxlInPage, rectangle},
         {ePORoundRectangle, "RoundRectangle", ePxlInPage, paintShape<roundRectanglePath>},
         {ePOEllipse, "Ellipse", ePxlInPage, paintShape<ellipsePath>},
         {ePOChord, "Chord", ePxlInPage, paintShape<chordPath>, "Chord "},

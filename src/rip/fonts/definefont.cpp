@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace rip {
 
@@ -176,6 +177,20 @@ private:
                                  ps_get_float(items[6], &record->vertical_advance) && items[7] == ps_value::of_int(7) &&
                                  calls(8, "index"_n) && items[9] == ps_value::of_int(2) && calls(10, "div"_n) &&
                                  ps_get_float(items[11], &record->vertical_origin);
+        record->vertical_advance *= record->metrics_unit;
+        record->vertical_origin *= record->metrics_unit;
+    }
+
+    // Programs measure the glyphs of a CIDFont with Type 1 outlines in the coordinates of its parts.
+    float part_unit() const {
+        const ps_value parts = get("FDArray"_n);
+        const ps_value first =
+            ps_is_array(parts) && parts.as<ps_array>()->length ? parts.as<ps_array>()->items[0] : ps_no_value;
+        const rip_matrix m = ps_is_dict(first)
+                                 ? font_matrix_entry(first.as<ps_dict>(), "FontMatrix"_n).value_or(identity_matrix)
+                                 : identity_matrix;
+        const float unit = std::hypot(m.a, m.b);
+        return unit > 0 ? unit : 1;
     }
 
     void read_common(font_record* record) {
@@ -197,6 +212,8 @@ private:
                 take(record->metrics, "VexaMetrics"_n, type_dict);
             take(record->metrics2, "Metrics2"_n, type_dict);
             procedure(record->cdevproc, "CDevProc"_n);
+            if (record->type == font_type::cid_type1)
+                record->metrics_unit = part_unit();
             recognise_cdevproc(record);
         }
         procedure(record->build_char, "BuildChar"_n);

@@ -53,6 +53,7 @@ struct font_record : ps_object {
     bool has_wmode, vertical;
     float stroke_width;
     float unit;             // One unit of the program is this long in glyph space.
+    float metrics_unit;     // One unit of Metrics, Metrics2 and CDevProc is this long in glyph space.
     glyph_program* program; // The reference is counted. It is null when procedures or descendants draw the glyphs.
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
     ps_value cid_map;      // This is the CIDMap of a TrueType CIDFont, or 0.

@@ -248,6 +248,17 @@ TEST_F(FontPrograms, hintTheStemsOfCff) {
     const std::array<float, 4> l = box("l");
     EXPECT_EQ(l[0], std::round(l[0]));
     EXPECT_EQ(l[2] - l[0], 1);
+
+    // From the lowest stem of a slanted E to its highest, at row 11, its back leans by two whole pixels.
+    hints.set_size({0.016F, 0, 0.0032F, 0.016F, 0, 0});
+    glyph_shape leaning;
+    EXPECT_TRUE(machine.draw(*font, font->glyph_named("E"), leaning, &hints));
+    float foot = 1e9F, head = 1e9F;
+    for (const device_point& p : leaning.points)
+        if (p.y == 0 || p.y == 12)
+            (p.y == 0 ? foot : head) = std::min(p.y == 0 ? foot : head, p.x);
+    EXPECT_EQ(foot, std::round(foot));
+    EXPECT_NEAR(head - foot, 2.0F * 12 / 11, 1e-3F);
 }
 
 TEST(CidMap, readsCodesOfSeveralKinds) {

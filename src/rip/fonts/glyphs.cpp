@@ -27,7 +27,7 @@ font_record* font_record_new(rip_context* ctx, font_type type) {
     if (!record)
         return nullptr;
     record->type = type;
-    record->unit = 1;
+    record->unit = record->metrics_unit = 1;
     record->serial = ++ctx->fonts->last_serial;
     return record;
 }

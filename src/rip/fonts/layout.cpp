@@ -11,16 +11,16 @@ namespace {
 bool has_own_cdevproc(const font_record& record) { return record.cdevproc && !record.usual_cdevproc; }
 
 // An entry of Metrics is a width, [bearing width], or both as vectors.
-void apply_metrics(ps_value entry, glyph_layout& layout) {
+void apply_metrics(ps_value entry, float unit, glyph_layout& layout) {
     float v[4];
     if (ps_get_float(entry, v) || ps_get_float_array(entry, v, 1)) {
-        layout.width = {v[0], 0};
+        layout.width = {v[0] * unit, 0};
     } else if (ps_get_float_array(entry, v, 2)) {
-        layout.shift = {v[0] - layout.box.x0, 0};
-        layout.width = {v[1], 0};
+        layout.shift = {v[0] * unit - layout.box.x0, 0};
+        layout.width = {v[1] * unit, 0};
     } else if (ps_get_float_array(entry, v, 4)) {
-        layout.shift = {v[0] - layout.box.x0, v[1]};
-        layout.width = {v[2], v[3]};
+        layout.shift = {v[0] * unit - layout.box.x0, v[1] * unit};
+        layout.width = {v[2] * unit, v[3] * unit};
     }
     const auto [dx, dy] = layout.shift;
     layout.box = {layout.box.x0 + dx, layout.box.y0 + dy, layout.box.x1 + dx, layout.box.y1 + dy};
@@ -43,15 +43,15 @@ glyph_layout layout_of(rip_context* ctx, const text_code& c) {
     }
     layout.width = {own.advance.x * unit, own.advance.y * unit};
     if (record.metrics)
-        apply_metrics(ps_dict_get(record.metrics.as<ps_dict>(), c.selector), layout);
+        apply_metrics(ps_dict_get(record.metrics.as<ps_dict>(), c.selector), record.metrics_unit, layout);
 
     float v[4];
     if (record.usual_cdevproc) {
         layout.vertical_advance = {0, record.vertical_advance};
         layout.vertical_origin = {layout.width.x / 2, record.vertical_origin};
     } else if (record.metrics2 && ps_get_float_array(ps_dict_get(record.metrics2.as<ps_dict>(), c.selector), v, 4)) {
-        layout.vertical_advance = {v[0], v[1]};
-        layout.vertical_origin = {v[2], v[3]};
+        layout.vertical_advance = {v[0] * record.metrics_unit, v[1] * record.metrics_unit};
+        layout.vertical_origin = {v[2] * record.metrics_unit, v[3] * record.metrics_unit};
     } else if (record.by_cid() && !record.cdevproc) { // one em down, from above the middle
         const float em = record.program->units_per_em() * unit;
         layout.vertical_advance = {0, -em};
@@ -73,7 +73,7 @@ rip_status layout_push_question(rip_context* ctx, const text_code& c) {
     const glyph_layout l = layout_of(ctx, c);
     for (float v : {l.width.x, l.width.y, l.box.x0, l.box.y0, l.box.x1, l.box.y1, l.vertical_advance.x,
                     l.vertical_advance.y, l.vertical_origin.x, l.vertical_origin.y})
-        *++ctx->op = ps_value::of_real(v);
+        *++ctx->op = ps_value::of_real(v / c.record()->metrics_unit);
     *++ctx->op = c.selector;
     return rip_status::ok;
 }
@@ -87,8 +87,10 @@ rip_status layout_take_answer(rip_context* ctx, const text_code& c) {
         return status;
     ps_pop(ctx, 10);
     glyph_layout layout = layout_of(ctx, c);
-    static_cast<glyph_widths&>(layout) = {{v[0], v[1]}, {v[6], v[7]}, {v[8], v[9]}};
     font_record& record = *c.record();
+    for (float& value : v)
+        value *= record.metrics_unit;
+    static_cast<glyph_widths&>(layout) = {{v[0], v[1]}, {v[6], v[7]}, {v[8], v[9]}};
     if (!record.layouts) {
         record.layouts = new glyph_layouts;
         ctx->fonts->with_layouts.insert(&record);

@@ -13,7 +13,7 @@
 namespace rip {
 namespace {
 
-enum annotation_flags { annotation_hidden = 2, annotation_prints = 4 };
+enum annotation_flags { annotation_hidden = 2, annotation_prints = 4, annotation_stays_upright = 16 };
 
 // Every appearance stream of every annotation: an array, or an error.
 ps_value collect_appearances(rip_context* ctx, pdf_document* doc, const ps_array* annotations) {
@@ -70,7 +70,8 @@ public:
             else if (!subtype_wanted())
                 return rip_status::ok;
         }
-        if ((flags() & (annotation_hidden | annotation_prints)) != annotation_prints)
+        const int64_t given = flags();
+        if ((given & (annotation_hidden | annotation_prints)) != annotation_prints)
             return rip_status::ok;
         if (const ps_value content = ps_dict_get(dict, "OC"_n); content != ps_no_value) {
             bool visible = true;
@@ -87,7 +88,10 @@ public:
             return rip_status::typecheck;
         read_field();
         state.appearance = held.release();
-        return place(state.appearance.as<pdf_stream>()->dictionary, rect);
+        const ps_holder subtype(ctx, get(dict, "Subtype"_n));
+        const bool upright = given & annotation_stays_upright || subtype.get() == "Text"_n; // notes always are
+        return place(state.appearance.as<pdf_stream>()->dictionary, rect,
+                     upright ? upright_turn(rect) : identity_matrix);
     }
 
 private:
@@ -148,8 +152,22 @@ private:
         state.quadding = static_cast<int32_t>(number(dict, "Q"_n, 0));
     }
 
+    // Turns back what the page's own rotation will turn, around the upper left corner of the rectangle.
+    rip_matrix upright_turn(const float (&rect)[4]) {
+        static constexpr rip_matrix turns[] = {
+            identity_matrix, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
+        const ps_holder page(ctx, pdf_page_lookup(ctx, doc, state.page_number));
+        if (!ps_is_dict(page.get()))
+            return identity_matrix;
+        const float x = std::min(rect[0], rect[2]), y = std::max(rect[1], rect[3]);
+        rip_matrix turn;
+        mtx_concat(turn, {1, 0, 0, 1, -x, -y}, turns[pdf_page_rotation(ctx, doc, page.get().as<ps_dict>()) / 90 & 3]);
+        mtx_concat(turn, turn, {1, 0, 0, 1, x, y});
+        return turn;
+    }
+
     // Makes the appearance's box fill the rectangle, and clips to it.
-    rip_status place(const ps_dict* form, const float (&rect)[4]) {
+    rip_status place(const ps_dict* form, const float (&rect)[4], const rip_matrix& turn) {
         RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
         gs_set_ctm(ctx, state.base_ctm);
@@ -167,6 +185,7 @@ private:
         mtx_concat(ctm, ctm,
                    {sx, 0, 0, sy, std::min(rect[0], rect[2]) - std::min(x0, x1) * sx,
                     std::min(rect[1], rect[3]) - std::min(y0, y1) * sy});
+        mtx_concat(ctm, ctm, turn);
         mtx_concat(ctm, ctm, ctx->gs->ctm);
         gs_set_ctm(ctx, ctm);
         return pdf_clip_to_box(ctx, box);

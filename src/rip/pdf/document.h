@@ -198,6 +198,8 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);
 float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page);
+// Returns by how many degrees the page is to be shown turned clockwise.
+int64_t pdf_page_rotation(rip_context* ctx, pdf_document* doc, ps_dict* page);
 rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 
 // ----- the data of streams

@@ -564,6 +564,34 @@ private:
 
     // ----- simple fonts
 
+    // Widths, and MissingWidth for the codes that it leaves out.
+    class simple_widths {
+    public:
+        explicit simple_widths(font_loader& loader)
+            : owner(loader), widths(loader.ctx, loader.get(loader.font, "Widths"_n)),
+              first(loader.code_of("FirstChar"_n, 0)), last(loader.code_of("LastChar"_n, 255)),
+              missing(loader.descriptor ? loader.number_of(loader.descriptor, "MissingWidth"_n, 0) : 0) {}
+
+        bool given() const { return ps_is_array(widths.get()); }
+        float of(int code) const {
+            const auto at = static_cast<uint32_t>(code - first);
+            if (!given() || code < first || code > last || at >= widths.get().as<ps_array>()->length)
+                return missing;
+            const ps_holder width(owner.ctx, pdf_resolve(owner.ctx, owner.doc, widths.get().as<ps_array>()->items[at]));
+            return number(width.get(), missing);
+        }
+
+    private:
+        font_loader& owner;
+        const ps_holder widths;
+        const int first, last;
+        const float missing;
+    };
+
+    int code_of(ps_value key, float usual) {
+        return static_cast<int>(std::clamp(number_of(font, key, usual), -65536.0F, 65536.0F));
+    }
+
     rip_status load_simple(pdf_font_data& data) {
         if (ps_is_array(ps_holder(ctx, get(font, "Encoding"_n)).get())) {
             if (!ctx->params.repair_broken_pdf)
@@ -573,25 +601,18 @@ private:
         bool named = false;
         encoding names;
         read_encoding(names, named);
-        const ps_holder widths(ctx, ctx->params.use_pdf_widths ? get(font, "Widths"_n) : ps_no_value);
+        const simple_widths widths(*this);
+        const bool has_widths = ctx->params.use_pdf_widths && widths.given();
         auto* drawn = static_cast<face_program*>(data.record->program);
-        const int first = static_cast<int>(number_of(font, "FirstChar"_n, 0));
-        const float missing = descriptor ? number_of(descriptor, "MissingWidth"_n, 0) : 0;
         for (int code = 0; code < 256; ++code) {
             pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
             glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
             // Looking at a glyph takes time, so embedded fonts aren't asked without need.
-            const bool known = embedded && ps_is_array(widths.get());
+            const bool known = embedded && has_widths;
             const float own = drawn && !known ? drawn->advance(glyph.glyph) / drawn->units_per_em() : 0;
             glyph.advance = own;
-            if (ps_is_array(widths.get())) {
-                const auto* array = widths.get().as<ps_array>();
-                const int at = code - first;
-                glyph.advance = missing / 1000;
-                if (at >= 0 && static_cast<uint32_t>(at) < array->length) {
-                    const ps_holder width(ctx, pdf_resolve(ctx, doc, array->items[at]));
-                    glyph.advance = number(width.get(), missing) / 1000;
-                }
+            if (has_widths) {
+                glyph.advance = widths.of(code) / 1000;
                 if (!embedded && glyph.glyph)
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
@@ -728,19 +749,22 @@ private:
         data.cid_to_gid = stream_bytes(to_glyph.get());
 
         data.default_width = number_of(described, "DW"_n, 1000) / 1000;
-        read_widths("W"_n, 1, data.widths);
+        read_widths("W"_n, std::array{data.default_width}, data.widths);
         const ps_holder usual(ctx, get(described, "DW2"_n));
         if (float v[2]; pdf_get_numbers(ctx, doc, usual.get(), v)) {
             data.default_vertical[0] = v[0] / 1000;
             data.default_vertical[1] = v[1] / 1000;
         }
         if (data.codes->vertical)
-            read_widths("W2"_n, 3, data.vertical);
+            read_widths("W2"_n, std::array{data.default_vertical[1], data.default_width / 2, data.default_vertical[0]},
+                        data.vertical);
         return rip_status::ok;
     }
 
-    // first [w ...] or first last w; `n` numbers for each CID
-    void read_widths(ps_value key, size_t n, pdf_cid_widths& widths) {
+    // The list has first [w ...] or first last w, where w is as many numbers as are usual. Whatever is no number takes
+    // the usual one's place.
+    void read_widths(ps_value key, std::span<const float> usual, pdf_cid_widths& widths) {
+        const size_t n = usual.size();
         const ps_holder list(ctx, get(described, key));
         if (!ps_is_array(list.get()))
             return;
@@ -754,14 +778,14 @@ private:
                     pdf_cid_widths::range range{cid, cid, {}};
                     for (size_t k = 0; k < n; ++k) {
                         const ps_holder width(ctx, pdf_resolve(ctx, doc, values->items[i + k]));
-                        range.values[k] = number(width.get(), 0) / 1000;
+                        range.values[k] = number(width.get(), usual[k] * 1000) / 1000;
                     }
                     widths.ranges.push_back(range);
                 }
                 before.clear();
                 continue;
             }
-            before.push_back(number(v.get(), 0));
+            before.push_back(number(v.get(), before.size() < 2 ? 0 : usual[before.size() - 2] * 1000));
             if (before.size() < 2 + n)
                 continue;
             const auto cid = [&](size_t i) { return static_cast<uint32_t>(std::clamp(before[i], 0.0F, 65535.0F)); };
@@ -832,17 +856,9 @@ private:
         bool named = false;
         embedded = true;
         read_encoding(data.names, named);
-        const ps_holder widths(ctx, get(font, "Widths"_n));
-        const int first = static_cast<int>(number_of(font, "FirstChar"_n, 0));
-        for (int code = 0; code < 256; ++code) {
-            float width = 0;
-            if (const int at = code - first; ps_is_array(widths.get()) && at >= 0 &&
-                                             static_cast<uint32_t>(at) < widths.get().as<ps_array>()->length) {
-                const ps_holder v(ctx, pdf_resolve(ctx, doc, widths.get().as<ps_array>()->items[at]));
-                width = number(v.get(), 0);
-            }
-            data.simple[static_cast<size_t>(code)] = {static_cast<uint32_t>(code), width * data.matrix.a, 1};
-        }
+        const simple_widths widths(*this);
+        for (int code = 0; code < 256; ++code)
+            data.simple[static_cast<size_t>(code)] = {static_cast<uint32_t>(code), widths.of(code) * data.matrix.a, 1};
         return rip_status::ok;
     }
 

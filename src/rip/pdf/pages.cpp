@@ -156,6 +156,12 @@ float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page) {
     return value;
 }
 
+int64_t pdf_page_rotation(rip_context* ctx, pdf_document* doc, ps_dict* page) {
+    int64_t rotation;
+    const ps_holder found(ctx, pdf_page_inherited(ctx, doc, page, "Rotate"_n));
+    return !ctx->params.ignore_pdf_rotate && pdf_get_int(found.get(), &rotation) ? rotation : 0;
+}
+
 rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
     float box[4];
     const ps_value name = ctx->params.pdf_clip_box;
@@ -223,9 +229,7 @@ rip_status op_page_rotation(rip_context* ctx, ps_object*) {
         const ps_holder page(ctx, operand_page(ctx, doc));
         if (!ps_is_dict(page.get()))
             return page.get().status();
-        const ps_holder found(ctx, pdf_page_inherited(ctx, doc, page.get().as<ps_dict>(), "Rotate"_n));
-        if (!pdf_get_int(found.get(), &rotation))
-            rotation = 0;
+        rotation = pdf_page_rotation(ctx, doc, page.get().as<ps_dict>());
     }
     ps_pop(ctx);
     replace_operand(ctx, *ctx->op, ps_value::of_int(rotation));

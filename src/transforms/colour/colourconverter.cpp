@@ -94,7 +94,7 @@ public:
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
         if (space && !scope.context.steps->colorSpace->isEquivalent(space, false)) {
-            const int32_t intent =
+            const eRenderingIntent intent =
                 m_settings.useNodeRenderingIntent ? state.getRenderingIntent(*space) : space->getRenderingIntent();
             scope.context.steps = &step.emplace(space, intent, state.blackPointCompensation, scope.context.steps);
         }
@@ -295,10 +295,10 @@ public:
         setTargetProfile(IColorManager::create(getFactory())->getDefaultCMYKProfile());
     }
 
-    void setRenderingIntent(uint32_t intent) override {
-        if (intent > eIntentAbsoluteColorimetric)
+    void setRenderingIntent(eRenderingIntent intent) override {
+        if (intent < eIntentPerceptual || intent > eIntentAbsoluteColorimetric)
             throwError(errBadArguments);
-        set(&Settings::renderingIntent, int32_t(intent));
+        set(&Settings::renderingIntent, intent);
     }
     void setUseNodeRenderingIntent(bool use) override { set(&Settings::useNodeRenderingIntent, use); }
     void setPreserveBlack(bool text, bool graphics) override {

@@ -24,7 +24,7 @@ public:
     virtual void setTargetDefaultCMYK() = 0;
 
     // From now on this rendering intent overrides those of nodes and colour spaces.
-    virtual void setRenderingIntent(uint32_t intent) = 0;
+    virtual void setRenderingIntent(DIZ::eRenderingIntent intent) = 0;
     // This is on by default. Where it is off, or a node has no intent, the intent of the colour's space is used.
     virtual void setUseNodeRenderingIntent(bool use) = 0;
     // Keeps pure black on the black channel alone. The defaults come from the colour manager.

@@ -51,8 +51,8 @@ shared_ptr<IDOMColorSpace> getBaseOf(const shared_ptr<IDOMColorSpace>& space) {
     return static_cast<IDOMColorSpaceIndexed&>(*space).getBaseSpace();
 }
 
-CConversionStep::CConversionStep(const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t compensation,
-                                 const CConversionStep* next)
+CConversionStep::CConversionStep(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
+                                 eBlackPointCompensation compensation, const CConversionStep* next)
     : colorSpace(space), renderingIntent(intent), blackPointCompensation(compensation), next(next), hash(0) {
     if (!space->hash(hash))
         throwError(errBadColorSpace, "Failed to hash the  group color space");
@@ -87,7 +87,7 @@ bool CColorRouter::needsConversion(const Space& space) const {
             anyColorantSpace(deviceN, [this](const Space& own) { return needsConversion(own); }));
 }
 
-int32_t CColorRouter::getIntent(const IDOMColorSpace& space, const CTransformState& state) const {
+eRenderingIntent CColorRouter::getIntent(const IDOMColorSpace& space, const CTransformState& state) const {
     return m_settings.useNodeRenderingIntent ? state.getRenderingIntent(space) : space.getRenderingIntent();
 }
 

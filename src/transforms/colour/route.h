@@ -14,7 +14,7 @@ namespace DrunVexa {
 // The setters of IColorConverterTransform explain these fields.
 struct CColorConversionSettings {
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
-    std::optional<int32_t> renderingIntent;
+    std::optional<DIZ::eRenderingIntent> renderingIntent;
     bool useNodeRenderingIntent = true;
     bool preserveBlackText = false, preserveBlackGraphics = false;
     std::bitset<DIZ::eColorSpaceDeviceCMY + 1> convertKind{~0ull};
@@ -39,11 +39,12 @@ struct CColorConversionSettings {
 // A step is a space that colours go through, with the settings for the conversion out of it. The steps of nested groups
 // form a chain that ends with the target.
 struct CConversionStep {
-    CConversionStep(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t intent, int32_t compensation,
-                    const CConversionStep* next);
+    CConversionStep(const shared_ptr<DIZ::IDOMColorSpace>& space, DIZ::eRenderingIntent intent,
+                    DIZ::eBlackPointCompensation compensation, const CConversionStep* next);
 
     shared_ptr<DIZ::IDOMColorSpace> colorSpace;
-    int32_t renderingIntent, blackPointCompensation;
+    DIZ::eRenderingIntent renderingIntent;
+    DIZ::eBlackPointCompensation blackPointCompensation;
     const CConversionStep* next; // null for the target
     uint64_t hash;               // of this step and those that follow
 };
@@ -108,7 +109,7 @@ public:
     CPageColorants findPageColorants(const shared_ptr<DIZ::IDOMNode>& node) const;
 
 private:
-    int32_t getIntent(const DIZ::IDOMColorSpace& space, const CTransformState& state) const;
+    DIZ::eRenderingIntent getIntent(const DIZ::IDOMColorSpace& space, const CTransformState& state) const;
     Space resolveStepTarget(const Space& source, const CConversionStep& step, const CHop& hop) const;
     Space retargetDeviceN(const shared_ptr<DIZ::IDOMColorSpaceDeviceN>& space, const Space& target,
                           const CHop& hop) const;

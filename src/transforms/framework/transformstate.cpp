@@ -67,11 +67,11 @@ void applyPlacement(CTransformState& state, const IDOMNode& node, const CTransfo
 }
 
 void applyColorSettings(CTransformState& state, const IDOMNode& node) {
-    if (const int32_t intent = getRenderingIntent(node); intent != eIntentNone) {
+    if (const eRenderingIntent intent = getRenderingIntent(node); intent != eIntentNone) {
         state.hasRenderingIntent = true;
         state.renderingIntent = intent;
     }
-    if (const int32_t compensation = getBlackPointCompensation(node); compensation != eBPCNone)
+    if (const eBlackPointCompensation compensation = getBlackPointCompensation(node); compensation != eBPCNone)
         state.blackPointCompensation = compensation;
 }
 
@@ -134,7 +134,7 @@ void CTransformState::limitBounds(Rect area) {
     hasBounds = true;
 }
 
-int32_t CTransformState::getRenderingIntent(const IDOMColorSpace& space) const {
+eRenderingIntent CTransformState::getRenderingIntent(const IDOMColorSpace& space) const {
     return hasRenderingIntent ? renderingIntent : space.getRenderingIntent();
 }
 

@@ -39,8 +39,8 @@ struct CTransformState {
     DIZ::Rect bounds = DIZ::emptyRect;           // on the page: outside them nothing is seen
     const DIZ::IDOMPathGeometry* clip = nullptr; // the innermost; good until its node gets another
     bool hasRenderingIntent = false;
-    int32_t renderingIntent = DIZ::eIntentPerceptual;
-    int32_t blackPointCompensation = DIZ::eBPCDefault;
+    DIZ::eRenderingIntent renderingIntent = DIZ::eIntentPerceptual;
+    DIZ::eBlackPointCompensation blackPointCompensation = DIZ::eBPCDefault;
     DIZ::eEdgeMode edgeMode = DIZ::eEdgeNormal;
     eBrushUse brushUse = eBrushUseNone;
     bool uncoloredPattern = false; // the content is a stencil: its own colours don't show
@@ -62,7 +62,7 @@ struct CTransformState {
     // Intersects the bounds with an area, which is given in the space that the matrix maps from.
     void limitBounds(DIZ::Rect area);
     // Returns the intent of the nearest node that has one, or else that of the colour space.
-    int32_t getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
+    DIZ::eRenderingIntent getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
     bool isWithin(const void* formOrFont) const;
     // Folds the tracked parts into a cache key.
     void hash(const CTransformTracking& tracking, uint64_t& key) const;

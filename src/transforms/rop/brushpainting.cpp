@@ -72,13 +72,13 @@ void repeatRow(std::span<const uint8_t> row, size_t first, uint32_t components, 
         std::copy_n(to, std::min(done, count - done) * components, to + done * components);
 }
 
-int32_t resolveIntent(int32_t intent, const IDOMColorSpace& space) {
+eRenderingIntent resolveIntent(eRenderingIntent intent, const IDOMColorSpace& space) {
     return intent == eIntentNone ? space.getRenderingIntent() : intent;
 }
 
 } // namespace
 
-void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, int32_t intent, const Matrix& matrix) {
+void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, eRenderingIntent intent, const Matrix& matrix) {
     if (shape->isEmpty())
         return;
     switch (brush.getBrushType()) {
@@ -97,7 +97,7 @@ void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, int32_t int
     }
 }
 
-CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, int32_t intent) const {
+CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, eRenderingIntent intent) const {
     shared_ptr<IDOMColor> color = brush.getColor();
     if (!m_space->isEquivalent(color->getColorSpace(), false)) {
         color = cloneObject(*color, m_factory);
@@ -111,7 +111,7 @@ CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, int32
     return pixel;
 }
 
-const CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, int32_t intent) {
+const CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
     const bool isMask = brush.getBrushType() == eMaskedBrush;
     CKeptImage& kept = isMask ? m_mask : m_image;
     if (kept.pixels && kept.brush.get() == &brush && kept.intent == intent)
@@ -127,7 +127,7 @@ const CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, int3
     return kept;
 }
 
-void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, int32_t intent,
+void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, eRenderingIntent intent,
                                     const Matrix& nodeMatrix) {
     if (brush.getTileMode() != eTileNone)
         return renderTiles(shape, brush, nodeMatrix);
@@ -141,7 +141,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, i
         image.pixels->blit(*area, toImage, m_buffer);
 }
 
-void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, int32_t intent,
+void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, eRenderingIntent intent,
                                      const Matrix& nodeMatrix) {
     const Matrix matrix = concat(brush.getTransform(), nodeMatrix);
     const Shape area =

@@ -24,7 +24,8 @@ public:
     void renderNode(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
     void renderChildren(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
     // The matrix is that of the node that has the brush. With eIntentNone the space's own intent counts.
-    void renderBrush(const Shape& shape, DIZ::IDOMBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
+    void renderBrush(const Shape& shape, DIZ::IDOMBrush& brush, DIZ::eRenderingIntent intent,
+                     const DIZ::Matrix& matrix);
 
     // Returns the pixels that a geometry touches within the clip. A null geometry gives the clip.
     static Shape createDeviceShape(const shared_ptr<DIZ::IDOMPathGeometry>& geometry, const DIZ::Matrix& matrix,
@@ -33,13 +34,13 @@ public:
     static Shape createShapeOfMark(IDrunVexa& root, DIZ::IDOMNode& mark, const DIZ::Matrix& matrix, const Shape& clip);
 
     // Returns the brush's colour in the renderer's space.
-    CRopBuffer::Pixel getPixel(const DIZ::IDOMSolidColorBrush& brush, int32_t intent) const;
+    CRopBuffer::Pixel getPixel(const DIZ::IDOMSolidColorBrush& brush, DIZ::eRenderingIntent intent) const;
 
 private:
     // Callers that paint in strips come back with the same image, which is then decoded only once.
     struct CKeptImage {
         shared_ptr<DIZ::IRCObject> brush;
-        int32_t intent = 0;
+        DIZ::eRenderingIntent intent = DIZ::eIntentPerceptual;
         DIZ::Matrix toViewport; // from the image's pixels
         std::optional<CUnpackedImage> pixels;
     };
@@ -49,9 +50,11 @@ private:
     void renderPathNode(DIZ::IDOMPathNode& path, const DIZ::Matrix& matrix, const Shape& clip);
     void renderGlyphs(DIZ::IDOMGlyphs& glyphs, const DIZ::Matrix& matrix, const Shape& clip);
 
-    const CKeptImage& unpack(DIZ::IDOMImageBrush& brush, int32_t intent);
-    void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
-    void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
+    const CKeptImage& unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
+    void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent,
+                          const DIZ::Matrix& matrix);
+    void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, DIZ::eRenderingIntent intent,
+                           const DIZ::Matrix& matrix);
     void renderVisualBrush(const Shape& shape, DIZ::IDOMVisualBrush& brush, const DIZ::Matrix& matrix);
     void renderTiles(const Shape& shape, DIZ::IDOMTransformableBrush& brush, const DIZ::Matrix& matrix);
     void renderTilesInStrip(const DIZ::DrunShape& shape, DIZ::IDOMTransformableBrush& brush,

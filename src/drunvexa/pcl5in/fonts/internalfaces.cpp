@@ -6,10 +6,7 @@
 #include "drunvexa/pclfonts/lineprinter.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "controller/losses.h"
 #include "dom/resources/domfontopentype.h"
-
-#include <cstdio>
 
 using namespace DIZ;
 
@@ -44,14 +41,6 @@ double getAdvanceScale(const CBuiltInFontRow& row) {
     return row.proportional && row.typeface >> 12 == oldestVendor ? 0.01383 * 72 : 1;
 }
 
-void reportMissingCharacter(char32_t character) {
-    constexpr CLossKind lostCharacter{"character is missing from the built-in font that was chosen for it",
-                                      "characters are missing from the built-in fonts that were chosen for them"};
-    char name[16];
-    std::snprintf(name, sizeof name, "U+%04X", unsigned(character));
-    reportLoss(lostCharacter, name);
-}
-
 class CPcl5BuiltInFont : public IPcl5UnderlyingFont {
 public:
     CPcl5BuiltInFont(const shared_ptr<IDrunVexa>& root, const CBuiltInFontRow& row, const Pcl5FaceInfo& info)
@@ -64,7 +53,7 @@ public:
         if (character == 0 || character == ' ')
             return {.advance = m_row.width};
         const CBuiltInFace::CGlyph& glyph = getFace().findGlyph(character);
-        if (glyph.index == 0 && !m_info.isBound() && toTextCharacter(character) != U' ')
+        if (glyph.index == 0 && !m_info.isBound())
             reportMissingCharacter(character);
         return {glyph.index != 0, glyph.index, glyph.character, glyph.advance * getAdvanceScale(m_row)};
     }
@@ -104,6 +93,8 @@ public:
     Pcl5Character mapCharacter(uint16_t character, eTextPath path) override {
         if (!std::exchange(m_hasGlyphs, true))
             addLinePrinterGlyphs(m_root.get(), m_glyphs, dotSize);
+        if (!m_glyphs.findGlyph(character))
+            reportMissingCharacter(character);
         return CPcl5Type3Face::mapCharacter(character, path);
     }
 

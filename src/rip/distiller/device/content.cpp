@@ -13,7 +13,8 @@ namespace rip {
 namespace {
 
 constexpr size_t pdfa_deepest_nesting = 28;
-constexpr float largest_coefficient = 32767; // that every reader takes
+// Some readers take no larger number.
+constexpr float largest_coefficient = 32767;
 
 const dist_emitted nothing_known = {
     .fill = {},

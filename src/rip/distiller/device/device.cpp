@@ -11,9 +11,10 @@ namespace rip {
 namespace {
 
 struct node_data {
-    std::unique_ptr<dist_state> state;     // of "@dist"
-    std::unique_ptr<dist_content> content; // of the others
-    rip_path* path = nullptr;              // that the next fill or stroke paints; counted
+    // "@dist" has the job's state, and each of the others a content of its own.
+    std::unique_ptr<dist_state> state;
+    std::unique_ptr<dist_content> content;
+    rip_path* path = nullptr; // The next fill or stroke paints it. The reference is counted.
     fill_rule rule = fill_rule::nonzero;
 };
 
@@ -79,7 +80,7 @@ rip_status close_page_node(rip_context* ctx, dev_node* node) {
 
 // ----- control requests
 
-// Those about the page as a whole. No answer: not one of them.
+// Answers the requests about the page as a whole, and nothing to any other.
 std::optional<rip_status> page_control(dist_state& state, control code, void* data) {
     switch (code) {
     case control::page_output:
@@ -88,7 +89,7 @@ std::optional<rip_status> page_control(dist_state& state, control code, void* da
     case control::forget_page:
         dist_page_reset(state);
         return rip_status::ok;
-    case control::pdf_permissions: // a document that forbids anything is not copied
+    case control::pdf_permissions: // A document that forbids anything is not copied.
         return data && *static_cast<const int32_t*>(data) == -1 ? rip_status::ok : rip_status::invalidaccess;
     case control::distiller_state:
         *static_cast<dist_state**>(data) = &state;
@@ -121,7 +122,7 @@ std::optional<rip_status> content_control(dist_content& content, control code, v
         return rip_status::ok;
     case control::adapter_synchronise:
         return dist_mark_begin(content);
-    case control::adapter_matrix: // the stream has no matrix in force but its first one
+    case control::adapter_matrix: // The stream has no matrix in force but its first one.
         *static_cast<rip_matrix*>(data) = content.to_device;
         return rip_status::handled;
     default:

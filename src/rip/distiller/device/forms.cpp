@@ -14,18 +14,22 @@ struct dist_form {
     dist_object* object = nullptr;
     rip_matrix matrix;
     float bbox[4] = {};
-    std::array<int64_t, 4> text_directions{}; // while it is captured: the page's before it
+    // These are the form's own counts. While it is captured, they hold what the page had before.
+    std::array<int64_t, 4> text_directions{};
     bool transparency_seen = false;
 
-    std::optional<dist_old_reference> appearance; // it is an annotation's, and never painted
-    bool has_identity = false;                    // others know it by its object, so an equal form can't replace it
-    int32_t soft_mask_id = 0;                     // above 0: it is a soft mask's group
-    dist_dict soft_mask;                          // that mask's entries
+    // This is set for the appearance of an annotation, which is never painted.
+    std::optional<dist_old_reference> appearance;
+    bool has_identity = false; // If true, others know it by its object, so that no equal form can replace it.
+    // If the number is not 0, the form is the group of the soft mask with these entries.
+    int32_t soft_mask_id = 0;
+    dist_dict soft_mask;
 };
 
 namespace {
 
-constexpr const char* form_prefix = "Fm"; // of the names in content streams
+// The names of forms in content streams begin with this.
+constexpr const char* form_prefix = "Fm";
 
 // The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
 struct job_forms {
@@ -60,11 +64,11 @@ rip_status read_inherited(dist_content& content, inherited_state& found) {
     return dist_rendering_entries(content, found.rendering);
 }
 
-// A part of the content that captures the form, and afterwards the host of its display list.
+// The content that captures the form has this part. Afterwards the form's display list has a copy of it.
 struct capture {
     std::weak_ptr<dist_form> form;
     inherited_state inherited;
-    std::shared_ptr<ps_holder> font; // keeps the address in `inherited` from becoming another font's
+    std::shared_ptr<ps_holder> font; // While this holds it, no other font can have the address in `inherited`.
     bool painted = false;
 };
 
@@ -86,7 +90,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     const rip_matrix& m = form.matrix;
     if (form.appearance || m.a * m.d == m.b * m.c)
         return rip_status::ok;
-    rip_matrix user_space; // the reader applies the form's Matrix itself
+    rip_matrix user_space; // The reader applies the form's Matrix itself.
     mtx_concat_inverse_left(user_space, form.matrix, to_device);
 
     if (form.soft_mask_id > 0) {
@@ -222,7 +226,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
     auto content = std::make_unique<dist_content>(outer->state, dist_content_kind::form, ctx->gs->ctm);
     content->colour_allowed = outer->colour_allowed;
     capture& captured = content->part<capture>();
-    if (ctx->dom) { // the page model's marks bring their own colours and pens
+    if (ctx->dom) { // The page model's marks bring their own colours and pens.
         RETURN_IF_FAILED(dist_rendering_entries(*outer, captured.inherited.rendering));
         content->emitted.ext.overprint = content->emitted.ext.stroke_adjust = false;
         content->emitted.ext.rendering_intent = dist_rendering_intent(*ctx->gs);
@@ -315,13 +319,13 @@ std::optional<rip_status> form_control(dist_content& content, control code, void
 
 // ----- forms of pdfmarks
 
-// A part of a nested content.
+// Each content that a pdfmark has begun has this part.
 struct bracket {
     dist_object* object = nullptr;
     // Where the stream has painted the form that was ended last inside it.
     const dist_object* inner = nullptr;
     int64_t inner_start = 0, inner_end = 0;
-    bool paints_itself = false; // where it was begun, also on the page
+    bool paints_itself = false; // If true, the form is painted where it was begun, even on the page.
 };
 
 // dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
@@ -351,7 +355,7 @@ void dist_form_begin(dist_content& content, dist_object& object) {
     put_form_keys(object);
     content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
     content.nested->outer = &content;
-    content.nested->culls = false; // the form may be painted anywhere
+    content.nested->culls = false; // The form may be painted anywhere.
     content.nested->part<bracket>().object = &object;
 }
 
@@ -365,7 +369,7 @@ rip_status dist_form_end(dist_content& outer) {
     dist_object& object = *form->part<bracket>().object;
     RETURN_IF_FAILED(dist_content_into(*form, object));
     put_form_name(outer.state, object);
-    if (form->part<bracket>().paints_itself) // any other one has a name, by which later marks may add to it
+    if (form->part<bracket>().paints_itself) // Any other one has a name, by which later marks may add to it.
         RETURN_IF_FAILED(dist_obj_write(outer.state, object));
     parent->transparency_seen |= form->transparency_seen;
 
@@ -395,7 +399,8 @@ rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
 }
 
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {
-    for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all)) // it is new
+    // The form that is asked for has mostly just been captured.
+    for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all))
         if (form->appearance == dist_old_reference{number, generation})
             return form->object;
     return nullptr;

@@ -51,7 +51,7 @@ struct soft_masks {
     std::map<int32_t, mask> by_id;
 };
 
-// What is not to be written is as the stream has it.
+// Finds the values that the next mark needs. Those that are not to be written stay as the stream has them.
 rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
     const gstate& gs = *content.ctx->gs;
     const dist_params& params = content.state.params;
@@ -62,7 +62,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
             wanted.flatness = gs.flatness;
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
-        wanted.transparency = content.transparency; // an uncoloured cell has it, too
+        wanted.transparency = content.transparency; // Uncoloured cells have it, too.
     }
     if (!content.colour_allowed)
         return rip_status::ok;
@@ -111,7 +111,7 @@ bool is_opaque(const tr_params& p) {
     return p.fill_alpha == 1 && p.stroke_alpha == 1 && p.mode == blend_mode::normal && !p.soft_mask;
 }
 
-// Empty when nothing differs.
+// Answers the entries that differ from what is in force.
 dist_dict ext_state_difference(dist_content& content, const dist_ext_state& wanted) {
     const dist_ext_state& before = content.emitted.ext;
     const auto name = [&content](ps_value value, const char* otherwise) {

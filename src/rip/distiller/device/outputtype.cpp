@@ -14,10 +14,10 @@ namespace rip {
 namespace {
 
 constexpr float resolution = 288;
-constexpr float largest_page = 14400; // in units of the page
+constexpr float largest_page = 14400; // This is in units of the page.
 
 struct dist_options {
-    float size[2] = {largest_page, largest_page}; // of the medium, in points
+    float size[2] = {largest_page, largest_page}; // The medium is that wide and high, in points.
     std::string file_name = "drun.pdf", temp_prefix;
 };
 
@@ -29,7 +29,7 @@ bool dist_parse_options(rip_context* ctx, std::string_view text, dist_options& o
         const std::string_view key = option.substr(0, equals);
         const std::string value(option.substr(std::min(equals + 1, option.size())));
         if (key == "width" || key == "height") {
-            // In inches, or in pixels when it is negative. What is no length leaves the default.
+            // The length is in inches, or in pixels when it is negative. Anything else leaves the default.
             double length = 0;
             if (ps_parse_option_length(ctx, value.c_str(), &length) && length != 0) {
                 const double pixels = length > 0 ? std::round(length * resolution) : -length;
@@ -82,7 +82,7 @@ ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
     return dict;
 }
 
-// `keys`: those of a request that only the device knows; null when a saved page device comes back.
+// The keys are those of a request that only the device knows. They are null when a saved page device comes back.
 rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* keys) {
     rip_context* ctx = state.ctx;
     page_params& page = *ctx->gs->page_device;

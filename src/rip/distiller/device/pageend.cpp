@@ -117,7 +117,7 @@ struct showpage_frame {
     step at;
     int32_t count;
     dist_page_reason reason;
-    ps_value page_copy; // the dictionary that dist_end_page may add to; counted
+    ps_value page_copy; // dist_end_page may add to this dictionary. The reference is counted.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;

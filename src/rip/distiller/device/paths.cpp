@@ -22,7 +22,7 @@ public:
         keeps_axes = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
     }
 
-    // True when the last subpath is closed and its `h` is still to be written.
+    // Answers whether the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
         if (path->empty() && path->region)
             region_walk(*path->region, *this);
@@ -66,7 +66,7 @@ public:
     bool close(device_point, device_point start) {
         if (held_count > 2 && held[held_count - 1] == start)
             --held_count;
-        if (held_count == 1 && use != path_use::fill) // some readers draw a dot only for a line
+        if (held_count == 1 && use != path_use::fill) // Some readers draw a dot only for a line.
             held[held_count++] = start;
         if (!write_held_as_rectangle()) {
             write_held();
@@ -119,7 +119,7 @@ private:
         const bool along_x_first = level_first == (content.from_device.b == 0);
         if (along_x_first)
             write_rectangle(a, c);
-        else if (use == path_use::dashed_stroke) // the dashes would start at another corner
+        else if (use == path_use::dashed_stroke) // The dashes would start at another corner.
             return false;
         else
             write_rectangle(b, d);

@@ -13,15 +13,15 @@ namespace {
 
 constexpr int deepest_form = 100;
 
-// Parts of a content.
+// Each content has these two parts.
 struct open_sequences {
-    std::vector<bool> written; // false for those of the logical structure, which are left out
+    std::vector<bool> written; // It is false for those of the logical structure, which are left out.
 };
 struct earlier_transparency {
-    std::vector<std::pair<int, tr_params>> by_depth; // what was in force before a mark at that depth of gsave
+    std::vector<std::pair<int, tr_params>> by_depth; // This was in force before a mark at that depth of gsave.
 };
 
-// Of the job. The page model counts its masks from 1.
+// The job counts its own masks. Those of the page model count from 1.
 struct mask_numbers {
     int32_t next = 1 << 30;
 };
@@ -158,7 +158,8 @@ rip_status pdfmark_bp(dist_mark& mark) {
 }
 
 rip_status pdfmark_ep(dist_mark& mark) {
-    return mark.content.outer ? dist_form_end(*mark.content.outer) : rip_status::undefined;
+    // The end of a page has ended the forms that were begun on it.
+    return mark.content.outer ? dist_form_end(*mark.content.outer) : rip_status::ok;
 }
 
 rip_status pdfmark_sp(dist_mark& mark) {
@@ -202,7 +203,8 @@ rip_status pdfmark_ni(dist_mark& mark) {
     if ((!image.soft_mask.is_null() && !image.soft_mask.object()) ||
         (!image.matte.is_null() && !image.matte.as<dist_array>()))
         return rip_status::typecheck;
-    if (image.soft_mask.object() && image.is_soft_mask)
+    if (const dist_object* mask = image.soft_mask.object();
+        mask && (image.is_soft_mask || (mask->value.is_null() && !mask->written)))
         return rip_status::undefined;
     if (!image.is_soft_mask)
         image.matte = {};

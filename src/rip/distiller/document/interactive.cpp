@@ -11,7 +11,7 @@ namespace rip {
 namespace {
 
 constexpr int deepest_outline = 200;
-constexpr int32_t keep_remote_names = 0x8000; // of OffDrunOptimizations
+constexpr int32_t keep_remote_names = 0x8000; // This is a bit of OffDrunOptimizations.
 
 struct article {
     std::string title;
@@ -20,7 +20,7 @@ struct article {
 };
 
 struct collected {
-    std::map<int32_t, dist_array> annotations, beads; // by page
+    std::map<int32_t, dist_array> annotations, beads; // The keys are the numbers of pages.
     std::vector<dist_object*> outline;
     std::vector<article> articles;
     dist_name_tree destinations, files;
@@ -44,7 +44,7 @@ int32_t whole(const dist_value& number) {
     return static_cast<int32_t>(std::lround(std::clamp(number.number(), -1e9, 1e9)));
 }
 
-// From user space into the page's.
+// Maps the rectangle from the current user space into that of the page.
 rip_status map_rectangle(dist_state& state, dist_value& rectangle) {
     const dist_array* numbers = rectangle.as<dist_array>();
     if (!numbers || numbers->size() != 4 || !std::ranges::all_of(*numbers, &dist_value::is_number))
@@ -154,7 +154,7 @@ rip_status pdfmark_action_dest(dist_state& state, dist_dict& dict) {
     return rip_status::ok;
 }
 
-// It must be printed, visible and opaque, and have only the normal appearance.
+// An annotation must be printed, visible and opaque, and have only the normal appearance.
 bool pdfmark_annot_pdfa_ok(const dist_dict& dict) {
     constexpr int32_t invisible = 1, hidden = 2, print = 4, no_view = 32;
     const dist_dict* appearances = dict.get("AP").as<dist_dict>();

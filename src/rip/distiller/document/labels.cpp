@@ -19,11 +19,11 @@ struct page_labels {
 
 struct label_range {
     std::string prefix;
-    char style = 0; // the name in the file; 0: no number
+    char style = 0; // This is its name in the file, or 0 for labels without a number.
     int32_t first = 1;
 };
 
-// As a viewer writes it.
+// Writes the number as a viewer does.
 std::string numeral(char style, int32_t value) {
     if (style == 'D')
         return std::to_string(value);
@@ -42,7 +42,7 @@ std::string numeral(char style, int32_t value) {
     return text;
 }
 
-// The range that begins with this text. A suffix is a number only if a viewer would write the number in that way.
+// Answers the range that begins with this text. A suffix is a number only if a viewer would write the number like that.
 label_range split_label(const std::string& text) {
     const auto suffix_at = [&text](const char* characters) { return text.find_last_not_of(characters) + 1; };
     if (const size_t at = text.find_first_not_of('0', suffix_at("0123456789"));
@@ -121,7 +121,7 @@ rip_status dist_pagelabels_finish(dist_state& state) {
     page_labels* labels = state.find_part<page_labels>();
     if (!labels || state.update || dist_compat_level(state) < 13)
         return rip_status::ok;
-    labels->by_page.erase(state.current_page()); // it never came
+    labels->by_page.erase(state.current_page()); // This page never came.
     label_range open{"", 'D'};
     int32_t open_page = 1;
     dist_number_tree ranges;

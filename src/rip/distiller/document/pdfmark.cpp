@@ -20,7 +20,7 @@ struct named_objects final : dist_name_resolver {
 
     dist_state& state;
     std::vector<std::map<std::string, dist_object*, std::less<>>> namespaces{1};
-    std::map<int, std::vector<uint8_t>> file_operands; // by their depth on the stack
+    std::map<int, std::vector<uint8_t>> file_operands; // The keys are their depths on the stack.
     bool has_info = false;
 
     // A name may be used before it is defined.
@@ -40,7 +40,7 @@ struct named_objects final : dist_name_resolver {
     }
 };
 
-// The first of `count` operands, which names an object that can still be changed.
+// Answers the object that the first of `count` operands names, if it can still be changed.
 rip_status get_target(const dist_mark& mark, size_t count, dist_object*& target) {
     if (mark.operands.size() != count)
         return rip_status::rangecheck;
@@ -157,7 +157,7 @@ rip_status pdfmark_docinfo(dist_mark& mark) {
     return rip_status::ok;
 }
 
-// PAGE, PAGES
+// This serves PAGE and PAGES.
 rip_status pdfmark_page(dist_mark& mark) {
     dist_dict pairs;
     RETURN_IF_FAILED(mark.pairs(pairs));
@@ -227,7 +227,7 @@ constexpr std::string_view structure_marks[] = {"StAttr",     "StBDC",     "StBM
                                                 "StOBJ",      "StPNE",     "StPop",  "StPopAll",       "StPush",
                                                 "StRetrieve", "StRoleMap", "StStore"};
 
-// How far the mark lies below the top of the stack.
+// Finds how far the mark lies below the top of the stack.
 rip_status find_mark(rip_context* ctx, int& depth) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -288,7 +288,7 @@ struct file_mark_frame {
                 continue;
             const file_step step =
                 ps_file_gather(ctx, ps_as_file(ctx->op[-depth]), state->part<named_objects>().file_operands[depth]);
-            if (step == file_step::wait) // for a procedure that has been called, or for the job's input
+            if (step == file_step::wait) // It waits for a procedure that has been called, or for the job's input.
                 return ctx->exec_top != &frame ? rip_status::again : rip_status::input_wait;
             if (step != file_step::end)
                 return rip_status::ioerror;

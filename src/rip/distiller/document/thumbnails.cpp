@@ -9,7 +9,7 @@
 namespace rip {
 namespace {
 
-constexpr double longest_side = 106; // what viewers expect
+constexpr double longest_side = 106; // Viewers expect no larger ones.
 
 struct thumbnail {
     int32_t width = 0, height = 0, components = 0;
@@ -41,7 +41,7 @@ thumbnail turn_clockwise(const thumbnail& from) {
 
 // The host draws the pages when the job has ended, since only then can it read the job again.
 struct wanted_thumbnails {
-    std::map<int32_t, thumbnail> by_page; // without their samples
+    std::map<int32_t, thumbnail> by_page; // They have no samples yet.
 };
 
 rip_status note_thumbnail(dist_content& content, dist_object&) {

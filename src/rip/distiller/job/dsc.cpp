@@ -10,7 +10,7 @@ namespace {
 struct hints {
     std::optional<int32_t> viewing_angle;
     std::optional<bool> page_landscape, document_landscape;
-    bool unreliable = false; // the program that made the document is known to get orientations wrong
+    bool unreliable = false; // If true, the program that made the document is known to get orientations wrong.
     int32_t copies = 0;
 };
 
@@ -20,7 +20,7 @@ struct document {
 };
 
 struct dsc_state {
-    std::vector<document> documents{1}; // the embedded ones follow
+    std::vector<document> documents{1}; // The embedded ones that are open follow the first.
 };
 
 void skip_blanks(std::string_view& text) { text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size())); }

@@ -66,7 +66,7 @@ rip_status dist_write_document_end(dist_state& state) {
 
 // A job that has set a clip and drawn nothing has begun a page only if it wants every such page.
 bool has_begun_page(const dist_state& state) {
-    constexpr int32_t keeps_unmarked_pages = 0x80000; // of OffDrunOptimizations
+    constexpr int32_t keeps_unmarked_pages = 0x80000; // This is a bit of OffDrunOptimizations.
     return state.page->marked ||
            (state.params.off_drun_optimizations & keeps_unmarked_pages && state.ctx->gs->clip->clip_shape);
 }

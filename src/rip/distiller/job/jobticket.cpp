@@ -12,16 +12,16 @@ namespace rip {
 namespace {
 
 struct page_range {
-    int32_t first = 0, last = -1; // from 0
-    dist_dict device;             // the page device's dictionary at the first of them
+    int32_t first = 0, last = -1; // The pages count from 0.
+    dist_dict device;             // This was the page device's dictionary at the first of them.
 };
 
 struct job_ticket {
     std::vector<page_range> ranges;
-    float smallest[2] = {HUGE_VALF, HUGE_VALF}, largest[2] = {0, 0}; // widths and heights
+    float smallest[2] = {HUGE_VALF, HUGE_VALF}, largest[2] = {0, 0}; // Each is a width and a height.
 };
 
-// The entries that have a PDF form.
+// Answers those entries of the page device that have a PDF form.
 dist_dict page_device_entries(rip_context* ctx) {
     dist_dict entries;
     for (const dict_entry& entry : *ctx->gs->page_dict) {
@@ -60,7 +60,7 @@ rip_status dist_jt_page(dist_content& content, dist_object&) {
     return rip_status::ok;
 }
 
-// The device's entries that are there, under the ticket's keys.
+// Answers those of the device's entries that are there, under the ticket's keys.
 dist_dict renamed(const dist_dict& device, std::initializer_list<std::pair<const char*, const char*>> keys) {
     dist_dict result;
     for (const auto& [device_key, ticket_key] : keys)

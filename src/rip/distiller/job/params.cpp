@@ -1,4 +1,4 @@
-// setdistillerparams and currentdistillerparams.
+// The operators setdistillerparams and currentdistillerparams.
 #include "rip/distiller/job/params.h"
 
 #include "rip/distiller/colour/rendering.h"
@@ -82,7 +82,8 @@ int32_t* integer_named(dist_params& p, std::string_view key) {
 // `handled` stands for "not this function's key" in all that follow.
 constexpr rip_status other_key = rip_status::handled;
 
-// The place of the value among the names; typecheck when it is no name, `otherwise` when it is another one.
+// Sets the field to the choice that the value names. Answers typecheck for a value that is no name, and `otherwise` for
+// another name.
 template<class Choice>
 rip_status choose(const dist_value& value, std::initializer_list<std::pair<std::string_view, Choice>> choices,
                   Choice& field, rip_status otherwise) {
@@ -103,7 +104,7 @@ rip_status set_name(const dist_value& value, std::string& field) {
     return rip_status::ok;
 }
 
-// "ColorImageFilter", "GrayImageResolution" and their like.
+// Takes "ColorImageFilter", "GrayImageResolution" and their like.
 rip_status set_image_key(dist_params& p, std::string_view key, const dist_value& value) {
     if (key == "ColorACSImageDict" || key == "ColorImageDict" || key == "GrayACSImageDict" || key == "GrayImageDict" ||
         key == "RenderedImageDict")
@@ -167,7 +168,7 @@ rip_status set_profile_name(const dist_value& value, std::u16string& field) {
     return rip_status::ok;
 }
 
-// A font's name, a tab and 24 hexadecimal digits.
+// The line has a font's name, a tab and 24 hexadecimal digits.
 void dist_panose_db_add(dist_panose_params& panose, std::string_view line) {
     const size_t tab = line.rfind('\t'), first = line.find_first_not_of(" \t");
     if (tab == line.npos || line.size() - tab != 25 || first > tab)

@@ -13,7 +13,7 @@
 namespace rip {
 namespace {
 
-// The operand `depth` below the top has the right type.
+// Checks that the operand `depth` below the top is there and has the right type.
 rip_status check_operand(rip_context* ctx, int depth, bool (*fits)(ps_value)) {
     if (!ps_has_operands(ctx, depth + 1))
         return rip_status::stackunderflow;
@@ -40,7 +40,7 @@ int32_t font_type_of(const gstate& gs) {
     return gs.font && ps_get_int(ps_dict_get(gs.font, "FontType"_n), &type) ? type : -1;
 }
 
-// False while only Type 3 fonts are current, here and in the saved states.
+// Answers false while only Type 3 fonts are current, here and in the saved states.
 bool other_font_than_type3(const gstate* gs) {
     if (font_type_of(*gs) != 3)
         return true;
@@ -137,7 +137,7 @@ rip_status take_mark(dist_content& content) {
     return rip_status::unmatchedmark;
 }
 
-// True while a new page device would lose nothing, and the comments are the document's own.
+// Answers true while a new page device would lose nothing, and the comments are the document's own.
 rip_status at_document_start(dist_content& content) {
     dist_state& state = content.state;
     return ps_push(content.ctx, ps_value::of_bool(state.pages_done == 0 && !state.page->marked &&

@@ -38,17 +38,19 @@ std::string dist_font_unique_tag(dist_state& state, const dist_face& face) {
 
 // ----- descriptors
 
-int descriptor_flags(dist_state& state, const dist_face& face) {
+// `font` is null for a CIDFont.
+int descriptor_flags(dist_state& state, const dist_face& face, const dist_font* font) {
     // A reader chooses its substitute by them.
     if (face.flags && !face.embedded && state.ctx->dom)
         return *face.flags;
     const program_description& d = face.description;
     const auto named = [&face](const char* word) { return face.name.find(word) != std::string::npos; };
-    // An embedded TrueType font is read by its codes, and not by the names of its glyphs.
-    const bool latin = !face.by_cid && !(face.embedded && face.kind == dist_face_kind::truetype) &&
-                       std::ranges::all_of(face.glyphs, [&state](const auto& entry) {
-                           return dist_is_latin_name(state, entry.second.name);
-                       });
+    // An embedded TrueType font without a named encoding is read by its codes, and not by the names of its glyphs.
+    const bool latin = !face.by_cid && (font && face.embedded && face.kind == dist_face_kind::truetype
+                                            ? !font->encoding.empty()
+                                            : std::ranges::all_of(face.glyphs, [&state](const auto& entry) {
+                                                  return dist_is_latin_name(state, entry.second.name);
+                                              }));
     int style = face.host ? face.host->style_flags() : 0;
     if (d.font.top.fixed_pitch)
         style |= flag_fixed_pitch;
@@ -77,7 +79,8 @@ std::string_view panose_of(const dist_panose_params& panose, const dist_face& fa
     return has_default ? std::string_view(panose.default_style) : listed("DefaultPanoseStyle");
 }
 
-dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, const std::string& name) {
+dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, const dist_font* font,
+                                    const std::string& name) {
     const program_description& d = face.description;
     std::array<float, 4> box = d.font.top.bbox;
     for (float& edge : box)
@@ -85,7 +88,7 @@ dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, co
     const float ascent = d.ascent != 0 ? d.ascent : box[3];
     dist_dict dict{{"Type", dist_name{"FontDescriptor"}},
                    {"FontName", dist_name{name}},
-                   {"Flags", descriptor_flags(state, face)},
+                   {"Flags", descriptor_flags(state, face, font)},
                    {"FontBBox", dist_numbers(box)},
                    {"ItalicAngle", d.font.top.italic_angle},
                    {"Ascent", std::round(ascent)},
@@ -109,7 +112,7 @@ rip_status write_descriptor(dist_state& state, dist_face& face, const dist_font*
     dictionary["BaseFont"] = dist_name{name};
     if (!face.embedded && font && dist_is_base14_name(name))
         return rip_status::ok;
-    dist_object& descriptor = dist_obj_new(state, dist_font_descriptor_fill(state, face, name));
+    dist_object& descriptor = dist_obj_new(state, dist_font_descriptor_fill(state, face, font, name));
     if (face.embedded)
         RETURN_IF_FAILED(dist_font_file_write(state, face, font, name, descriptor.dict(), dictionary));
     dictionary["FontDescriptor"] = descriptor;
@@ -128,8 +131,8 @@ void dist_font_widths(const dist_font& font, dist_dict& dictionary) {
     dictionary.merge({{"FirstChar", first}, {"LastChar", last}, {"Widths", std::move(widths)}});
 }
 
-// Null: the font's codes are those of no encoding that PDF knows by name.
-const char* dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
+// Empty when the font's codes are those of no encoding that PDF knows by name.
+std::string_view dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
     for (const char* name : {"WinAnsiEncoding", "MacRomanEncoding"}) {
         const encoding* names = encoding_named(ctx, ps_name_intern(ctx, name));
         if (names && std::ranges::all_of(dist_glyphs_of(font), [&](const dist_glyph* glyph) {
@@ -137,7 +140,7 @@ const char* dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
             }))
             return name;
     }
-    return nullptr;
+    return {};
 }
 
 dist_dict dist_encoding_differences(const dist_font& font) {
@@ -183,36 +186,58 @@ rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& 
     dist_face& face = font.face;
     const bool truetype = face.kind == dist_face_kind::truetype, by_codes = truetype && face.embedded;
     const bool standard = !face.embedded && dist_is_base14_name(face.name);
+    if (truetype || !face.embedded)
+        font.encoding = dist_font_encoding_match(state.ctx, font);
     // A TrueType program holds the codes, so each font needs its own.
     if (shared.empty() || by_codes)
         RETURN_IF_FAILED(write_descriptor(state, face, &font, shared));
     dist_dict& dictionary = font.object.dict();
     dictionary["Subtype"] = dist_name{truetype && !standard ? "TrueType" : "Type1"};
     dictionary.merge(shared);
-    if (!by_codes) {
-        const char* named = face.embedded ? nullptr : dist_font_encoding_match(state.ctx, font);
-        dictionary["Encoding"] = named ? dist_value(dist_name{named}) : dist_encoding_differences(font);
-    }
+    if (!font.encoding.empty())
+        dictionary["Encoding"] = dist_name{std::string(font.encoding)};
+    else if (!by_codes)
+        dictionary["Encoding"] = dist_encoding_differences(font);
     dist_font_widths(font, dictionary);
-    return by_codes || !names_tell_characters(state, font) ? dist_tounicode_write(state, font) : rip_status::ok;
+    return (by_codes && font.encoding.empty()) || !names_tell_characters(state, font)
+               ? dist_tounicode_write(state, font)
+               : rip_status::ok;
 }
 
 // ----- composite fonts
 
-// The form of W and W2: runs of consecutive CIDs, each with the list of their numbers. `numbers_of` answers none for a
-// glyph that has the defaults.
+// The form of W and W2. CIDs with the same numbers are written as the first one, the last one and the numbers; other
+// CIDs that follow each other are written as the first one and a list. `numbers_of` answers none for a glyph that has
+// the defaults.
 template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numbers_of) {
+    std::vector<std::pair<uint16_t, dist_array>> glyphs;
+    for (const auto& [key, glyph] : face.glyphs)
+        glyphs.emplace_back(glyph.code, numbers_of(glyph));
+    const auto count_alike = [&glyphs](size_t first) {
+        size_t end = first;
+        while (end < glyphs.size() && glyphs[end].second == glyphs[first].second)
+            ++end;
+        return end - first;
+    };
+    constexpr size_t worth_a_range = 3; // A list takes two glyphs more cheaply than it takes to begin anew.
     dist_array runs;
-    int next = -1;
-    for (const auto& [key, glyph] : face.glyphs) {
-        const dist_array numbers = numbers_of(glyph);
-        if (numbers.empty())
-            continue;
-        if (glyph.code != next)
-            runs.insert(runs.end(), {glyph.code, dist_array()});
-        dist_array& list = *runs.back().template as<dist_array>();
-        list.insert(list.end(), numbers.begin(), numbers.end());
-        next = glyph.code + 1;
+    for (size_t i = 0; i < glyphs.size();) {
+        const size_t first = i, alike = count_alike(i);
+        if (glyphs[i].second.empty()) {
+            i += alike;
+        } else if (alike > 1) {
+            i += alike;
+            runs.insert(runs.end(), {glyphs[first].first, glyphs[i - 1].first});
+            runs.insert(runs.end(), glyphs[first].second.begin(), glyphs[first].second.end());
+        } else {
+            dist_array list;
+            do {
+                list.insert(list.end(), glyphs[i].second.begin(), glyphs[i].second.end());
+                ++i;
+            } while (i < glyphs.size() && glyphs[i].first == glyphs[i - 1].first + 1 && !glyphs[i].second.empty() &&
+                     count_alike(i) < worth_a_range);
+            runs.insert(runs.end(), {glyphs[first].first, std::move(list)});
+        }
     }
     return runs;
 }

@@ -16,31 +16,14 @@ rip_status write_stream(dist_state& state, dist_dict entries, font_bytes bytes, 
     return dist_obj_write(state, object);
 }
 
-using glyph_names = std::map<std::string, uint32_t>;
-
-// Where a face has grown beyond one font, each subset holds the glyphs of its own font alone.
-bool holds_part_of_face(const dist_face& face, const dist_font* font) {
-    return font && face.subset && face.fonts.size() > 1;
-}
-
-glyph_names names_in_program(const dist_face& face, const dist_font* font) {
-    if (!holds_part_of_face(face, font))
-        return face.numbers;
-    glyph_names names;
-    for (const dist_glyph* glyph : font->codes)
-        if (glyph)
-            names.emplace(glyph->name, glyph->number);
-    return names;
-}
-
 // ----- CFF
 
 cff_build::glyph blank_glyph(const cff_record& dict) { return {".notdef", 0, 0, t2_writer().finish(0, dict.priv)}; }
 
-void add_named_glyphs(const dist_face& face, const glyph_names& names, cff_build& font) {
+void add_named_glyphs(const dist_face& face, cff_build& font) {
     font.top.cid_keyed = false;
     font.glyphs.push_back(blank_glyph(font.top));
-    for (const auto& [name, number] : names)
+    for (const auto& [name, number] : face.numbers)
         font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
 }
 
@@ -88,8 +71,8 @@ void drop_repeated_counter_masks(cff_build& font) {
     }
 }
 
-byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const glyph_names& names,
-                           const std::string& name) {
+// All simple fonts of a face share the program.
+byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const std::string& name) {
     cff_build font = face.description.font;
     font.name = name;
     font.own_encoding = false;
@@ -110,7 +93,7 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
     if (face.by_cid)
         add_cid_glyphs(face, font);
     else
-        add_named_glyphs(face, names, font);
+        add_named_glyphs(face, font);
     if (const char* setting = std::getenv("D_REMOVE_DUPLICATE_CNTRMASK"); setting && std::atoi(setting) != 0)
         drop_repeated_counter_masks(font);
     return cff_assemble(font);
@@ -118,20 +101,42 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
 
 // ----- TrueType
 
+// By the PDF standard a reader finds the glyphs of a named encoding by their characters, and those of any other font by
+// its codes in the range for symbols.
+tt_codes codes_of(const dist_state& state, const dist_font& font, const dist_dict& descriptor) {
+    rip_context* ctx = state.ctx;
+    tt_codes codes{.is_symbolic = font.encoding.empty(),
+                   .bold = (*descriptor.get("Flags").as<int64_t>() & flag_force_bold) != 0,
+                   .ascent = font.face.description.ascent,
+                   .descent = font.face.description.descent};
+    for (const dist_glyph* glyph : dist_glyphs_of(font)) {
+        codes.glyphs[glyph->code] = glyph->number;
+        codes.names.emplace(glyph->number, glyph->name);
+        if (font.encoding == "WinAnsiEncoding")
+            codes.characters.emplace(glyph->code, glyph->number);
+        else if (codes.is_symbolic && !(state.params.off_drun_optimizations & font_no_symbol_cmap))
+            codes.characters.emplace(0xF000 + glyph->code, glyph->number);
+    }
+    if (!codes.is_symbolic && !codes.characters.empty())
+        for (const dist_glyph* glyph : dist_glyphs_of(font))
+            if (const uint32_t character = unicode_of_glyph(ctx, ps_name_intern(ctx, glyph->name));
+                character > 0 && character < 0xFFFF)
+                codes.characters[static_cast<uint16_t>(character)] = glyph->number;
+    return codes;
+}
+
 byte_buffer dist_truetype_build(const dist_state& state, dist_face& face, const dist_font* font,
-                                const std::string& name) {
+                                const std::string& name, const dist_dict& descriptor) {
     tt_build& build = face.outlines;
     build.name = name;
-    build.has_symbol_map = !(state.params.off_drun_optimizations & font_no_symbol_cmap);
     build.keeps_style = state.params.off_drun_optimizations & font_keeps_mac_style;
-    build.codes.clear();
     if (font)
-        for (const dist_glyph* glyph : font->codes)
-            build.codes.push_back(glyph ? glyph->number : 0);
-    if (!holds_part_of_face(face, font))
+        build.codes = codes_of(state, *font, descriptor);
+    if (!font || !face.subset || face.fonts.size() == 1)
         return tt_assemble(build);
-    tt_build part{name, build.tables, {}, build.codes, build.has_symbol_map, build.keeps_style};
-    std::vector<uint32_t> wanted = build.codes;
+    // The program holds the codes, so each font of the face has its own, and it needs no other glyphs.
+    tt_build part{name, build.tables, {}, build.codes, build.keeps_style};
+    std::vector<uint32_t> wanted(build.codes->glyphs.begin(), build.codes->glyphs.end());
     for (wanted.push_back(0); !wanted.empty();) {
         const auto [glyph, added] = part.glyphs.insert(*build.glyphs.find(wanted.back()));
         wanted.pop_back();
@@ -200,8 +205,8 @@ rip_status dist_font_metadata_stream(dist_state& state, const dist_face& face, d
 rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_font* font, const std::string& name,
                                 dist_dict& descriptor, dist_dict& dictionary) {
     const bool truetype = face.kind == dist_face_kind::truetype;
-    const byte_buffer program = truetype ? dist_truetype_build(state, face, font, name)
-                                         : dist_cff_build(state, face, names_in_program(face, font), name);
+    const byte_buffer program =
+        truetype ? dist_truetype_build(state, face, font, name, descriptor) : dist_cff_build(state, face, name);
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;
@@ -221,7 +226,7 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
         RETURN_IF_FAILED(write_stream(state, {}, cid_set(face), descriptor["CIDSet"]));
     if (!face.by_cid && !truetype && dist_pdfa_part(state) == 1) {
         std::string names;
-        for (const auto& [glyph_name, number] : names_in_program(face, font))
+        for (const auto& [glyph_name, number] : face.numbers)
             names += '/' + glyph_name;
         descriptor["CharSet"] = dist_string{names};
     }

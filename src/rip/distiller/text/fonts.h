@@ -70,6 +70,8 @@ struct dist_font {
     bool vertical = false;
     std::array<const dist_glyph*, 256> codes{};
     bool used = false;
+    // PDF's name for the encoding that has all these codes, if there is one. It is found when the font is written.
+    std::string_view encoding{};
 
     // A font that isn't embedded is shown through a CMap that readers know, and keeps the codes of the CIDs that were
     // shown. The name is empty for the Identity CMap, which reads a CID from two bytes.

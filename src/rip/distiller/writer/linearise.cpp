@@ -28,7 +28,7 @@ struct staging {
     std::unordered_map<const dist_object*, dist_stream_data> places;
 };
 
-// The same number of bits for each of some values, after the least of them is taken away.
+// Some values that are written with equally many bits each, after the least of them is taken away.
 struct column {
     std::vector<int64_t> values;
 
@@ -116,7 +116,7 @@ private:
         hint_stream = &dist_obj_new_stream(state);
         if (dist_uses_object_streams(state)) {
             first_xref_stream = &dist_obj_new(state);
-            first_xref_stream->never_compress = true; // its size must be known beforehand
+            first_xref_stream->never_compress = true; // Its size must be known beforehand.
             main_xref_stream = &dist_obj_new(state);
         }
         dist_lin_run later, first{parameters, first_xref_stream};
@@ -144,7 +144,8 @@ private:
                     stream.add(state, *member);
                 stream.finish(state);
             }
-            RETURN_IF_FAILED(dist_obj_write_keep(state, *object)); // stages what was only referred to, or is new
+            // This stages an object that was only referred to, or is new.
+            RETURN_IF_FAILED(dist_obj_write_keep(state, *object));
             const int64_t start = part_start + part.size();
             RETURN_IF_FAILED(dist_obj_serialise(state, *object, staged.places[object], [&part](std::string_view bytes) {
                 part.write(bytes);
@@ -280,7 +281,7 @@ private:
         const std::string back =
             xref_section(main_xref_stream, main_entries, {{"Size", parameters->number}, {"ID", trailer.get("ID")}}) +
             dist_file_end(first_xref_position());
-        // In a table, the line end before the first entry.
+        // In a table, this is the line end before the first entry.
         const auto first_entry = main_xref_stream ? 0 : static_cast<int64_t>(back.find('\n', std::size("xref")));
         std::string start = front({main_xref + std::ssize(back), hints_at, hints.size(),
                                    extent_of(order.pages[0]).end + hints.size(), main_xref, main_xref + first_entry});
@@ -299,9 +300,10 @@ private:
     const dist_dict& trailer;
     const dist_lin_order order;
     dist_object *parameters = nullptr, *hint_stream = nullptr;
-    dist_object *first_xref_stream = nullptr, *main_xref_stream = nullptr; // null with tables
-    std::vector<dist_xref_entry> entries;                                  // by number
-    std::unordered_map<const dist_object*, extent> extents;                // as if there were no hints
+    // These are null when the file has tables instead.
+    dist_object *first_xref_stream = nullptr, *main_xref_stream = nullptr;
+    std::vector<dist_xref_entry> entries;                   // The index is the object's number.
+    std::unordered_map<const dist_object*, extent> extents; // They count as if there were no hints.
     int64_t front_size = 0;
     dist_spool opening, hints, body;
 };

@@ -14,11 +14,11 @@ constexpr size_t linear_stream_capacity = 100;
 
 struct usage {
     bool opens_document = false, in_outlines = false, on_first_page = false;
-    bool otherwise = false; // by a thumbnail or another entry
+    bool otherwise = false; // A thumbnail or another entry uses the object.
     int32_t later_pages = 0;
 
     uint32_t last_walk = 0;
-    dist_object* stands_as = nullptr; // once it is placed: itself, or its object stream
+    dist_object* stands_as = nullptr; // Once the object is placed, this is itself or its object stream.
 };
 
 class classifier {
@@ -51,7 +51,7 @@ public:
 private:
     usage& use_of(const dist_object* object) { return uses[object->serial]; }
 
-    // The objects that the value leads to, each before those that it refers to.
+    // Answers the objects that the value leads to, each before those that it refers to.
     dist_lin_run reach(const dist_value& start) {
         ++walks;
         dist_lin_run found;
@@ -190,7 +190,7 @@ private:
     dist_state& state;
     const dist_dict& trailer;
     dist_object& catalog;
-    std::vector<usage> uses; // by serial
+    std::vector<usage> uses; // The index is the object's serial number.
     uint32_t walks = 0;
     dist_lin_run opening, outlines, thumbnails, rest;
     std::vector<dist_lin_run> of_pages;

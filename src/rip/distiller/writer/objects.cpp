@@ -126,9 +126,9 @@ bool dist_uses_object_streams(dist_state& state) {
 namespace {
 
 constexpr int32_t object_stream_capacity = 200;
-constexpr int32_t off_newline_before_endstream = 0x20000; // of OffDrunOptimizations
+constexpr int32_t off_newline_before_endstream = 0x20000; // This is a bit of OffDrunOptimizations.
 
-// Where the shared object of this value and data is noted; it holds null while there is none.
+// Finds the place where the shared object of this value and data is noted. It holds null while there is none.
 rip_status find_shared(dist_state& state, const dist_value& value, dist_spool* data, dist_object**& place) {
     md5_ctx md5;
     md5_init(&md5);

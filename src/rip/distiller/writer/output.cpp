@@ -33,7 +33,7 @@ rip_status dist_output_open(dist_state& state) {
     if (!state.update)
         return dist_output_write(state, dist_header_text(state));
     state.writer->position = state.update->length;
-    return dist_output_write(state, "\n"); // the old file may end with its last comment
+    return dist_output_write(state, "\n"); // The old file may end with its last comment.
 }
 
 rip_status dist_output_write(dist_state& state, std::string_view bytes) {

@@ -1,4 +1,4 @@
-// The numbers in the comments are the names of the algorithms in ISO 32000.
+// Encryption: the settings, the dictionary that readers need, and the key of each object.
 #include "rip/distiller/writer/security.h"
 
 #include "rip/distiller/writer/textstring.h"
@@ -43,7 +43,7 @@ struct settings {
     int32_t permissions = -4;
     bool encrypt_metadata = true;
     int32_t version = 0, revision = 0;
-    size_t key_length = 0; // bytes
+    size_t key_length = 0; // This is in bytes.
     method cipher = method::none;
 };
 
@@ -76,7 +76,7 @@ rip_status read_permissions(const dist_value& given, settings& result) {
     return rip_status::ok;
 }
 
-// The strongest that readers of the level know, unless the length of the key says otherwise.
+// Chooses the strongest method that readers of the level know, unless the length of the key says otherwise.
 rip_status choose_version(const dist_dict& given, int32_t level, settings& result) {
     result.encrypt_metadata = !(given.get("EncryptMetadata") == dist_value(false) && level > 14);
     int32_t version = 4;
@@ -96,7 +96,7 @@ rip_status choose_version(const dist_dict& given, int32_t level, settings& resul
     else if (!bits.is_null() && length <= 5)
         version = result.encrypt_metadata ? 1 : 4;
     else if (!bits.is_null() && (version == 1 || version == 5))
-        version = version == 1 ? 2 : 4; // neither has keys of this length
+        version = version == 1 ? 2 : 4; // Neither version has keys of this length.
 
     constexpr int32_t revisions[] = {0, 2, 3, 0, 4, 6};
     constexpr size_t key_lengths[] = {0, 5, 16, 0, 16, 32};
@@ -131,7 +131,7 @@ rip_status dist_sec_settings(const dist_dict& given, int32_t level, settings& re
 
 struct security {
     settings chosen;
-    bytes key; // empty: the file is not encrypted
+    bytes key; // If it is empty, the file is not encrypted.
     dist_dict dictionary;
     dist_object* object = nullptr;
 
@@ -222,7 +222,7 @@ bool prepare(const std::string& password, bytes& prepared) {
     return prepare_password(view_of(utf8), prepared);
 }
 
-// 8, 9 and 10
+// These are the algorithms 8, 9 and 10 of ISO 32000-2.
 rip_status security::revision6(dist_state& state) {
     key = random_bytes(state, 32);
     bytes user_entry;
@@ -295,7 +295,7 @@ rip_status security::by_certificates(dist_state& state) {
         hashed = joined(std::move(hashed), envelope);
         envelopes.push_back(string_of(envelope));
     }
-    if (envelopes.empty()) // nobody could ever open the file
+    if (envelopes.empty()) // Nobody could ever open the file.
         return rip_status::rangecheck;
     key = digest(strong ? EVP_sha256() : EVP_sha1(),
                  {hashed, chosen.encrypt_metadata ? byte_view() : byte_view(all_ones)});
@@ -346,7 +346,7 @@ dist_object* dist_encrypt_obj(dist_state& state) {
 struct dist_cipher::workings {
     std::optional<rc4> stream_cipher;
     owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> block_cipher;
-    std::string iv; // until it has gone out
+    std::string iv; // It is empty once it has gone out.
 };
 
 dist_cipher::dist_cipher(dist_state& state, const dist_object& object) : owner(state), inner(new workings) {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t node_capacity = 60;
 
-// `items`: keys and values in turn. `per_kid`: how many of them lie under each kid; 2 makes a leaf.
+// The items are keys and values in turn, and `per_kid` of them lie under each kid. With 2 the node is a leaf.
 rip_status write_node(dist_state& state, dist_object& node, const char* leaf_key, std::span<const dist_value> items,
                       size_t per_kid) {
     if (per_kid == 2) {

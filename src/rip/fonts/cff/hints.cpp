@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <cstdlib>
 
 namespace rip {
 
@@ -306,6 +305,7 @@ void t2_hints::place_extremes() {
     for (stem& s : rows)
         if (s.low == bottom || s.high == top)
             s.positioned = place(s, s.low == bottom ? -1 : 1);
+    find_lean();
 
     axis_state& x = axis_of[x_axis];
     const auto [left, right] = ends(x.stems);
@@ -318,6 +318,28 @@ void t2_hints::place_extremes() {
         s.at_high = s.at_low + s.width;
         s.positioned = true;
     }
+}
+
+// Between its lowest and its highest stem a slanted glyph leans by whole pixels, so that both ends of a leaning stem
+// look alike.
+void t2_hints::find_lean() {
+    const axis_state& y = axis_of[y_axis];
+    lean = {y.offset, 0, slant / y.scale};
+    const stem *lowest = nullptr, *highest = nullptr;
+    for (const stem& s : y.stems) {
+        if (!s.positioned || s.ghost_low || s.ghost_high)
+            continue;
+        if (!lowest || s.at_low < lowest->at_low)
+            lowest = &s;
+        if (!highest || s.at_low > highest->at_low)
+            highest = &s;
+    }
+    constexpr double least_rows = 4; // Over fewer rows, whole pixels would change the angle too much.
+    const double rows = lowest ? highest->at_low - lowest->at_low : 0;
+    if (!slant || rows <= least_rows)
+        return;
+    const double pixels = std::round((static_cast<double>(highest->low) - lowest->low) * slant);
+    lean = {lowest->at_low, std::round(lowest->low * slant), (pixels ? pixels : std::copysign(1, slant)) / rows};
 }
 
 // ----- the tables that points are mapped by
@@ -607,7 +629,7 @@ device_point t2_hints::map_point(int32_t x, int32_t y) const {
     if (ax.flip)
         dx = -dx;
     if (slant)
-        dx += (dy - ay.offset) / ay.scale * slant; // leans with the row where the point has come to lie
+        dx += lean.offset + (dy - lean.row) * lean.per_row; // leans with the row where the point has come to lie
     if (ay.flip)
         dy = -dy;
     return upright() ? device_point{static_cast<float>(dx), static_cast<float>(dy)}

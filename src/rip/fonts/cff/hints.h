@@ -75,6 +75,7 @@ private:
     double pixels(axis which, const stem& s) const;
     bool place(stem& s, int extreme) const;
     void place_extremes();
+    void find_lean();
     void build_edges(axis which);
     void distribute(axis which, std::vector<stem*>& run) const;
     void place_run_ends(axis which, stem& first, stem& last) const;
@@ -87,6 +88,10 @@ private:
     enum { other, upright_axes, exchanged } axes = other;
     rip_matrix matrix;
     double slant = 0; // The outline leans by this many pixels for each 16.16 unit of y.
+    // At `row` the glyph is shifted by `offset`, and for each further row by `per_row`.
+    struct {
+        double row, offset, per_row;
+    } lean{};
     const cff_private* priv = nullptr;
     const cff_private* zones_of = nullptr;
     std::vector<zone_edge> zones;

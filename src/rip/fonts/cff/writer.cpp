@@ -3,6 +3,7 @@
 #include "rip/fonts/cff/opcodes.h"
 #include "rip/kernel/names.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <unordered_map>
@@ -72,7 +73,7 @@ void cff_build_index(byte_buffer& out, const std::vector<byte_buffer>& items) {
     put(count, 2);
     if (!count)
         return;
-    const int width = 1 + (total >= 250) + (total > 65519) + (total >= 0xffffff);
+    const int width = 1 + (total > 0xfe) + (total > 0xfffe) + (total > 0xfffffe); // Offsets count from 1.
     put(static_cast<size_t>(width), 1);
     size_t end = 1;
     put(end, width);
@@ -175,21 +176,49 @@ byte_buffer private_dict(const cff_private& p) {
     return d.out;
 }
 
+void put_card16(byte_buffer& out, size_t value) {
+    out.insert(out.end(), {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)});
+}
+
+// The shortest of three forms: a list, and rows of consecutive numbers with counts of one or two bytes.
 byte_buffer charset_of(const std::vector<uint16_t>& ids) {
-    byte_buffer list{0}, ranges{1};
-    const auto put16 = [](byte_buffer& out, uint32_t v) {
-        out.push_back(static_cast<uint8_t>(v >> 8));
-        out.push_back(static_cast<uint8_t>(v));
-    };
+    byte_buffer list{0}, rows{1}, long_rows{2};
     for (size_t i = 1; i < ids.size(); ++i)
-        put16(list, ids[i]);
-    for (size_t i = 1, n; i < ids.size(); i += n) {
-        for (n = 1; n < 256 && i + n < ids.size() && ids[i + n] == ids[i] + n;)
-            ++n;
-        put16(ranges, ids[i]);
-        ranges.push_back(static_cast<uint8_t>(n - 1));
-    }
-    return list.size() < ranges.size() ? list : ranges;
+        put_card16(list, ids[i]);
+    const auto put_rows = [&ids](size_t longest, const auto& put) {
+        for (size_t i = 1, n; i < ids.size(); i += n) {
+            for (n = 1; n < longest && i + n < ids.size() && ids[i + n] == ids[i] + n;)
+                ++n;
+            put(ids[i], n - 1);
+        }
+    };
+    put_rows(0x100, [&rows](size_t first, size_t more) {
+        put_card16(rows, first);
+        rows.push_back(static_cast<uint8_t>(more));
+    });
+    put_rows(0x10000, [&long_rows](size_t first, size_t more) {
+        put_card16(long_rows, first);
+        put_card16(long_rows, more);
+    });
+    return std::min({list, rows, long_rows},
+                    [](const byte_buffer& a, const byte_buffer& b) { return a.size() < b.size(); });
+}
+
+// Rows of glyphs that the same Font DICT draws.
+byte_buffer dict_selection(const std::vector<cff_build::glyph>& glyphs) {
+    byte_buffer rows;
+    size_t count = 0;
+    for (size_t i = 0; i < glyphs.size(); ++i)
+        if (i == 0 || glyphs[i].dict != glyphs[i - 1].dict) {
+            put_card16(rows, i);
+            rows.push_back(glyphs[i].dict);
+            ++count;
+        }
+    byte_buffer out{3};
+    put_card16(out, count);
+    out.insert(out.end(), rows.begin(), rows.end());
+    put_card16(out, glyphs.size());
+    return out;
 }
 
 // Codes in the order of their glyphs; further codes of a glyph follow as a supplement.
@@ -215,6 +244,8 @@ byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
             more.insert(more.end(), {found->second[k], static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)});
         }
     }
+    constexpr size_t most_supplements = 255;
+    more.resize(std::min(more.size(), 3 * most_supplements));
     byte_buffer out;
     out.reserve(3 + list.size() + more.size());
     out.push_back(static_cast<uint8_t>(more.empty() ? 0 : 0x80));
@@ -320,7 +351,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         dicts.push_back(d.out);
     }
 
-    byte_buffer out{1, 0, 4, 1};
+    byte_buffer out{1, 0, 4, 4}; // Version 1.0, and offsets of four bytes
     cff_build_index(out, {byte_buffer(font.name.begin(), font.name.end())});
     cff_build_index(out, {top.out});
     const size_t top_at = out.size() - top.out.size();
@@ -340,10 +371,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         add(private_at, priv);
         return out;
     }
-    byte_buffer select{0};
-    for (const cff_build::glyph& g : font.glyphs)
-        select.push_back(g.dict);
-    add(select_at, select);
+    add(select_at, dict_selection(font.glyphs));
     place(dicts_at);
     cff_build_index(out, dicts);
     size_t at = out.size();

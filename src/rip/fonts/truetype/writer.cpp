@@ -2,6 +2,7 @@
 
 #include "rip/fonts/truetype/sfnt.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -12,7 +13,7 @@ using table_set = std::map<uint32_t, byte_buffer>;
 using glyph_numbers = std::map<uint32_t, uint16_t>;
 
 // Where the fields lie that a subset changes.
-constexpr size_t head_adjustment = 8, head_style = 44, head_loca_format = 50, hhea_metrics_count = 34,
+constexpr size_t head_adjustment = 8, head_em = 18, head_style = 44, head_loca_format = 50, hhea_metrics_count = 34,
                  maxp_glyph_count = 4;
 
 void put_words(byte_buffer& out, std::initializer_list<size_t> words) {
@@ -59,50 +60,162 @@ void renumber_components(byte_buffer& glyph, const glyph_numbers& numbers) {
     }
 }
 
+// The last entry with an advance also tells that of the glyphs which follow, so these need only their bearings.
+void put_metrics(const tt_build& font, table_set& tables) {
+    const auto advance = [](const exported_glyph& glyph) { return static_cast<size_t>(std::lround(glyph.advance)); };
+    size_t full = font.glyphs.size();
+    for (auto last = font.glyphs.rbegin(); full > 1 && advance(last->second) == advance(std::next(last)->second);
+         ++last)
+        --full;
+    byte_buffer& hmtx = tables[sfnt_tag("hmtx")];
+    for (size_t number = 0; const auto& [source, glyph] : font.glyphs) {
+        if (number++ < full)
+            put_words(hmtx, {advance(glyph)});
+        put_words(hmtx, {static_cast<size_t>(glyph.left_bearing)});
+    }
+    set_field(tables[sfnt_tag("hhea")], hhea_metrics_count, 2, full);
+}
+
 void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_set& tables) {
-    byte_buffer &glyf = tables[sfnt_tag("glyf")], &loca = tables[sfnt_tag("loca")], &hmtx = tables[sfnt_tag("hmtx")];
+    byte_buffer &glyf = tables[sfnt_tag("glyf")], &loca = tables[sfnt_tag("loca")];
+    std::vector<size_t> offsets;
     for (const auto& [source, glyph] : font.glyphs) {
         const byte_buffer data = tt_renumbered(glyph, numbers);
-        put_long(loca, glyf.size());
+        offsets.push_back(glyf.size());
         glyf.insert(glyf.end(), data.begin(), data.end());
         pad_to_long(glyf);
-        put_words(hmtx, {static_cast<size_t>(std::lround(glyph.advance)), static_cast<size_t>(glyph.left_bearing)});
     }
-    put_long(loca, glyf.size());
+    offsets.push_back(glyf.size());
+    constexpr size_t largest_short_offset = 0xFFFF * 2;
+    const bool is_long = glyf.size() > largest_short_offset;
+    for (const size_t offset : offsets)
+        if (is_long)
+            put_long(loca, offset);
+        else
+            put_words(loca, {offset / 2});
     if (glyf.empty()) // Readers take an empty table for a missing one.
         glyf.resize(10);
-    set_field(tables[sfnt_tag("head")], head_loca_format, 2, 1);
-    set_field(tables[sfnt_tag("hhea")], hhea_metrics_count, 2, font.glyphs.size());
+    put_metrics(font, tables);
+    set_field(tables[sfnt_tag("head")], head_loca_format, 2, is_long);
     set_field(tables[sfnt_tag("maxp")], maxp_glyph_count, 2, font.glyphs.size());
 }
 
-// A Macintosh subtable by the codes themselves, and a Windows symbol subtable that has them from 0xF000 on.
-byte_buffer character_map(const tt_build& font, const glyph_numbers& numbers) {
-    constexpr size_t first_symbol = 0xF000, last_code = 0xFFFF, header_size = 20, record_size = 8;
-    const size_t count = font.codes.size();
-    byte_buffer glyphs;
-    for (uint32_t glyph : font.codes)
-        put_words(glyphs, {new_number(numbers, glyph)});
+// ----- what the codes of a simple font add
 
+constexpr size_t first_symbol = 0xF000, last_character = 0xFFFF;
+
+// The codes as they are: format 0 where one byte can tell every glyph, and else format 6.
+byte_buffer macintosh_map(const tt_codes& codes, const glyph_numbers& numbers) {
+    std::vector<size_t> glyphs;
+    for (const uint32_t glyph : codes.glyphs)
+        glyphs.push_back(new_number(numbers, glyph));
     byte_buffer out;
-    const size_t macintosh_size = 10 + glyphs.size(), windows_size = 32 + glyphs.size();
-    if (font.has_symbol_map)
-        put_words(out, {0, 2, 1, 0, 0, header_size, 3, 0, 0, header_size + macintosh_size});
-    else
-        put_words(out, {0, 1, 1, 0, 0, header_size - record_size});
-    put_words(out, {6, macintosh_size, 0, 0, count});
-    out.insert(out.end(), glyphs.begin(), glyphs.end());
-    if (!font.has_symbol_map)
+    if (std::ranges::all_of(glyphs, [](size_t glyph) { return glyph < 256; })) {
+        put_words(out, {0, 6 + glyphs.size(), 0});
+        out.insert(out.end(), glyphs.begin(), glyphs.end());
         return out;
+    }
+    const auto is_used = [](size_t glyph) { return glyph != 0; };
+    const auto first = std::ranges::find_if(glyphs, is_used);
+    const auto end = std::find_if(glyphs.rbegin(), glyphs.rend(), is_used).base();
+    const auto count = static_cast<size_t>(end - first);
+    put_words(out, {6, 10 + 2 * count, 0, static_cast<size_t>(first - glyphs.begin()), count});
+    for (auto glyph = first; glyph != end; ++glyph)
+        put_words(out, {*glyph});
+    return out;
+}
 
-    // Format 4 with two segments: the codes, which lead into the list of glyphs, and the closing one.
-    put_words(out, {4, windows_size, 0, 4});
-    put_search_fields(out, 2, 2);
-    put_words(out, {first_symbol + count - 1, last_code, 0}); // ends
-    put_words(out, {first_symbol, last_code});                // starts
-    put_words(out, {0, 1});                                   // deltas
-    put_words(out, {4, 0});                                   // offsets
-    out.insert(out.end(), glyphs.begin(), glyphs.end());
+// Format 4: segments of characters that follow each other, as their glyphs do.
+byte_buffer windows_map(const tt_codes& codes, const glyph_numbers& numbers) {
+    struct segment {
+        size_t first, last, first_glyph;
+    };
+    std::vector<segment> segments;
+    for (const auto& [character, source] : codes.characters) {
+        const size_t glyph = new_number(numbers, source);
+        if (glyph == 0)
+            continue;
+        if (!segments.empty() && character == segments.back().last + 1 &&
+            glyph == segments.back().first_glyph + (character - segments.back().first))
+            ++segments.back().last;
+        else
+            segments.push_back({character, character, glyph});
+    }
+    segments.push_back({last_character, last_character, 0});
+    byte_buffer out;
+    put_words(out, {4, 16 + 8 * segments.size(), 0, 2 * segments.size()});
+    put_search_fields(out, segments.size(), 2);
+    for (const segment& s : segments)
+        put_words(out, {s.last});
+    put_words(out, {0});
+    for (const segment& s : segments)
+        put_words(out, {s.first});
+    for (const segment& s : segments)
+        put_words(out, {s.first_glyph - s.first});
+    out.resize(out.size() + 2 * segments.size()); // No segment refers to a list of glyphs.
+    return out;
+}
+
+byte_buffer character_maps(const tt_codes& codes, const glyph_numbers& numbers) {
+    const byte_buffer macintosh = macintosh_map(codes, numbers);
+    const bool has_windows = !codes.characters.empty();
+    const size_t start = has_windows ? 20 : 12;
+    byte_buffer out;
+    put_words(out, {0, size_t{1} + has_windows, 1, 0});
+    put_long(out, start);
+    if (has_windows) {
+        put_words(out, {3, !codes.is_symbolic});
+        put_long(out, start + macintosh.size());
+    }
+    out.insert(out.end(), macintosh.begin(), macintosh.end());
+    if (has_windows) {
+        const byte_buffer windows = windows_map(codes, numbers);
+        out.insert(out.end(), windows.begin(), windows.end());
+    }
+    return out;
+}
+
+// Adds the names to the header of the table `post`.
+void put_glyph_names(const tt_build& font, byte_buffer& post) {
+    const std::vector<std::string_view>& standard = sfnt_standard_names();
+    byte_buffer strings;
+    size_t next = standard.size();
+    set_field(post, 0, 4, 0x20000);
+    put_words(post, {font.glyphs.size()});
+    for (const auto& [source, glyph] : font.glyphs) {
+        const auto found = font.codes->names.find(source);
+        const std::string_view name = found == font.codes->names.end() ? ".notdef" : std::string_view(found->second);
+        const auto known = std::ranges::find(standard, name);
+        put_words(post, {known == standard.end() ? next++ : static_cast<size_t>(known - standard.begin())});
+        if (known != standard.end())
+            continue;
+        strings.push_back(static_cast<uint8_t>(std::min<size_t>(name.size(), 255)));
+        strings.insert(strings.end(), name.begin(), name.begin() + strings.back());
+    }
+    post.insert(post.end(), strings.begin(), strings.end());
+}
+
+// Type 42 fonts often lack this table, and that of a whole font isn't true of a few of its glyphs.
+byte_buffer system_metrics(const tt_codes& codes, font_bytes source, size_t em) {
+    constexpr size_t license_at = 8, editable_embedding = 8, regular = 0x40, bold = 700, medium = 500, normal_width = 5;
+    const size_t license = source.size() > license_at + 1 ? be16_at(source, license_at) : editable_embedding;
+    const auto is_used = [](uint32_t glyph) { return glyph != 0; };
+    const auto first = std::ranges::find_if(codes.glyphs, is_used);
+    const auto end = std::find_if(codes.glyphs.rbegin(), codes.glyphs.rend(), is_used).base();
+    const size_t first_code = std::min<size_t>(static_cast<size_t>(first - codes.glyphs.begin()), ' ');
+    const size_t last_code = static_cast<size_t>(end - codes.glyphs.begin()) - 1;
+    const size_t symbols = codes.is_symbolic ? first_symbol : 0;
+    const auto scaled = [em](float thousandths) {
+        return static_cast<size_t>(std::lround(std::max(thousandths, 0.0F) * static_cast<float>(em) / 1000));
+    };
+    byte_buffer out;
+    put_words(out, {0, em / 2, codes.bold ? bold : medium, normal_width, license});
+    put_words(out, {em / 2, em / 2, 0, em / 2, em / 2, em / 2, 0, em / 2, em / 20, em / 4, 0});
+    out.resize(out.size() + 10, 1); // Any Panose classification fits.
+    out.resize(out.size() + 16);    // No ranges of Unicode are claimed.
+    out.resize(out.size() + 4, '?');
+    put_words(out, {regular, symbols + first_code, symbols + last_code, em, -(em / 4), em / 10, scaled(codes.ascent),
+                    scaled(-codes.descent)});
     return out;
 }
 
@@ -169,9 +282,7 @@ bool tt_copy_tables(const sfnt_file& source, tt_build& font) {
         font.tables[tag].resize(size);
         return !table.empty();
     };
-    // Version 3 has only the header, and no names of glyphs.
-    copy_start(sfnt_tag("post"), 32);
-    set_field(font.tables[sfnt_tag("post")], 0, 4, 0x30000);
+    copy_start(sfnt_tag("post"), 32); // the header, without the names of glyphs
     return copy_start(sfnt_tag("head"), 54) && copy_start(sfnt_tag("hhea"), 36) && copy_start(sfnt_tag("maxp"), 32);
 }
 
@@ -190,9 +301,15 @@ byte_buffer tt_assemble(const tt_build& font) {
     add_glyph_tables(font, numbers, tables);
     if (!font.keeps_style)
         set_field(tables[sfnt_tag("head")], head_style, 2, 0);
-    if (!font.codes.empty())
-        tables[sfnt_tag("cmap")] = character_map(font, numbers);
+    if (!font.codes) {
+        tables.erase(sfnt_tag("post"));
+        return join_tables(tables);
+    }
+    byte_buffer& metrics = tables[sfnt_tag("OS/2")];
+    metrics = system_metrics(*font.codes, metrics, be16_at(tables[sfnt_tag("head")], head_em));
+    tables[sfnt_tag("cmap")] = character_maps(*font.codes, numbers);
     tables[sfnt_tag("name")] = naming_table(font.name);
+    put_glyph_names(font, tables[sfnt_tag("post")]);
     return join_tables(tables);
 }
 

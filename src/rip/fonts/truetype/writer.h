@@ -3,18 +3,32 @@
 
 #include "rip/fonts/description.h"
 
+#include <array>
 #include <map>
+#include <optional>
+#include <string>
 
 namespace rip {
+
+// What a simple font has beside its glyphs, so that readers of all kinds find them by the codes of its text.
+struct tt_codes {
+    std::array<uint32_t, 256> glyphs{};    // This is the glyph of each code, or 0 when the code has none.
+    std::map<uint32_t, std::string> names; // These are the names of the glyphs.
+    // The character map for Windows: characters of Unicode, or else codes of a symbol font. It may be empty, and is
+    // left out then.
+    std::map<uint16_t, uint32_t> characters;
+    bool is_symbolic = true;
+    bool bold = false;
+    float ascent = 0, descent = 0; // These are in thousandths of the em.
+};
 
 // A font to be written. Glyphs go by their numbers in the source; the new font numbers them in that order.
 struct tt_build {
     std::string name;
     std::map<uint32_t, byte_buffer> tables;    // tt_copy_tables fills these in, by tag.
     std::map<uint32_t, exported_glyph> glyphs; // These must include glyph 0 and all components.
-    std::vector<uint32_t> codes; // These are the glyphs of up to 256 codes. Without any, no character map is written.
-    bool has_symbol_map = true;  // A symbol map for Windows is written beside the Macintosh one.
-    bool keeps_style = true;     // Otherwise the font says that it is regular, so that no reader makes it bolder still.
+    std::optional<tt_codes> codes;             // A CIDFont has no codes of its own.
+    bool keeps_style = true; // Otherwise the font says that it is regular, so that no reader makes it bolder still.
 };
 
 // Copies the tables that don't depend on the choice of glyphs. Returns false if one that every font needs is missing.
