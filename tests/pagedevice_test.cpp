@@ -297,6 +297,12 @@ TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
     EXPECT_EQ(letter("50"), fine);
 }
 
+TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {
+    EXPECT_EQ(run("/info { stopped clear $error /errorinfo get == } def "
+                  "{ << /OutputDevice (nosuch) >> setpagedevice } info { 1 (a) add } info"),
+              "[ /OutputDevice (nosuch) ] \n-null- \n");
+}
+
 TEST_F(PageDevice, StrangersCannotNameMemory) {
     const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
     for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})

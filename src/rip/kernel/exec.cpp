@@ -369,6 +369,8 @@ static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offendin
     }
     ctx->error_object = rip_status::ok;
     ctx->last_error = code;
+    if (!std::exchange(ctx->has_errorinfo, false) && ctx->error_state) // What is there tells of an older error.
+        static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
 
     ps_value handler = ctx->errordict ? ps_dict_get(ctx->errordict, ps_error_name(code)) : ps_no_value;
     if (handler == ps_no_value) {
@@ -603,6 +605,8 @@ void ps_set_errorinfo(rip_context* ctx, ps_value key, ps_value value) {
     info->items[1] = value == ps_no_value ? ps_null : ps_ref(value);
     if (failed(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, info)))
         ps_unref(ctx, info);
+    else
+        ctx->has_errorinfo = true;
 }
 
 void ps_set_errorinfo(rip_context* ctx, ps_value key, const char* text) {
