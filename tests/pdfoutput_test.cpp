@@ -393,6 +393,21 @@ TEST_F(PDFOutput, monitorCountsAndAborts) {
     EXPECT_EQ(watcher->pages, 1U);
 }
 
+TEST_F(PDFOutput, pageMadeWithoutASizeIsASheetOfA4) {
+    const shared_ptr<IDocument> document = IDocument::create(root);
+    document->appendPage(IPage::create(root));
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    assembly->appendDocument(document);
+    for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        IOutput::create(root, format)->writeAssembly(assembly, file->createWriter());
+        const shared_ptr<IDocumentAssembly> written = IInput::create(root, format)->open(file->createReader(false));
+        const shared_ptr<IPage> page = written->getDocument(0)->getPage(0);
+        EXPECT_NEAR(page->getWidth(), 210 / 25.4 * 96, 0.7) << format;
+        EXPECT_NEAR(page->getHeight(), 297 / 25.4 * 96, 0.7) << format;
+    }
+}
+
 TEST_F(PDFOutput, documentWithoutPagesIsAFile) {
     const PDFFile file = write(IDocumentAssembly::create(root), {{"linearize", "true"}});
     EXPECT_EQ(file.messages, "");

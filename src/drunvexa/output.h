@@ -8,8 +8,9 @@
 #include <functional>
 
 namespace DIZ {
+class IDOMFixedPage;
 class IOutputStream;
-}
+} // namespace DIZ
 
 namespace DrunVexa {
 
@@ -68,6 +69,8 @@ protected:
 // them.
 void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
                     const std::function<shared_ptr<IOutputWriter>()>& openWriter);
+// Writers prepare the content of a page's copy. A page that was made without a size becomes a sheet of A4.
+shared_ptr<DIZ::IDOMFixedPage> editForOutput(IPage& copy);
 // The monitor may be null.
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 

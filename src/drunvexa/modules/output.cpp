@@ -8,6 +8,7 @@
 
 #include "controller/edlerror.h"
 #include "dom/documents/domsecurity.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 
@@ -94,6 +95,16 @@ void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_
     }
     throwIfAborted(monitor);
     writer->finish();
+}
+
+shared_ptr<IDOMFixedPage> editForOutput(IPage& copy) {
+    constexpr double unitsPerMillimetre = 96 / 25.4;
+    const shared_ptr<IDOMFixedPage> content = copy.editContent();
+    if (!(content->getWidth() > 0))
+        content->setWidth(210 * unitsPerMillimetre);
+    if (!(content->getHeight() > 0))
+        content->setHeight(297 * unitsPerMillimetre);
+    return content;
 }
 
 bool isPermitted(uint32_t requested, uint32_t granted, uint32_t revision) {

@@ -296,7 +296,7 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
     const auto read = [page, losses = CLossScope::getCurrent()] {
         const CLossScope scope(losses);
         if (page.needsWriting)
-            page.page->editContent(); // the copy is ours, so the transforms need make no other
+            editForOutput(*page.page); // the copy is ours, so the transforms need make no other
         return page;
     };
     if (m_options.maxAccumulatedPages <= 1) {

@@ -226,7 +226,7 @@ void CPSOutputWriter::finish() {
 }
 
 shared_ptr<IDOMFixedPage> CPSOutputWriter::preparePage(const CPendingPage& pending, CPostScriptOutputJob& job) {
-    pending.page->editContent(); // The copy is ours, so the transforms need make no other.
+    editForOutput(*pending.page); // The copy is ours, so the transforms need make no other.
     m_annotationPrinter.print(*pending.document, *pending.page);
     m_layerFixer->setOptionalContent(pending.document->getOptionalContent());
     m_chain->transformPage(pending.page, true, false);

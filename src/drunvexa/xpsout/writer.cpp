@@ -213,7 +213,7 @@ shared_ptr<CPage> CXPSOutputWriter::preparePage(CDoc& document, const CPlannedPa
     throwIfAborted(m_monitor);
     const shared_ptr<CPage> page = asOwn<CPage>(plan.page->clone());
     // The copy is ours alone, so the transforms needn't make another.
-    const shared_ptr<IDOMFixedPage> content = page->editContent();
+    const shared_ptr<IDOMFixedPage> content = editForOutput(*page);
     if (!m_options.generateAnnotations)
         drawAnnotations(m_annotationPrinter, document, *plan.page, *content);
     m_links.placeMarkers(page->getDOMid(), *content);
