@@ -266,13 +266,15 @@ TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
          "/Function << /FunctionType 2 /Domain [0 1] /C0 [0.4 0] /C1 [0.4 0] /N 1 >> /Extend [true true] >> shfill",
          102, 255},
         {"<ff> /DeviceGray setcolorspace picture", 0, 0},
+        {"/decode [0 1 0 1 0 1 0 1] def true setoverprintmode <00660000> /DeviceCMYK setcolorspace picture", 178, 0},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") +
                       "<< /SimulateOverprint true >> setuserparams true setoverprint /space { [/Separation 3 -1 roll "
                       "/DeviceCMYK { 0 exch 0 0 }] setcolorspace } def /ink { space setcolor } def "
-                      "/picture { /data exch def 8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
-                      "/ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /DataSource data >> image } def "
+                      "/decode [0 1] def /picture { /data exch def 8 4 scale << /ImageType 1 /Width 1 /Height 1 "
+                      "/BitsPerComponent 8 "
+                      "/ImageMatrix [1 0 0 1 0 0] /Decode decode /DataSource data >> image } def "
                       "0.5 /Rose ink 0 0 4 4 rectfill 1 0 0 0 setcmykcolor 4 0 4 4 rectfill " +
                       c.mark + " showpage"),
                   "")

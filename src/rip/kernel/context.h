@@ -84,7 +84,6 @@ struct rip_context : ps_object {
     bool packing;
     bool in_pdf_job;
     bool overprint_simulated;
-    bool has_errorinfo; // The errorinfo in $error belongs to an error that is about to be raised.
     uint8_t object_format; // This is the value of `setobjectformat`, from 0 to 4.
     run_result result;
     job_state job;
