@@ -103,16 +103,19 @@ TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {
         const char *kind, *setUp, *expected;
+        bool isReadOnce = false;
     } cases[] = {
         {"color", "", "2x1 ff0000ffffff"},
         {"color", "[ {ThisPage} << /Rotate 270 >> /PUT pdfmark ", "1x2 ffffffff0000"},
         {"mono", "", "2x1 82ff"},
         {"none", "<< /DoThumbnails true >> setdistillerparams ", "2x1 ff0000ffffff"},
+        {"none", "<< /DoThumbnails true >> setdistillerparams ", "2x1 ff0000ffffff", true},
     };
     distiller->setResolution(72);
     distiller->setOptimize(true);
     for (const auto& c : cases) {
         distiller->setParameter("thumbnails", c.kind);
+        distiller->setStopAtUEL(c.isReadOnce); // The stream that looks for the sequence can't go back.
         const PDFFile file = convert("showpage " + (c.setUp + page));
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run("mutool show -g $F pages/2/Thumb/Width pages/2/Thumb/Height | xargs printf '%sx%s '; "

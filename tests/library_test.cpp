@@ -450,7 +450,7 @@ TEST(Library, fontsForTheDocumentSide) {
         {{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
          {"/Unknown tscsubstitutefont =", "NimbusSans-Regular"},
          {"/OtherSerif-Black tscsubstitutefont dup = findfont /FontType get =", "NimbusRoman-Bold_60_0_0_0_100_100 2"},
-         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"}},
+         {"/TVSerif-Italic findfont /FontInfo get /FullName get =", "Nimbus Roman Italic"}},
         smallPage);
 }
 
@@ -554,6 +554,39 @@ TEST(Library, patternsOfTheDocumentSide) {
             "domexectransformedform 1 pixel",
             "0"}},
           smallPage + nodes);
+}
+
+TEST(Library, aDamagedFontFileIsToldAndReplaced) {
+    check(
+        {{"/w { (w) file dup 3 -1 roll writestring closefile } def (%!\n1 0 div) (%ram%Bad) w (%!\n1 2 3) (%ram%Odd) w "
+          "<< /FontResourceDir (%ram%) >> setsystemparams "
+          "[ /Bad /Odd ] { findfont dup /FontName get = /OriginalFontName get = } forall count =",
+          "%%[ Possibly corrupt font file ]%% Bad Helvetica Odd Helvetica 0"}});
+}
+
+// All are made of one program, which has a name of its own.
+TEST(Library, fallbackCidFontsKeepTheirCollections) {
+    check({{"[ /NimbusSansFallback-Japan1 /NimbusSansFallback /NimbusSansFallback-GB1 /NimbusSansFallback ] "
+            "{ /CIDFont findresource /CIDSystemInfo get /Ordering get = } forall",
+            "Japan1 Identity GB1 Identity"}});
+}
+
+TEST(Library, cidFontsHaveTheirGlyphsInTheirFiles) {
+    const std::string before = R"(
+        [ /CIDFont /CMap ] { /Category findresource pop } forall
+        /CIDInit /ProcSet findresource /Identity-H /CMap findresource pop pop
+        << /GenericResourceDir (%ram%) /GenericResourcePathSep (/) >> setsystemparams
+        (%ram%CIDFont/Boxes) (w) file dup (%!
+            /CIDInit /ProcSet findresource begin 20 dict begin
+            /CIDFontName /Boxes def /CIDFontType 0 def /FontBBox [ 0 0 1000 1000 ] def
+            /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> def
+            /CIDMapOffset 0 def /FDBytes 0 def /GDBytes 1 def /CIDCount 1 def
+            /FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 >> >> ] def
+        ) writestring dup )";
+    const std::string after = " writestring closefile /Boxes-Identity-H 10 selectfont <0000> stringwidth pop = "
+                              "/Boxes /CIDFont findresource dup /CIDFile known = /GlyphData get type =";
+    check({{before + "((Binary) 7 StartData ) writestring dup <02078BF8880D0E>" + after, "5 true integertype"}});
+    check({{before + "((Hex) 7 StartData 02078BF8880D0E> )" + after, "5 false stringtype"}});
 }
 
 TEST(Library, stubsOfHostFonts) {

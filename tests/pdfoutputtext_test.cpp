@@ -49,7 +49,7 @@ std::string trueTypeWith(size_t place, std::string_view bytes) {
 }
 
 // Fonts: T is a Type 1 font, S a simple TrueType font and C the same by CIDs, whose CIDs 1 and 2 are one glyph; M and V
-// are missing; D has a plain glyph a and a coloured glyph b.
+// are missing; D has a plain glyph a, a coloured glyph b and a plain glyph c that paints a form.
 std::string documentOf(const std::vector<std::string>& contents, const std::string& program = trueType) {
     const std::string collection = "/CIDSystemInfo << /Registry (Adobe) /Supplement 2 /Ordering ";
     std::vector<std::string> objects = {
@@ -57,7 +57,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "",
         "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
-        "/D 13 0 R >> >>",
+        "/D 13 0 R >> /Pattern << /P 18 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
         "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
         stream("", readFile("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
@@ -76,11 +76,15 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /Identity-V /DescendantFonts [<< /Type /Font "
         "/Subtype /CIDFontType0 /BaseFont /Mincho " +
             collection + "(Japan1) >> /FontDescriptor << /Flags 6 >> >>] >>",
-        "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [0.1 0 0 0.1 0 0] /Resources << >> /FirstChar "
-        "97 "
-        "/LastChar 98 /Widths [10 10] /Encoding << /Differences [97 /a /b] >> /CharProcs << /a 14 0 R /b 15 0 R >> >>",
+        "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [0.1 0 0 0.1 0 0] /Resources << /XObject << /F "
+        "17 0 R >> >> /FirstChar 97 /LastChar 99 /Widths [10 10 10] /Encoding << /Differences [97 /a /b /c] >> "
+        "/CharProcs << /a 14 0 R /b 15 0 R /c 16 0 R >> >>",
         stream("", "10 0 0 0 10 10 d1 0 0 5 10 re f 5 0 5 5 re f"),
-        stream("", "10 0 d0 1 0 0 rg 0 0 10 10 re f")};
+        stream("", "10 0 d0 1 0 0 rg 0 0 10 10 re f"),
+        stream("", "10 0 0 0 10 10 d1 /F Do"),
+        stream("/Type /XObject /Subtype /Form /BBox [0 0 10 10]", "0 0 10 10 re f"),
+        stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 /Resources << >>",
+               "1 0 0 rg 0 0 4 4 re f")};
     std::string kids;
     for (const std::string& content : contents) {
         objects.push_back(stream("", content));
@@ -194,6 +198,14 @@ TEST_F(PDFOutputText, blendedTextIsFilledAndStrokedAtOnce) {
     const PDFFile file = write(open(source));
     EXPECT_PRED_FORMAT2(IsSubstring, "2 Tr (abc)Tj ET", file.text());
     EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0);
+}
+
+TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {
+    const auto pageWith = [](const std::string& mark) {
+        return documentOf({"/B gs 0 0 1 rg BT /D 20 Tf 10 20 Td (c) Tj ET /Pattern cs /P scn " + mark});
+    };
+    const PDFFile file = write(open(pageWith("BT /D 20 Tf 50 20 Td (c) Tj ET")));
+    EXPECT_EQ(countDifferences(file.picture(), PDFFile(pageWith("50 20 20 20 re f")).picture()), 0);
 }
 
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {

@@ -91,6 +91,7 @@ TEST(PsPrograms, surviveEachFailingAllocation) {
         PsInstance instance(folder + "/lib");
         instance.runJob("");
         for (uint64_t nth = 1; instance.takeOutput() != expected; nth += 1 + nth / 16) {
+            ASSERT_LT(nth, uint64_t{1} << 40) << name << " writes something else, whatever memory it has";
             rip::mem_fail_after(instance.context, nth);
             instance.runJob(text);
             rip::mem_fail_after(instance.context, 0);

@@ -70,18 +70,21 @@ TEST(FontDictionaries, accentedLettersArePutTogether) {
         /A <8bf8ec0d f88806 f88807 fc8806 09 0e> % 0 600 hsbw 500 hlineto 500 vlineto -500 hlineto closepath endchar
         /acute <9ff7c00d f78e06 f78e07 fb8e06 09 0e> % 20 300 hsbw 250 hlineto 250 vlineto -250 hlineto closepath endchar
         /B <8bf9500d 9ff982f982ccf7560c06> % 0 700 hsbw 20 750 750 65 194 seac
+        /C <8bf9500d 9ff982f982ccf7550c06> % the same with 193, which the font lacks
     >>)";
     const std::string type2 = R"(<< /FontType 2 /Private << >> /CharStrings << /.notdef <0e>
         /A <f8ec8b16 f888f888fc8806 0e> % 600 0 hmoveto 500 500 -500 hlineto endchar
         /acute <f7c09f16 f78ef78efb8e06 0e> % 300 20 hmoveto 250 250 -250 hlineto endchar
         /B <f950f96ef982ccf7560e> % 700 730 750 65 194 endchar
+        /C <f950f96ef982ccf7550e>
     >>)";
     for (const std::string& font : {type1, type2})
-        check({{"base dup " + font +
-                    " /FontMatrix [ .001 0 0 .001 0 0 ] >> exch copy pop 1000 use (B) dup width box "
-                    "/Test 4 selectfont 0 0 moveto (B) show picture",
-                "700 0 0 1000 1000 ...#............ ................ ##.............. ##.............."}},
-              fontTools);
+        check(
+            {{"base dup " + font +
+                  " /FontMatrix [ .001 0 0 .001 0 0 ] >> exch copy pop 1000 use (B) dup width box (C) dup width box "
+                  "/Test 4 selectfont 0 0 moveto (B) show picture",
+              "700 0 0 1000 1000 700 0 0 500 500 ...#............ ................ ##.............. ##.............."}},
+            fontTools);
 }
 
 // The glyph is a bar of 400 x 1 units, which is a hundredth of a pixel high.

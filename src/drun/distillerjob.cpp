@@ -139,7 +139,7 @@ private:
             state->part<rip::dist_thumbnail_source>().draw = settings.thumbnailSource;
         tick();
         for (const shared_ptr<IInputStream>& part : parts) {
-            feed(*part);
+            feed(*part, part == input ? settings.inputCopy : nullptr);
             send("\n"); // The last word or comment of one part must not run on into the next.
         }
         if (settings.commentHandler)
@@ -150,8 +150,10 @@ private:
     }
 
     // What follows the last page that is wanted is read and dropped: the stream may go on with another job.
-    void feed(IInputStream& stream) {
+    void feed(IInputStream& stream, const shared_ptr<IOutputStream>& copy) {
         const COpenStream open(stream);
+        if (copy)
+            copy->open();
         std::vector<char> block(m_progress ? stepSize : 16 * stepSize);
         for (;;) {
             const int32_t count = stream.read(block.data(), int32_t(block.size()));
@@ -159,6 +161,8 @@ private:
                 throwError(errIO);
             if (count == 0)
                 return;
+            if (copy && !copy->completeWrite(block.data(), count))
+                throwError(errWrite);
             send({block.data(), size_t(count)});
             tick();
         }

@@ -84,7 +84,8 @@ struct DistillerSettings {
     bool compressPages = true, compressObjects = false, ascii85EncodePages = false, optimize = false;
     bool createJobTicket = false, emitViewerPreferences = false;
     eThumbnails thumbnails = eThumbnailsNone;
-    ThumbnailSource thumbnailSource;                                  // Without a source there are no thumbnails.
+    ThumbnailSource thumbnailSource;          // Without a source there are no thumbnails.
+    shared_ptr<DIZ::IOutputStream> inputCopy; // If it is set, it gets what is read of the input.
     std::array<CEDLString, 4> documentInfo{"", "", "", producerName}; // It is indexed by eDocumentInfo.
     CEDLString userPassword, ownerPassword;
     int32_t permissions = 0; // These are the bits of PDF's /P entry. They count only with a password.

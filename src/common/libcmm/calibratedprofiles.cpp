@@ -4,6 +4,7 @@
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
 
+#include <cmath>
 #include <lcms2.h>
 #include <memory>
 
@@ -71,6 +72,28 @@ CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, co
     return bytes;
 }
 
+// Of the primaries, cmsCreateRGBProfile takes only the hues: it makes them add up to the white point. That removes what
+// rounding has left, but a matrix that doesn't lead there at all means other colours.
+bool missesWhite(const Numbers& matrix, const Numbers& whitePoint) {
+    constexpr double rounding = 0.05;
+    for (size_t i = 0; i < 3 && !matrix.empty(); ++i)
+        if (std::fabs(matrix[i] + matrix[i + 3] + matrix[i + 6] - whitePoint[i]) > rounding)
+            return true;
+    return false;
+}
+
+void writePrimaries(const Profile& profile, const Numbers& matrix, const Numbers& whitePoint) {
+    const cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
+    const double* primary = matrix.data();
+    for (const cmsTagSignature tag : {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag}) {
+        const cmsCIEXYZ given{primary[0], primary[1], primary[2]};
+        cmsCIEXYZ adapted;
+        check(cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &given) && cmsWriteTag(profile.get(), tag, &adapted),
+              errUndefined);
+        primary += 3;
+    }
+}
+
 Profile grayProfile(const Numbers& whitePoint, const Curve& curve) {
     check(bool(curve), errUndefined);
     cmsCIExyY white = toxyY(whitePoint.data());
@@ -130,8 +153,11 @@ CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& 
         check(curves[i], errUndefined);
     }
     Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
-    if (profile)
+    if (profile) {
         cmsSetProfileVersion(profile.get(), 2.1);
+        if (missesWhite(matrix, whitePoint))
+            writePrimaries(profile, matrix, whitePoint);
+    }
     return finish(profile, blackPoint, csa);
 }
 

@@ -105,6 +105,12 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
     EXPECT_FALSE(manager->getEmbeddedPostScriptCSA(text, sRGB));
     EXPECT_FALSE(manager->getPostScriptCSA(sRGB, eIntentPerceptual).empty());
 
+    // Primaries that don't add up to the white point are taken as they stand.
+    space = IDOMColorSpaceICCBased::create(
+        factory, manager->createCalRGBProfile({0.9642, 1, 0.8249}, {}, {0.2, 0.1, 0, 0, 0.1, 0, 0, 0, 0.1}, {}));
+    manager->convertColors(1, false, space, d50Lab, eIntentRelativeColorimetric, eBPCDefault, red, lab);
+    EXPECT_NEAR(lab[0], 37.8, 0.5); // of Y 0.1
+
     auto calGray = IDOMColorSpaceICCBased::create(factory, manager->createCalGrayProfile({0.9642, 1, 0.8249}, 1, {}));
     EXPECT_EQ(calGray->getNumComponents(), 1);
     EXPECT_EQ(errorOf([&] { manager->createCalGrayProfile({1, 1}, 1, {}); }), errBadArguments);

@@ -70,6 +70,8 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     case eColorSpaceLAB:
         co_await makeLabSpace(static_cast<const IDOMColorSpaceLAB&>(*space), made);
         break;
+    case eColorSpaceDeviceCMY: // The engine has no such space, and must not take the inks for light.
+        throw CEngineFailure{rip_status::typecheck};
     default:
         if (n != 1 && n != 3 && n != 4)
             throw CEngineFailure{rip_status::rangecheck};

@@ -208,6 +208,16 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
 }
 
 // Black text keeps to black ink when the pages become CMYK: no colour management touches it.
+TEST_F(DOMAdapterTest, refusesInksThatTheEngineLacks) {
+    auto page = IDOMFixedPage::create(factory, 2, 1);
+    const float yellow[] = {0, 0, 1};
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 2,0 2,1 0,1 Z"),
+        IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceCMY::create(factory), 1, yellow)));
+    render(page);
+    EXPECT_NE(m_messages.find("typecheck"), std::string::npos) << m_messages;
+}
+
 TEST_F(DOMAdapterTest, keepsPureBlack) {
     m_page.targetSpace = IDOMColorSpaceDeviceCMYK::create(factory);
     m_page.preserveBlackGraphics = true;

@@ -210,7 +210,14 @@ void CPainter::setBoldPen(double emSize) {
     gs_stroke_margin(&gs);
 }
 
-// Glyphs that are content of their own. What has no colours takes the text's. With `eachGrouped`, overlapping glyphs
+// A glyph without colours takes the text's.
+CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
+    const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
+    co_await paintNodes(glyph.firstChild());
+    m_keepsColor = keeps;
+}
+
+// Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs
 // are composited with each other.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
@@ -239,9 +246,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
             beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
-        const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !placed.glyph->isColored());
-        co_await paintNodes(placed.glyph->firstChild());
-        m_keepsColor = keeps;
+        co_await paintGlyphContent(*placed.glyph);
         co_await engine(gs_pop(m_ctx));
         if (eachGrouped) {
             co_await endGroup();

@@ -6,6 +6,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -126,6 +127,8 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
             break;
         case eNodeGlyph:
+            co_await paintGlyphContent(static_cast<IDOMGlyph&>(*node));
+            break;
         case eNodeVisualRoot:
             co_await paintNodes(node->firstChild());
             break;

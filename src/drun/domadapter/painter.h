@@ -71,6 +71,7 @@ private:
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
+    CPaintTask paintGlyphContent(IDOMGlyph& glyph);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
     void setBoldPen(double emSize); // The size is in user space.

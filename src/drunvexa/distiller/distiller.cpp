@@ -7,6 +7,7 @@
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
+#include "controller/streams/tempstore.h"
 #include "controller/text/numbertext.h"
 #include "drun/distillerjob.h"
 #include "drun/distillertext.h"
@@ -72,12 +73,14 @@ public:
             job = IInputStream::createUelFilter(root.get(), job);
         lock.unlock();
 
-        if (settings.thumbnails != eThumbnailsNone)
-            job = IInputStream::createRandomAccess(root.get(), job);
-        // A job may ask for thumbnails itself. Unless its stream can be read again, it gets none: copying every job on
-        // the mere chance would cost too much.
-        if (settings.thumbnails != eThumbnailsNone || dynamicCast<IRAInputStream>(job))
+        // The job may ask for thumbnails itself, and is read again for them.
+        if (dynamicCast<IRAInputStream>(job)) {
             settings.thumbnailSource = makeThumbnailSource(root, job, settings);
+        } else {
+            const shared_ptr<IEDLTempStoreObject> copy = root->getTempStore()->createTempObject();
+            settings.thumbnailSource = makeThumbnailSource(root, copy->createReader(false), settings);
+            settings.inputCopy = copy->createWriter();
+        }
         try {
             beginDistillerJob(root, job, output, settings);
         } catch (const IEDLError&) {

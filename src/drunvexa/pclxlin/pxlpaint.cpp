@@ -49,8 +49,9 @@ shared_ptr<IDOMBrush> takePatternBrush(CPxlParser& parser) {
         attributes.has(NewDestinationSize) ? attributes.takeXY(NewDestinationSize) : pattern->destinationSize;
     if (size.x <= 0 || size.y <= 0)
         parser.fail("SetBrushOrPenSource: IllegalAttributeValue");
-    return IDOMImageBrush::create(parser.getFactory(), pattern->image, emptyRect, {origin.x, origin.y, size.x, size.y},
-                                  parser.state().ctm, 1, eTileTile);
+    const Rect tile{origin.x, origin.y, size.x * pattern->columns, size.y * pattern->rows};
+    return IDOMImageBrush::create(parser.getFactory(), pattern->image, emptyRect, tile, parser.state().ctm, 1,
+                                  eTileTile);
 }
 
 shared_ptr<IDOMBrush> takePaintSource(CPxlParser& parser, ePxlAttribute nullSource) {

@@ -17,6 +17,8 @@ using CPjlTokens = std::span<const CEDLString>;
 constexpr int escapeByte = 0x1b;
 // Drivers for serial lines put this byte (^D) before and behind each job.
 constexpr std::string_view endOfTransmission = "\x04";
+// Others fill up the printer's buffer with these.
+constexpr std::string_view padding{"\0", 1};
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
 [[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
@@ -220,7 +222,7 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         skipWhitespace(reader);
         if (reader.atEnd())
             return ePjlEndOfData;
-        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission))
+        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
             continue;
         if (!reader.skipText("@"))
             return sniffLanguage(reader);

@@ -119,7 +119,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
         {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
         {"@PJL EOJ\033%-12345X", ePjlEndOfData},
-        {"\4\033%-12345X@PJL comment 5\" disk\n@PJL SET A=1\n%!PS", ePjlPostScript, "A=1;"},
+        {std::string(9, '\0') + "\4\033%-12345X@PJL comment 5\" disk\n@PJL SET A=1\n%!PS", ePjlPostScript, "A=1;"},
         {"@PJL SET A=\"open\n", std::nullopt},
         {"@PJL SET A=1", std::nullopt},
         {"@PCL\n", std::nullopt},

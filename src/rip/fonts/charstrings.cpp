@@ -88,7 +88,8 @@ byte_buffer dict_charstrings::standard_glyph(int code) {
     const encoding* standard = glyph_named ? encoding_named(context, "StandardEncoding"_n) : nullptr;
     if (!standard || code < 0 || code > 255)
         return {};
-    return t1_decrypt(glyph_named((*standard)[static_cast<size_t>(code)]), skip);
+    const font_bytes found = glyph_named((*standard)[static_cast<size_t>(code)]);
+    return t1_decrypt(found.empty() ? glyph_named(".notdef"_n) : found, skip);
 }
 
 // The converter of Type 1 charstrings knows what the OtherSubrs for flexes, hints, counters and multiple masters do.

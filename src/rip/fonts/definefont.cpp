@@ -226,6 +226,8 @@ private:
         if (ps_get_int(get("PaintType"_n), &v) && v == 2)
             record->paint_type = 2;
         static_cast<void>(ps_get_float(get("StrokeWidth"_n), &record->stroke_width));
+        // The page model tells of the fonts that its documents lack.
+        record->untold_stand_in = !ctx->dom && get(ps_name_intern(ctx, "Substituted")).is_true();
     }
 
     // ----- fonts with outlines

@@ -4,6 +4,7 @@
 #include "rip/fonts/layout.h"
 #include "rip/fonts/operators.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,6 +51,12 @@ const text_code* inherited_glyph(const rip_context* ctx, std::span<const uint8_t
         if (const text_code& c = job->current(); text[0] == static_cast<uint8_t>(c.code) && c.selector.is_int())
             return &c;
     return nullptr;
+}
+
+void tell_stand_in(rip_context* ctx, const text_code& c) {
+    constexpr rip_loss missing_font{"font is missing; another one was used", "fonts are missing; others were used"};
+    c.record()->untold_stand_in = false;
+    rip_report_loss(ctx, missing_font, font_text_entry(ctx, c.font, "NewSubstFontName"_n));
 }
 
 struct job_frame {
@@ -280,6 +287,8 @@ rip_status show_job::add_to_run(const text_code& c, uint32_t glyph, device_point
 }
 
 rip_status show_job::add_program_glyph(const text_code& c) {
+    if (c.record()->untold_stand_in && purpose != show_purpose::measure)
+        tell_stand_in(ctx, c);
     const glyph_layout layout = layout_of(ctx, c);
     const device_point from = pen_of_glyph();
     const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + layout.device_offset(c);

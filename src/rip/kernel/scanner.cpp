@@ -565,7 +565,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
         } else {
             f->take(p - start);
             if (state.value == bad_digit)
-                return rip_status::syntaxerror;
+                return scan_syntax_error(ctx, "<");
             if (state.value >= 0)
                 state.text += static_cast<char>(state.value << 4);
             ps_value token = string_deliver(ctx, state, state.text);

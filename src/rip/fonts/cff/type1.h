@@ -23,7 +23,8 @@ constexpr bool t1_knows_procedure(int number) { return number < 4 || (number >= 
 class t1_font {
 public:
     virtual byte_buffer subroutine(int number) = 0;
-    virtual byte_buffer standard_glyph(int code) = 0; // Accented letters name their parts by StandardEncoding.
+    // Accented letters name their parts by StandardEncoding. A part that a subset lacks is .notdef.
+    virtual byte_buffer standard_glyph(int code) = 0;
     // Calls an OtherSubr that the font has written for itself. The results come in the order in which `pop` takes them.
     enum class own_call : uint8_t { unknown, answered, failed };
     virtual own_call call_own(int /* number */, std::span<const double> /* arguments */,

@@ -350,8 +350,7 @@ byte_buffer t1_file::subroutine(int number) {
 
 byte_buffer t1_file::standard_glyph(int code) {
     const uint32_t sid = cff_standard_code(static_cast<uint32_t>(code));
-    const uint32_t glyph = sid ? glyph_named(system_names[sid]) : 0;
-    return glyph ? glyphs[glyph].charstring : byte_buffer();
+    return sid ? glyphs[glyph_named(system_names[sid])].charstring : byte_buffer();
 }
 
 bool t1_file::convert(uint32_t glyph, t1_converter& converter) {

@@ -643,8 +643,8 @@ bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_sh
 
 bool t2_machine::draw(const cff_font& f, uint32_t glyph, glyph_shape& out, t2_hints* h) {
     const auto standard_glyph = [&f](uint32_t code) {
-        const uint32_t found = f.glyph_of_standard_code(code);
-        return found ? f.charstring(found) : font_bytes();
+        const bool has_part = !f.top().cid_keyed && cff_standard_code(code);
+        return has_part ? f.charstring(f.glyph_of_standard_code(code)) : font_bytes();
     };
     return draw(f.charstring(glyph), f.dict_of(glyph).priv, out, h,
                 {&f.subroutines(), standard_glyph, f.top().weights});
