@@ -414,6 +414,51 @@ TEST_F(DOMAdapterTest, paintsText) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, tellsOfCapsThatLettersCannotHave) {
+    const shared_ptr<IDOMPathNode> pen = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
+    pen->setStrokeStartLineCap(eCapTriangle);
+    IDOMCharPathGroup::Data data;
+    data.strokePath = pen;
+    const auto group = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, data);
+    group->appendChild(IDOMGroup::create(factory));
+    auto page = IDOMFixedPage::create(factory, 4, 4);
+    page->appendChild(group);
+    CLossReport report;
+    const CLossScope scope(&report);
+    render(page);
+    EXPECT_EQ(report.describe(), (std::vector<std::string>{"Can't handle start and end line caps being different!",
+                                                           "Unsupported line cap!"}));
+}
+
+TEST_F(DOMAdapterTest, strokedLettersFadeWithTheirBrush) {
+    const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
+        factory, IInputStream::createFromFile(
+                     factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    const auto stop = [&](float alpha, float offset) {
+        const float black = 0;
+        return IDOMGradientStop::create(
+            factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceGray::create(factory), alpha, &black),
+            offset);
+    };
+    IDOMLinearGradientBrush::Data fading;
+    fading.startPoint = {0, 0};
+    fading.endPoint = {0, 16};
+    fading.stops = {stop(1, 0), stop(0, 1)};
+    IDOMCharPathGroup::Data data;
+    data.strokePath = IDOMPathNode::createStroked(
+        factory, path("M 0,0"),
+        createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, fading));
+    const auto group = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, data);
+    const auto letter = IDOMGlyphs::create(factory, u"I", 20, Point{0, 15}, nullptr, font);
+    letter->setCharPathMode(true);
+    group->appendChild(letter);
+    auto page = IDOMFixedPage::create(factory, 6, 16);
+    page->appendChild(group);
+    const std::string drawn = draw(page);
+    EXPECT_NE(drawn.substr(0, 7 * 6).find('#'), std::string::npos) << drawn;
+    EXPECT_EQ(drawn.substr(7 * 10).find('#'), std::string::npos) << drawn;
+}
+
 TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
     const auto loadFont = [&] {
         return IDOMFontOpenType::create(

@@ -3,6 +3,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/geometry/domcompactgeometry.h"
@@ -20,6 +21,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -312,14 +314,35 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     co_await leave(place);
 }
 
+// Returns what the pen can reach along an outline, in user space.
+Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
+    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
+        return emptyRect;
+    const device_box& box = outline.box;
+    Rect area{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), area);
+    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
+    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+}
+
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+    if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
+        reportLoss({"Can't handle start and end line caps being different!", nullptr});
+    if (pen.getStrokeStartLineCap() == eCapTriangle)
+        reportLoss({"Unsupported line cap!", nullptr});
     if (m_strokedGroup)
         co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
                                      m_strokedGroup);
     else
         co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);
-    co_await strokeOutline(pen, *pen.getStroke(), outline);
+    shared_ptr<IDOMBrush> brush = pen.getStroke();
+    const Rect area = strokedArea(pen, *outline);
+    co_await splitBrush(brush, area);
+    brush = fitToMark(brush, area);
+    co_await strokeOutline(pen, *brush, outline);
     co_await leave(place);
 }
 

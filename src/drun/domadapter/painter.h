@@ -74,6 +74,7 @@ private:
     CPaintTask paintGlyphContent(IDOMGlyph& glyph);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
+    Rect strokedArea(const IDOMPathNode& pen, const rip_path& outline) const;
     void setBoldPen(double emSize); // The size is in user space.
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // The caller owns the reference.

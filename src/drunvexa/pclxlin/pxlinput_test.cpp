@@ -145,9 +145,9 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
 
 // Drivers write gradients like this. A page of a million marks would take gigabytes.
 TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
-    constexpr int side = 90;
+    constexpr int side = 90, scale = 4;
     constexpr std::string_view colours = "#rgybmc.";
-    std::string marks = brush(white) + fill(0, 0, 1, 1), expected;
+    std::string marks = op(ePOSetPageScale, u8(Measure, 0) + xy(UnitsPerMeasure, scale * 96, scale * 96)), expected;
     for (int y = 0; y < side; ++y) {
         for (int x = 0; x < side; ++x) {
             const int colour = (x + 3 * y) % 8;
@@ -158,7 +158,7 @@ TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
     }
     marks += brush(red | blue) + fill(0, 0, 2, 1);
     const shared_ptr<IDOMFixedPage> content = pagesOf(session(page(noPen + marks))).at(0);
-    EXPECT_EQ(describe(render(content), side, side), expected);
+    EXPECT_EQ(describe(render(content, scale), side, side), expected);
     uint32_t count = 0;
     for (const IDOMNode* node = content->firstChild(); node; node = node->nextSibling())
         ++count;

@@ -38,9 +38,14 @@ bool paintsShapesPlainly(const CRopMode& mode) {
     return !mode.paintTransparent && (mode.code == ropCopyPaint || mode.code == ropSourceOrPaint);
 }
 
-// Returns nothing for a rectangle that is too large, or whose pixels would not all be the user's units in one colour.
+// Returns nothing if the rectangle is large, has sides between whole units, or is filled with more than a plain colour,
+// and where the units would make coarse pixels.
 std::optional<CPxlMosaic::CTile> makeTile(const CPxlGraphicsState& state, const Rect& rectangle) {
     constexpr double longestSide = 64, farthestUnit = 1 << 20;
+    constexpr double largestUnit = 0.33; // of 1/96 inch, which is a dot at 300 per inch
+    const Matrix& ctm = state.ctm;
+    if (std::max(std::hypot(ctm.a, ctm.b), std::hypot(ctm.c, ctm.d)) > largestUnit)
+        return std::nullopt;
     if (state.pen || !paintsShapesPlainly(getRopMode(state, ePxlVector)) ||
         state.brush->getBrushType() != eSolidColorBrush)
         return std::nullopt;
