@@ -55,7 +55,8 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
     std::vector<std::string> objects = {
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
-        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 "
+        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> /O << /ca 0.5 /CA 0.25 >> >> /Font << "
+        "/T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
         "/D 13 0 R >> /Pattern << /P 18 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
@@ -193,11 +194,13 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
 
 // Poppler blends the fill and the stroke of two marks with each other, though they knock each other out.
 TEST_F(PDFOutputText, blendedTextIsFilledAndStrokedAtOnce) {
-    const std::string source =
-        documentOf({"0 1 0 rg 0 0 50 60 re f /B gs 1 0 0 rg 0 0 1 RG BT /T 40 Tf 2 Tr 10 20 Td (abc) Tj ET"});
-    const PDFFile file = write(open(source));
-    EXPECT_PRED_FORMAT2(IsSubstring, "2 Tr (abc)Tj ET", file.text());
-    EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0);
+    for (const std::string state : {"/B", "/O"}) {
+        const std::string source = documentOf(
+            {"0 1 0 rg 0 0 50 60 re f " + state + " gs 1 0 0 rg 0 0 1 RG BT /T 40 Tf 2 Tr 10 20 Td (abc) Tj ET"});
+        const PDFFile file = write(open(source));
+        EXPECT_PRED_FORMAT2(IsSubstring, "2 Tr (abc)Tj ET", file.text());
+        EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0) << state;
+    }
 }
 
 TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {

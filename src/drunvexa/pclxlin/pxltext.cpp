@@ -23,32 +23,36 @@ constexpr CLossKind lossBitmapOutline{"text in a bitmap font has no outline and 
 
 // ----- the font and its attributes
 
-void selectFont(CPxlParser& parser, const CEDLString& name, double charSize, int32_t symbolSet) {
+void useFont(CPxlParser& parser, IPxlFont* font, double charSize, int32_t symbolSet) {
     CPxlGraphicsState& state = parser.state();
-    state.font = parser.fonts.findDownloadedFont(name, parser.session.fontSequence);
-    if (!state.font)
-        state.font = parser.fonts.findBuiltInFont(name);
-    if (!state.font) {
-        reportLoss(lossFontReplaced, name.substr(0, name.find_last_not_of(' ') + 1));
-        state.font = parser.fonts.findBuiltInFont("Courier");
-    }
+    state.font = font;
     state.symbolSet =
-        parser.fonts.getSymbolSet(state.font->getSymbolSet() == symbolSetUnicode ? symbolSet : symbolSetUnicode);
+        parser.fonts.getSymbolSet(font->getSymbolSet() == symbolSetUnicode ? symbolSet : symbolSetUnicode);
     state.charSize = charSize;
-    if (const std::optional<double> resolution = state.font->getResolution())
+    if (const std::optional<double> resolution = font->getResolution())
         state.charSize = *resolution == 0 ? 1 : parser.session.unitsPerInch.y / *resolution;
 }
 
-void selectDefaultFont(CPxlParser& parser) {
+IPxlFont* findFont(CPxlParser& parser, const CEDLString& name) {
+    if (IPxlFont* font = parser.fonts.findDownloadedFont(name, parser.session.fontSequence))
+        return font;
+    if (IPxlFont* font = parser.fonts.findBuiltInFont(name))
+        return font;
+    reportLoss(lossFontReplaced, name.substr(0, name.find_last_not_of(' ') + 1));
+    return parser.fonts.findBuiltInFont("Courier");
+}
+
+// The size is 12 points.
+void useAsDefaultFont(CPxlParser& parser, IPxlFont* font) {
     constexpr double inches = 12 / 72.0;
-    selectFont(parser, "Courier", inches * parser.session.unitsPerInch.y, symbolSetRoman8);
+    useFont(parser, font, inches * parser.session.unitsPerInch.y, symbolSetRoman8);
 }
 
 void setFont(CPxlParser& parser) {
     CPxlAttributes& attributes = parser.attributes;
     if (attributes.has(PCLSelectFont)) {
         attributes.drop(PCLSelectFont);
-        return selectDefaultFont(parser);
+        return useAsDefaultFont(parser, findFont(parser, "Courier"));
     }
     const CEDLString name = attributes.takeString(FontName);
     const double charSize = attributes.takeReal(CharSize), symbolSet = attributes.takeReal(SymbolSet);
@@ -56,7 +60,7 @@ void setFont(CPxlParser& parser) {
         parser.fail("SetFont: IllegalAttributeValue");
     if (symbolSet < 0)
         parser.fail("SetFont:: IllegalAttributeValue");
-    selectFont(parser, name, charSize, int32_t(std::min<double>(symbolSet, UINT16_MAX)));
+    useFont(parser, findFont(parser, name), charSize, int32_t(std::min<double>(symbolSet, UINT16_MAX)));
 }
 
 void setCharAngle(CPxlParser& parser) {
@@ -224,7 +228,7 @@ template<eTextUse use> void text(CPxlParser& parser) {
     const CPxlArray xSpacing = takeSpacing(parser, XSpacingData, codes.size());
     const CPxlArray ySpacing = takeSpacing(parser, YSpacingData, codes.size());
     if (!parser.state().font)
-        selectDefaultFont(parser);
+        useAsDefaultFont(parser, parser.fonts.findBuiltInFont("Courier"));
     if (codes.size() == 0 || parser.state().charSize == 0)
         return;
     if (!parser.openText)

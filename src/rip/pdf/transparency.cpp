@@ -119,7 +119,7 @@ struct group_begin_frame {
     // The marks of the group itself follow at once, without the steps that paint a backdrop.
     void skip_backdrop() {
         next = done;
-        if (state->stage == content_stage::group_pattern)
+        if (state->stage == content_stage::group_backdrop)
             state->stage = content_stage::save_form;
     }
 
@@ -287,10 +287,13 @@ struct group_begin_frame {
         RETURN_IF_FAILED(gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)));
         gstate* gs = ctx->gs;
         std::fill_n(gs->colour.levels, 4, level_unpainted);
+        // Some writers give a colour of another space. What it lacks is 0, so that the mask isn't lost.
         const auto* values = colours.as<ps_array>();
-        RETURN_IF_FAILED(ps_ostack_reserve(ctx, static_cast<int>(values->length)));
-        for (ps_value v : *values)
-            *++ctx->op = pdf_resolve(ctx, state->document, v);
+        const auto components = static_cast<size_t>(space_code & cspace_ncomps);
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, static_cast<int>(components)));
+        for (size_t i = 0; i < components; ++i)
+            *++ctx->op =
+                i < values->length ? pdf_resolve(ctx, state->document, values->items[i]) : ps_value::of_real(0);
         return colour_push_setcolor(ctx, gs->colour, false, false);
     }
 };

@@ -146,10 +146,12 @@ rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t 
 
 // ----- marks
 
+// What a mark paints with. Only a fill or a stroke can do without the other's opacity: a form hands on both.
+enum class dist_paint : uint8_t { fill, stroke, both };
 // Ends the text object and brings the clips and the ExtGState in line with the graphics state.
-rip_status dist_mark_begin(dist_content& content);
+rip_status dist_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
 // Does the same for text, but leaves the text object open unless a clip has changed.
-rip_status dist_text_mark_begin(dist_content& content);
+rip_status dist_text_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
 // True if nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
 bool dist_clipped_away(const dist_content& content, const device_box& box);
 // The current colour becomes that of this side.

@@ -31,7 +31,7 @@ inline constexpr const char* dist_blend_mode_names[] = {
 // Answers the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
 // Tells whether one operator may both fill a shape and stroke it. It paints one object, which two marks are only where
-// they are opaque or knock each other out.
+// they are opaque or knock each other out. The stroke's opacity need not be in force yet.
 bool dist_stroke_joins_fill(dist_content& content);
 // Defines a soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device);

@@ -51,8 +51,19 @@ struct soft_masks {
     std::map<int32_t, mask> by_id;
 };
 
+// What the mark doesn't use, the stream keeps as it has it.
+tr_params wanted_transparency(const dist_content& content, dist_paint paint) {
+    tr_params wanted = content.transparency;
+    const tr_params& in_force = content.emitted.ext.transparency;
+    if (paint == dist_paint::fill)
+        wanted.stroke_alpha = in_force.stroke_alpha;
+    else if (paint == dist_paint::stroke)
+        wanted.fill_alpha = in_force.fill_alpha;
+    return wanted;
+}
+
 // Finds the values that the next mark needs. Those that are not to be written stay as the stream has them.
-rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
+rip_status wanted_ext_state(dist_content& content, dist_paint paint, dist_ext_state& wanted) {
     const gstate& gs = *content.ctx->gs;
     const dist_params& params = content.state.params;
     wanted = content.emitted.ext;
@@ -62,7 +73,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
             wanted.flatness = gs.flatness;
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
-        wanted.transparency = content.transparency; // Uncoloured cells have it, too.
+        wanted.transparency = wanted_transparency(content, paint); // Uncoloured cells have it, too.
     }
     if (!content.colour_allowed)
         return rip_status::ok;
@@ -73,7 +84,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
     }
     wanted.rendering_intent = dist_rendering_intent(gs);
     wanted.black_point = content.black_point;
-    wanted.transparency = content.transparency;
+    wanted.transparency = wanted_transparency(content, paint);
     return dist_rendering_entries(content, wanted.rendering);
 }
 
@@ -138,9 +149,9 @@ dist_dict ext_state_difference(dist_content& content, const dist_ext_state& want
     return dict;
 }
 
-rip_status dist_extgstate_sync(dist_content& content) {
+rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
     dist_ext_state wanted;
-    RETURN_IF_FAILED(wanted_ext_state(content, wanted));
+    RETURN_IF_FAILED(wanted_ext_state(content, paint, wanted));
     dist_dict dict = ext_state_difference(content, wanted);
     if (dict.empty())
         return rip_status::ok;
@@ -152,7 +163,8 @@ rip_status dist_extgstate_sync(dist_content& content) {
             dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
     // Glyphs of one text object would knock each other out.
     if (!is_opaque(wanted.transparency) || !is_opaque(content.emitted.ext.transparency)) {
-        dist_flush_marks(content);
+        if (!content.knocks_out || !mtx_is_identity(mask_place))
+            dist_flush_marks(content);
         content.transparency_seen = true;
     }
 
@@ -193,23 +205,25 @@ ps_value dist_rendering_intent(const gstate& gs) {
     return other ? intent : ps_value(rip_status::ok);
 }
 
-rip_status dist_text_mark_begin(dist_content& content) {
+rip_status dist_text_mark_begin(dist_content& content, dist_paint paint) {
     clip_writer writer(content);
     content.clips.follow(content.ctx->gs->clip, writer);
-    RETURN_IF_FAILED(dist_extgstate_sync(content));
+    RETURN_IF_FAILED(dist_extgstate_sync(content, paint));
     return content.state.error;
 }
 
-rip_status dist_mark_begin(dist_content& content) {
+rip_status dist_mark_begin(dist_content& content, dist_paint paint) {
     dist_flush_marks(content);
-    return dist_text_mark_begin(content);
+    return dist_text_mark_begin(content, paint);
 }
 
 bool dist_stroke_joins_fill(dist_content& content) {
     dist_ext_state wanted;
-    return (content.knocks_out || is_opaque(content.transparency)) && !content.ctx->gs->overprint() &&
-           content.clips.in_force(content.ctx->gs->clip) && !failed(wanted_ext_state(content, wanted)) &&
-           ext_state_difference(content, wanted).empty();
+    if (!(content.knocks_out || is_opaque(content.transparency)) || content.ctx->gs->overprint() ||
+        !content.clips.in_force(content.ctx->gs->clip) || failed(wanted_ext_state(content, dist_paint::stroke, wanted)))
+        return false;
+    const dist_dict missing = ext_state_difference(content, wanted);
+    return missing.empty() || (content.knocks_out && missing.size() == 1 && missing.has("CA"));
 }
 
 void dist_close_levels(dist_content& content) {

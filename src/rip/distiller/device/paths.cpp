@@ -197,7 +197,7 @@ rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
     const bool evenodd = rule == fill_rule::evenodd;
     if (const rip_status text = evenodd ? rip_status::ok : dist_fill_glyph_path(content, path); text != rip_status::ok)
         return failed(text) ? text : rip_status::ok;
-    RETURN_IF_FAILED(dist_mark_begin(content));
+    RETURN_IF_FAILED(dist_mark_begin(content, dist_paint::fill));
     if (const rip_status special = dist_special_fill(content, path, evenodd); special != rip_status::ok)
         return failed(special) ? special : content.state.error;
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
@@ -217,7 +217,7 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
         ps_unref(content.ctx, std::exchange(content.pending_fill, nullptr));
     else if (const rip_status joined = dist_stroke_waiting_text(content, path); joined != rip_status::ok)
         return failed(joined) ? joined : rip_status::ok;
-    RETURN_IF_FAILED(dist_mark_begin(content));
+    RETURN_IF_FAILED(dist_mark_begin(content, dist_paint::stroke));
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
     const dist_pen pen(content);
     dist_line_style_sync(content, pen.scale);

@@ -210,9 +210,9 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;
-    if (truetype)
+    if (truetype || !face.by_cid)
         entries["Length1"] = program.size();
-    else
+    if (!truetype)
         entries["Subtype"] = dist_name{face.by_cid ? "CIDFontType0C" : "Type1C"};
     // The packet is optional, and validators that compare its title with the font's name cut that at every plus sign.
     if (dist_pdfa_part(state) && face.name.find('+') == std::string::npos)

@@ -24,17 +24,17 @@ dist_text_mode wanted_mode(const dist_content& content) {
     return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
 }
 
-// `strokes` is true when the glyphs' own procedures stroke.
-rip_status begin_text_mark(dist_content& content, bool strokes) {
+// `drawn` is the glyph if its procedure draws it, and null for the glyphs of font programs.
+rip_status begin_text_mark(dist_content& content, const dist_glyph* drawn) {
     const dist_text_mode mode = wanted_mode(content);
-    RETURN_IF_FAILED(dist_text_mark_begin(content));
+    const bool only_fills = mode == dist_text_mode::fill && !drawn;
+    RETURN_IF_FAILED(dist_text_mark_begin(content, only_fills ? dist_paint::fill : dist_paint::both));
     if (mode == dist_text_mode::fill || mode == dist_text_mode::fill_and_stroke)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
-    if (mode == dist_text_mode::stroke || mode == dist_text_mode::fill_and_stroke) {
-        dist_line_style_sync(content, dist_pen(content).scale);
-        strokes = true;
-    }
+    const bool strokes = mode == dist_text_mode::stroke || mode == dist_text_mode::fill_and_stroke;
     if (strokes)
+        dist_line_style_sync(content, dist_pen(content).scale);
+    if (strokes || (drawn && drawn->strokes))
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
     return rip_status::ok;
 }
@@ -51,7 +51,7 @@ rip_status finish(const dist_content& content) {
     return failed(content.state.error) ? content.state.error : rip_status::handled;
 }
 
-// Null where the job's standard allows the missing glyph to be shown.
+// Answers null where the job's standard allows the missing glyph to be shown.
 const char* notdef_objection(dist_state& state) {
     if (dist_pdfx_part(state) == 4)
         return "PDF/X: Regular text references marking notdef glyph - blocking";
@@ -71,7 +71,7 @@ bool is_blank_text(dist_state& state, std::span<const text_glyph> run) {
 }
 
 struct coded_run {
-    std::vector<const text_glyph*> glyphs; // empty: nothing of the run would be seen
+    std::vector<const text_glyph*> glyphs; // There are none when nothing of the run would be seen.
     std::vector<dist_coded_glyph> codes;
 
     void show(dist_content& content, dist_text_mode mode) const {
@@ -82,7 +82,8 @@ struct coded_run {
     }
 };
 
-// handled: PDF fonts can show the glyphs. `culls`: a run that leaves no mark inside the clip comes out empty.
+// Answers `handled` when PDF fonts can show the glyphs. With `culls`, a run that leaves no mark inside the clip comes
+// out empty.
 rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, bool culls, coded_run& coded) {
     dist_state& state = content.state;
     bool visible = !culls;
@@ -137,7 +138,7 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
     if (const rip_status status = code_glyphs(content, run, culls, coded);
         status != rip_status::handled || coded.glyphs.empty())
         return status;
-    RETURN_IF_FAILED(begin_text_mark(content, false));
+    RETURN_IF_FAILED(begin_text_mark(content, nullptr));
     coded.show(content, wanted_mode(content));
     return finish(content);
 }
@@ -162,7 +163,7 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
         mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) &&
         dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}))
         return rip_status::handled;
-    RETURN_IF_FAILED(begin_text_mark(content, glyph->strokes));
+    RETURN_IF_FAILED(begin_text_mark(content, glyph));
     const auto scale = static_cast<float>(1 / glyph->font->face.unit);
     dist_text_show(content, {glyph->font, glyph},
                    {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y},
@@ -216,7 +217,7 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
     return std::nullopt;
 }
 
-// Empty unless the path consists of whole glyphs and nothing else.
+// Answers the glyphs of the path if it consists of whole glyphs and nothing else.
 std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_path* path) {
     if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph ||
         wanted_mode(content) != dist_text_mode::fill)
@@ -309,7 +310,9 @@ rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path)
 
     rip_status painted = rip_status::ok;
     dist_text_stroke_held(content, placed.size(), [&] {
-        painted = dist_paint_colour_sync(content, dist_side::stroke);
+        painted = dist_text_mark_begin(content, dist_paint::stroke);
+        if (!failed(painted))
+            painted = dist_paint_colour_sync(content, dist_side::stroke);
         dist_line_style_sync(content, pen.scale);
     });
     return failed(painted) ? painted : finish(content);
