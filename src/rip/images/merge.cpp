@@ -151,7 +151,7 @@ public:
 
 private:
     struct open_piece {
-        merge_piece piece; // its height counts the rows that have come
+        merge_piece piece; // Its height counts the rows that have come.
         size_t format;
     };
 

@@ -22,7 +22,7 @@ struct merge_rect {
 };
 
 struct merge_piece {
-    rip_matrix matrix; // from its samples to device space
+    rip_matrix matrix; // It leads from the samples to device space.
     int32_t width, height;
     int64_t spool_offset; // Its first row lies here in the spool.
 
@@ -34,7 +34,7 @@ struct merge_piece {
 };
 
 struct merge_group {
-    size_t format; // the caller's number for a kind of samples: only pieces of one format are merged
+    size_t format; // This is the caller's number for a kind of samples. Only pieces of one format are merged.
     std::vector<merge_piece> pieces;
     merge_rect bounds;
     int64_t area = 0; // The pieces cover so many pixels.
@@ -55,10 +55,10 @@ public:
     // Adds the piece to the groups that it touches, which become one, or begins a new group with it.
     void add(merge_piece piece, size_t format);
 
-    std::vector<merge_group> groups; // in the order of their first pieces
+    std::vector<merge_group> groups; // They are in the order of their first pieces.
 
 private:
-    float reach; // in device pixels
+    float reach; // It is measured in device pixels.
 
     std::optional<merge_piece> place_in(const merge_group& group, const merge_piece& piece) const;
 };

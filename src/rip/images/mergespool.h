@@ -28,7 +28,7 @@ public:
 private:
     rip_context* ctx;
     std::vector<uint8_t> memory;
-    ps_value file{rip_status::ok}; // counted, or 0
+    ps_value file{rip_status::ok}; // The spool holds a reference to it, if there is one.
     int64_t written = 0;
 
     rip_status move_to_file();

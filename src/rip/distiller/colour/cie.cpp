@@ -82,7 +82,7 @@ public:
         return true;
     }
 
-    // With components that span these ranges of L*, a* and b*.
+    // The components are taken to span these ranges of L*, a* and b*.
     bool try_lab(std::vector<float_range> ranges) {
         const auto formula = [&](const cie_triple& at) {
             const auto cube = [](float t) { return t >= 6.0F / 29 ? t * t * t : (t - 4.0F / 29) * 108 / 841; };

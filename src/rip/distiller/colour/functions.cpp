@@ -107,7 +107,7 @@ public:
 private:
     dist_state& state;
     ps_value given;
-    const ps_dict* source; // null when it is no function
+    const ps_dict* source; // It is null when the value is no function.
     int depth;
     dist_dict entries;
 

@@ -46,7 +46,7 @@ public:
 private:
     const int type;
     const shading_data& data;
-    size_t at = 0; // in numbers, or in bits
+    size_t at = 0; // It counts numbers, or bits.
 
     double field(int bits) {
         if (data.bytes.empty())

@@ -11,7 +11,7 @@ namespace {
 
 struct prepare_frame {
     std::function<rip_status()>* work; // owned
-    ps_value subject;                  // counted
+    ps_value subject;                  // The frame holds a reference to it.
 
     ps_value run(cont_frame&) const { return (*work)(); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {

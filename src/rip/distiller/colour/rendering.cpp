@@ -56,7 +56,7 @@ bool is_identity(std::string_view samples) {
 
 // What follows from a graphics state.
 struct rendering_result {
-    rendering_source source; // its objects are counted
+    rendering_source source; // The store holds references to its objects.
     const dist_dict* entries = nullptr;
     std::shared_ptr<const dist_applied_transfer> applied{};
 };
@@ -82,7 +82,7 @@ public:
 
 private:
     dist_state& state;
-    std::deque<rendering_result> results; // the one that was used last comes first
+    std::deque<rendering_result> results; // The one that was used last comes first.
     std::deque<dist_dict> all_entries;
     uint64_t transfers_seen = 0;
 

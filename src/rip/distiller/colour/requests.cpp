@@ -22,7 +22,7 @@ struct image_space_override {
     image_space_override& operator=(const image_space_override&) = delete;
 
     rip_context* ctx;
-    ps_value space{rip_status::ok}; // counted
+    ps_value space{rip_status::ok}; // The record holds a reference to it.
 };
 
 rip_status need(rip_context* ctx, int operands) {

@@ -131,7 +131,7 @@ void dist_font_widths(const dist_font& font, dist_dict& dictionary) {
     dictionary.merge({{"FirstChar", first}, {"LastChar", last}, {"Widths", std::move(widths)}});
 }
 
-// Empty when the font's codes are those of no encoding that PDF knows by name.
+// Answers the encoding that PDF knows by name and that has all codes of the font, or nothing.
 std::string_view dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
     for (const char* name : {"WinAnsiEncoding", "MacRomanEncoding"}) {
         const encoding* names = encoding_named(ctx, ps_name_intern(ctx, name));
@@ -155,7 +155,7 @@ dist_dict dist_encoding_differences(const dist_font& font) {
     return {{"Type", dist_name{"Encoding"}}, {"Differences", std::move(differences)}};
 }
 
-// Whether a reader finds the right characters by the names of the glyphs alone.
+// Tells whether a reader finds the right characters by the names of the glyphs alone.
 bool names_tell_characters(dist_state& state, const dist_font& font) {
     return std::ranges::all_of(dist_glyphs_of(font), [&state](const dist_glyph* glyph) {
         return glyph->unicode.empty() ||

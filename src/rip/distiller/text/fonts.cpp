@@ -100,7 +100,7 @@ void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
     }
 }
 
-// What a font's dictionary says itself about its descriptor.
+// Takes what a font's dictionary says itself about its descriptor.
 void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& face) {
     const auto take = [&](const ps_dict* from, const char* key) {
         dist_value value;
@@ -133,7 +133,7 @@ void release_dropped_programs(dist_font_table& table) {
     }
 }
 
-// Null: the program can't be written.
+// Answers null when the program can't be written.
 dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dist_face face) {
     rip_context* ctx = state.ctx;
     glyph_program* program = shown.record()->program;

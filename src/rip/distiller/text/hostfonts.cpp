@@ -28,7 +28,7 @@ std::string_view text_entry(rip_context* ctx, const ps_dict* dict, std::string_v
 
 // A font's signature, and what its names tell beside it.
 struct font_match {
-    std::string signature; // empty: none
+    std::string signature; // It is empty when the font has none.
     dist_host_font host;
 };
 

@@ -51,7 +51,7 @@ rip_status finish(const dist_content& content) {
     return failed(content.state.error) ? content.state.error : rip_status::handled;
 }
 
-// Null where the job's standard allows the missing glyph to be shown.
+// Answers null where the job's standard allows the missing glyph to be shown.
 const char* notdef_objection(dist_state& state) {
     if (dist_pdfx_part(state) == 4)
         return "PDF/X: Regular text references marking notdef glyph - blocking";
@@ -71,7 +71,7 @@ bool is_blank_text(dist_state& state, std::span<const text_glyph> run) {
 }
 
 struct coded_run {
-    std::vector<const text_glyph*> glyphs; // empty: nothing of the run would be seen
+    std::vector<const text_glyph*> glyphs; // There are none when nothing of the run would be seen.
     std::vector<dist_coded_glyph> codes;
 
     void show(dist_content& content, dist_text_mode mode) const {
@@ -82,7 +82,8 @@ struct coded_run {
     }
 };
 
-// handled: PDF fonts can show the glyphs. `culls`: a run that leaves no mark inside the clip comes out empty.
+// Answers `handled` when PDF fonts can show the glyphs. With `culls`, a run that leaves no mark inside the clip comes
+// out empty.
 rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, bool culls, coded_run& coded) {
     dist_state& state = content.state;
     bool visible = !culls;
@@ -216,7 +217,7 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
     return std::nullopt;
 }
 
-// Empty unless the path consists of whole glyphs and nothing else.
+// Answers the glyphs of the path if it consists of whole glyphs and nothing else.
 std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_path* path) {
     if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph ||
         wanted_mode(content) != dist_text_mode::fill)

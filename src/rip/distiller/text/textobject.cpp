@@ -11,8 +11,8 @@ namespace rip {
 namespace {
 
 constexpr double largest_kern = 32000;       // that every reader takes
-constexpr double tolerance = 0.02;           // in points: how far a glyph may lie from its place
-constexpr double largest_slack = 0.002;      // in points: a correction that can wait for a later glyph
+constexpr double tolerance = 0.02;           // A glyph may lie so many points from its place.
+constexpr double largest_slack = 0.002;      // A correction of so many points can wait for a later glyph.
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
 
 struct text_point {
@@ -26,7 +26,7 @@ struct held_glyph {
     uint16_t code;
     dist_text_mode mode;
     double kern_before;
-    text_point place; // in the stream's coordinates, before any vertical origin
+    text_point place; // It is in the stream's coordinates, before any vertical origin.
 };
 
 // The value that stands for most of the kerns, or the one in force where there are too few to pay for a change.
@@ -247,7 +247,8 @@ private:
     text_point across, up, origin;
     double size = 0;
 
-    text_point line, pen; // in text space: the start of the line, and the place of the next glyph
+    // The start of the line and the place of the next glyph, in text space.
+    text_point line, pen;
 
     const dist_font* shown = nullptr;
     std::vector<held_glyph> held;

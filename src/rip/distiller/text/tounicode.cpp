@@ -42,7 +42,7 @@ void write_blocks(dist_spool& out, const std::vector<std::string>& lines, const 
     }
 }
 
-// Whether every reader of the file's version knows the characters of the collection's CIDs.
+// Tells whether every reader of the file's version knows the characters of the collection's CIDs.
 bool is_known_collection(dist_state& state, const dist_collection& collection) {
     static constexpr struct {
         std::string_view ordering;

@@ -13,9 +13,9 @@ namespace {
 // The glyph that is being captured. It is a part of the job, since a `restore` within the procedure takes the device
 // away before the glyph ends.
 struct captured_glyph {
-    const glyph_bracket* bracket = nullptr; // null: there is none
-    dist_content* content = nullptr;        // as long as the device has it
-    glyph_box box;                          // around the current point of the show
+    const glyph_bracket* bracket = nullptr; // It is null when no glyph is being captured.
+    dist_content* content = nullptr;        // It is null once the device has given its content up.
+    glyph_box box;                          // The glyph's origin is the current point of the show.
     bool strokes = false;
     int64_t first_mark = 0; // The marks begin here in the content's data.
     std::unique_ptr<dist_spool> data;

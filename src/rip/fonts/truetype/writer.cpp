@@ -282,7 +282,7 @@ bool tt_copy_tables(const sfnt_file& source, tt_build& font) {
         font.tables[tag].resize(size);
         return !table.empty();
     };
-    copy_start(sfnt_tag("post"), 32); // the header, without the names of glyphs
+    copy_start(sfnt_tag("post"), 32); // This is the header, without the names of glyphs.
     return copy_start(sfnt_tag("head"), 54) && copy_start(sfnt_tag("hhea"), 36) && copy_start(sfnt_tag("maxp"), 32);
 }
 
