@@ -5,7 +5,7 @@ namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
 
-// False when the command is to be ignored.
+// Returns false when the command is to be ignored.
 bool readHatch(CPlotter& plotter, Hatch& hatch) {
     const bool scaled = plotter.env.config.scaling.has_value();
     const std::optional<double> spacing = plotter.scanner.readNumber();

@@ -61,7 +61,7 @@ const std::vector<double> builtInPatterns[linePatternCount] = {
     {0.5, 0.1, 0, 0.1, 0.1, 0.1, 0, 0.1},
 };
 
-// 0 for a line without dashes.
+// Returns 0 for a line without dashes.
 double getPatternLength(const CPlotter& plotter) {
     const LineType& type = plotter.env.line.type;
     if (type.pattern.value_or(0) == 0)
