@@ -76,7 +76,7 @@ TEST(Library, accurateScreensFollowTheirParameters) {
             0.5 setgray clippath fill 8 lastbytes
         } def)";
     check({{"<< /Multiply90 2 >> 0 screened pop round =", "18"},
-           {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.1 >> 45 screened exch pop eq =", "false"}},
+           {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.5 >> 45 screened exch pop eq =", "false"}},
           smallPage + screen);
 }
 

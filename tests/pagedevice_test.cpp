@@ -266,13 +266,15 @@ TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
          "/Function << /FunctionType 2 /Domain [0 1] /C0 [0.4 0] /C1 [0.4 0] /N 1 >> /Extend [true true] >> shfill",
          102, 255},
         {"<ff> /DeviceGray setcolorspace picture", 0, 0},
+        {"/decode [0 1 0 1 0 1 0 1] def true setoverprintmode <00660000> /DeviceCMYK setcolorspace picture", 178, 0},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") +
                       "<< /SimulateOverprint true >> setuserparams true setoverprint /space { [/Separation 3 -1 roll "
                       "/DeviceCMYK { 0 exch 0 0 }] setcolorspace } def /ink { space setcolor } def "
-                      "/picture { /data exch def 8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
-                      "/ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /DataSource data >> image } def "
+                      "/decode [0 1] def /picture { /data exch def 8 4 scale << /ImageType 1 /Width 1 /Height 1 "
+                      "/BitsPerComponent 8 "
+                      "/ImageMatrix [1 0 0 1 0 0] /Decode decode /DataSource data >> image } def "
                       "0.5 /Rose ink 0 0 4 4 rectfill 1 0 0 0 setcmykcolor 4 0 4 4 rectfill " +
                       c.mark + " showpage"),
                   "")
@@ -281,6 +283,26 @@ TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
         EXPECT_EQ(static_cast<uint8_t>(pixels[4 * 1 + 2]), c.overRose) << c.mark;
         EXPECT_EQ(static_cast<uint8_t>(pixels[4 * 5 + 1]), c.overCyan) << c.mark;
     }
+}
+
+// A later page, or another band, may show the same glyph under another flatness.
+TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
+    const auto letter = [](const std::string& flatness) {
+        PsInstance fresh{""};
+        fresh.runJob("<< /OutputDevice (fileband;bits=8;format=vexaraw;dpi=72;width=64p;height=64p;filename=%%ram%%a) "
+                     ">> setpagedevice " +
+                     flatness + " setflat /Helvetica 90 selectfont 5 8 moveto (o) show showpage\n");
+        return fresh.readFile("%ram%a");
+    };
+    const std::string fine = letter("0.2");
+    EXPECT_NE(fine.find('\0', rawHeader), std::string::npos) << "the letter is there";
+    EXPECT_EQ(letter("50"), fine);
+}
+
+TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {
+    EXPECT_EQ(run("/info { stopped clear $error /errorinfo get == } def "
+                  "{ << /OutputDevice (nosuch) >> setpagedevice } info { 1 (a) add } info"),
+              "[ /OutputDevice (nosuch) ] \n-null- \n");
 }
 
 TEST_F(PageDevice, StrangersCannotNameMemory) {

@@ -67,7 +67,8 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
     const double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
     const user_params& params = ctx->params;
-    const double turns = std::floor(double{e.requested_angle} / 90);
+    const double quarter_turns = std::floor(std::fmod(double{e.requested_angle}, 360) / 90);
+    const double turns = quarter_turns < 0 ? quarter_turns + 4 : quarter_turns;
     const double rest = std::fmod(double{e.requested_angle}, 90);
     const double angle = (rest < 0 ? rest + 90 : rest) * std::numbers::pi / 180;
     const double limit = params.max_screen_item > 0 ? params.max_screen_item : 1 << 20;
@@ -104,7 +105,8 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     }
     e.cells = cells;
     const double x = e.px / xres, y = e.py / yres;
-    e.frequency = static_cast<float>(cells / std::hypot(x, y));
+    // The two sides differ when the page has another resolution in each direction.
+    e.frequency = static_cast<float>(cells / std::max(std::hypot(x, y), std::hypot(e.qx / xres, e.qy / yres)));
     e.angle = static_cast<float>(90 * turns + std::atan2(y, x) * 180 / std::numbers::pi);
 }
 
@@ -317,8 +319,13 @@ bool is_default_spot(const rip_context* ctx, ps_value spot) {
     return spot == own || spot == "defaultspot"_xn;
 }
 
-// Offset45 moves a screen of 45 degrees sideways, so that its dots fall between those of the other inks.
-void move_origin(halftone_tile& tile, int64_t columns) {
+// Offset45 moves a screen of 45 degrees sideways, so that its dots fall between those of the other inks. It counts the
+// sides of a tile with as many cells as the screen is oversampled, or half sides when such a tile is small or huge.
+void move_origin(halftone_tile& tile, const halftone_entry& entry, const user_params& params) {
+    const double px = double(entry.px) * std::clamp(params.oversample_screens, 1, 16) / entry.cells;
+    const bool whole_sides = px > 32 && px <= 64;
+    const double side = px * std::numbers::sqrt2;
+    const int64_t columns = std::lround(params.offset45 * (whole_sides ? side : side / 2));
     const int64_t left = (-columns % tile.width + tile.width) % tile.width;
     for (auto row = tile.thresholds.begin(); row != tile.thresholds.end(); row += tile.width)
         std::rotate(row, row + left, row + tile.width);
@@ -369,7 +376,7 @@ struct tile_frame {
             }
             sampler->rank();
             if (entry.accurate && entry.px == -entry.qx)
-                move_origin(*sampler->tile, std::lround(ctx->params.offset45 * entry.px * std::numbers::sqrt2));
+                move_origin(*sampler->tile, entry, ctx->params);
             keep(ctx, std::move(sampler->tile));
             delete std::exchange(sampler, nullptr);
         }

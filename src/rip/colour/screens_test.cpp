@@ -35,7 +35,7 @@ TEST_F(ScreensTest, CellsOnTheDeviceGrid) {
     EXPECT_EQ(straight.px, 10);
     EXPECT_EQ(straight.py, 0);
     EXPECT_FLOAT_EQ(straight.frequency, 60);
-    EXPECT_NEAR(fit(60, -30, 600).angle, -30, 2);
+    EXPECT_NEAR(fit(60, -30, 600).angle, 330, 2);
     // Several cells together come closer, so accurate screens take as many as they need.
     EXPECT_GT(std::fabs(fit(85, 20, 600).angle - 20), 1);
     const halftone_entry accurate = fit(85, 20, 600, true);

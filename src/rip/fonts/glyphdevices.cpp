@@ -146,7 +146,7 @@ rip_status paint_kept(rip_context* ctx, dev_node* node, fill_rule rule) {
     if (!state.path)
         return state.shape ? paint_region(ctx, *state.capture, state.shape) : rip_status::ok;
     region *window = ctx->gs->clip->region, *shape = nullptr;
-    if (rip_status status = path_to_region(ctx, state.path, rule, window, window, shape); failed(status))
+    if (rip_status status = glyph_path_to_region(ctx, state.path, rule, window, shape); failed(status))
         return status;
     const ps_holder held(ctx, shape);
     return paint_region(ctx, *state.capture, shape);

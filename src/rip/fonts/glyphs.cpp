@@ -242,6 +242,14 @@ void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t ori
     }
 }
 
+rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window, region*& result) {
+    constexpr float glyph_flatness = 0.3F;
+    const float of_job = std::exchange(ctx->gs->flatness, glyph_flatness);
+    const rip_status status = path_to_region(ctx, path, rule, window, window, result);
+    ctx->gs->flatness = of_job;
+    return status;
+}
+
 void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry) {
     if (font->glyphs->emplace(glyph, entry).second)
         count_glyph(ctx, entry, 1);
@@ -292,7 +300,7 @@ rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, gly
     const device_box& box = path->box;
     const bool fits = path->empty() || (box.x1 - box.x0 < largest && box.y1 - box.y0 < largest);
     if (record->paint_type != 2 && fits)
-        if (const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, shape);
+        if (const rip_status status = glyph_path_to_region(ctx, path, fill_rule::nonzero, nullptr, shape);
             failed(status) && status != rip_status::limitcheck)
             return status;
     const ps_holder held_shape(ctx, shape);

@@ -76,7 +76,10 @@ public:
         uint32_t flags = black == black_overprint::yes || (black == black_overprint::text_only && is_text)
                              ? uint32_t{paint_black_overprint}
                              : 0;
-        if (gs_separation_hook(ctx, colour_of(ctx, image), true))
+        // The overprint mode is about the current colour, not about the samples of an image.
+        const bool mode = state->overprint_mode() && !(image && image->kind != image_kind::stencil);
+        if (ctx->params.simulate_overprint && state->overprint() &&
+            sep_overprint_mask(ctx, colour_of(ctx, image), true, true, mode))
             flags |= paint_merge;
         const band_writer* first = page.writers.front();
         if (first->bpp == 1)

@@ -63,8 +63,10 @@ std::vector<ps_value> spot_inks(rip_context* ctx, const colour_record& c) {
         inks.assign(c.dn_names, c.dn_names + c.dn_count);
     else
         inks = colorants_of_space(ctx, c.space);
-    std::erase_if(inks,
-                  [](ps_value name) { return colorant_process_index(name) != colorant_other || name == "None"_n; });
+    std::erase_if(inks, [](ps_value name) {
+        return colorant_process_index(name) != colorant_other || name == "None"_n || name == "LightCyan"_n ||
+               name == "LightMagenta"_n;
+    });
     return inks;
 }
 

@@ -329,6 +329,19 @@ static ps_value dictionaries_to_array(rip_context* ctx) {
     return array;
 }
 
+// The errorinfo in $error stays for the handler of its error, and for whoever catches that. The next error has its own,
+// or none.
+static void forget_old_errorinfo(rip_context* ctx) {
+    constexpr uint8_t belongs_to_error = 2; // a bit of the array's sub_flags
+    const ps_value info = ctx->error_state ? ps_dict_get(ctx->error_state, "errorinfo"_n) : ps_no_value;
+    if (!ps_is_array(info))
+        return;
+    if (info.object()->sub_flags & belongs_to_error)
+        static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
+    else
+        info.object()->sub_flags |= belongs_to_error;
+}
+
 // Leaves the offending object on the operand stack and answers the handler, or 0 when there is none yet. With
 // ps_no_value it lies there already.
 static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offending) {
@@ -369,6 +382,7 @@ static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offendin
     }
     ctx->error_object = rip_status::ok;
     ctx->last_error = code;
+    forget_old_errorinfo(ctx);
 
     ps_value handler = ctx->errordict ? ps_dict_get(ctx->errordict, ps_error_name(code)) : ps_no_value;
     if (handler == ps_no_value) {
