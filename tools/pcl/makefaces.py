@@ -74,6 +74,10 @@ LOOKALIKES = dict(zip((0xEFBF, 0xEFEC, 0xEFE9, 0xEFEA, 0xEFE7, 0xEFE6, 0xEFE3, 0
 LOOKALIKES |= dict(zip(map(ord, '╭╮╯╰'), map(ord, '┌┐┘└')))
 # These must meet their neighbours above and below, so they get the printer's height and depth.
 PIECES = {0xEFBF, 0x2223, 0x2225, 0xEFD4, *range(0xEFDC, 0xEFE8)}
+# The corners of brackets stand on a bar that is in the middle of its cell.
+LEFT_CORNERS, RIGHT_CORNERS, BAR = {0xEFE6, 0xEFE7}, {0xEFE4, 0xEFE5}, 0xEFDD
+# The radical sign ends where its cell ends, and the lines that continue it, or an arrow, fill theirs.
+RADICAL, LINES = 0xEFBF, {0xEFEA, 0xEFE8}
 # Where a face's own source lacks these, they are set from its letters.
 LIGATURES = {0xFB00: 'ff', 0xFB01: 'fi', 0xFB02: 'fl', 0xFB03: 'ffi', 0xFB04: 'ffl'}
 BOX_DRAWING = range(0x2500, 0x25A0)
@@ -133,6 +137,18 @@ def find_outline(unicode, paths):
     return None
 
 
+def place_piece(unicode, outline, width, stretch, sources):
+    bar = find_outline(BAR, sources)
+    half_bar = (bar.right - bar.left) / 2
+    if unicode == RADICAL:
+        return width - outline.right * stretch
+    if unicode in LEFT_CORNERS:
+        return width / 2 - half_bar - outline.left * stretch
+    if unicode in RIGHT_CORNERS:
+        return width / 2 + half_bar - outline.right * stretch
+    return (width - outline.width * stretch) / 2
+
+
 def text_glyphs(face):
     """Yields the codes, width and glyph of each character."""
     grid, slant = face['grid'], face.get('slant', 0)
@@ -165,8 +181,11 @@ def text_glyphs(face):
         elif unicode in PIECES and known and outline.top > outline.bottom:
             stretch = min(stretch, 1)
             tall = (known.height + known.depth) * em / (outline.top - outline.bottom)
-            glyph = outline.glyph(grid, stretch, tall, (width - outline.width * stretch) / 2,
+            glyph = outline.glyph(grid, stretch, tall, place_piece(unicode, outline, width, stretch, sources),
                                   known.height * em - outline.top * tall)
+        elif unicode in LINES and known:
+            stretch = width / (outline.right - outline.left)
+            glyph = outline.glyph(grid, stretch, 1, -outline.left * stretch, known.height * em - outline.top)
         else:
             # A much wider cell gets space around the glyph, not a fat glyph.
             stretch = min(stretch, max(usual_stretch, 1) * 1.15)
