@@ -40,6 +40,18 @@ protected:
         return words({0x400, 14 << 8 | dataClass, 0, left, top, 4, 3, 20}) + rows;
     }
 
+    static std::string segment(const std::string& name, const std::string& data) {
+        return name + words({int(data.size())}) + data;
+    }
+    static std::string trueTypeHeader(const CCutFont& cut, const std::string& segments = "") {
+        return header({.format = 15, .size = 72, .pitch = 569},
+                      words({2048, 0, 0, 0x100}) + segment("GT", cut.tables) + segments + words({0xFFFF, 0, 0}));
+    }
+    static std::string trueTypeCharacter(const CCutFont& cut, char letter) {
+        const auto& [glyph, outline] = cut.glyphs.at(letter);
+        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+    }
+
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
         CEDLVector<shared_ptr<IDOMNode>> runs;
         pagesOf(job).at(0)->findNodesOfType(eNodeGlyphs, runs, false);
@@ -198,13 +210,8 @@ TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
 // The download is cut from a built-in face, and so must draw like it.
 TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     const CCutFont cut = cutFont("Arial", "Rg");
-    const std::string segments =
-        "GT" + words({int(cut.tables.size())}) + cut.tables + "GC" + words({6, 0, 'g', 0}) + words({0xFFFF, 0, 0});
-    const auto download = [&](char letter) {
-        const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
-    };
-    const std::string font = header({.format = 15, .size = 72, .pitch = 569}, words({2048, 0, 0, 0x100}) + segments);
+    const auto download = [&](char letter) { return trueTypeCharacter(cut, letter); };
+    const std::string font = trueTypeHeader(cut, segment("GC", words({0, 'g', 0})));
 
     // The second page has a character that came after the first was finished, and one that the font lacks.
     const Pages soft = pagesOf(smallPage + font + download('R') + "\033(0X\nR\f\r\n" + download('g') + "Rgx");
@@ -216,16 +223,42 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     }
 
     // A copy keeps the character that the original loses, and a label is centred by the glyph's bounds.
-    const std::string plainFont = header({.format = 15, .size = 72, .pitch = 569},
-                                         words({2048, 0, 0, 0x100}) + "GT" + words({int(cut.tables.size())}) +
-                                             cut.tables + words({0xFFFF, 0, 0}));
-    const std::string copied = plainFont + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
+    const std::string copied = trueTypeHeader(cut) + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
     EXPECT_EQ(textOf(copied + "R\r\033(1X\nR"), "R@0,2100");
     const std::string label = "SP1;LO4;PA500,200;LBR\3";
     const CPicture ours = render(pagesOf(copied + "\033%0BSD4,12;FI1;" + label).at(0));
     const CPicture theirs = render(pagesOf("\033%0BSD2,1,4,12,7,16602;" + label).at(0));
     EXPECT_EQ(ours.countDifferences(theirs), 0u);
     EXPECT_GT(countInk(ours), 20u);
+}
+
+TEST_F(Pcl5Fonts, verticalTextTurnsFullWidthGlyphs) {
+    // The width of R becomes the em, so that R is as wide as an ideograph. It stands in for W in vertical text.
+    constexpr size_t unitsPerEm = 76 + 18; // in the first table, behind the directory
+    constexpr int widthOfR = 1479;
+    CCutFont cut = cutFont("Arial", "RWi");
+    cut.tables.replace(unitsPerEm, 2, words({widthOfR}));
+    const int upright = cut.glyphs.at('W').index, vertical = cut.glyphs.at('R').index;
+    std::string font = trueTypeHeader(cut, segment("VR", words({0, -400})) +
+                                               segment("VT", words({upright, vertical, 0xFFFF, 0xFFFF})));
+    for (const char letter : {'R', 'W', 'i'})
+        font += trueTypeCharacter(cut, letter);
+    font += "\033(0X";
+    const struct {
+        const char* text;
+        bool sideways;
+        int glyph;
+    } cases[] = {
+        {"W", false, upright},
+        {"\033&c-1TW", true, vertical},
+        {"\033&c-1Ti", false, cut.glyphs.at('i').index},
+        {"\033&c-1TW\033&c0TW", false, upright},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMGlyphs> run = lastRun(font + c.text);
+        EXPECT_EQ(run->isSideways(), c.sideways) << c.text;
+        EXPECT_EQ(run->getGlyphData()[0].glyphIndex, c.glyph) << c.text;
+    }
 }
 
 } // namespace
