@@ -166,8 +166,12 @@ TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {
     EXPECT_EQ(print(font + character('A', hook), "A\033*c3FA"), "####....../#........./#.........");
     EXPECT_EQ(print(header({.orientation = 2}) + character('A', bitmap(1, bytes({0xF0, 0x80, 0x80}), -4, 0)), "A"),
               "...#....../...#....../####......");
-    EXPECT_EQ(print(header({.format = 20, .size = 68, .height = 100}, words({150, 150})) + character('A', hook), "A"),
-              "##......../##......../##........");
+    const std::string coarse = header({.format = 20, .size = 68, .height = 100}, words({150, 150}));
+    const std::string coarseUniversal =
+        header({.format = 16, .size = 72, .height = 100},
+               words({0, 0, 0, 0xFE00}) + "BR" + words({0, 4, 150, 150}) + words({0xFFFF, 0, 0}));
+    for (const std::string& coarseFont : {coarse, coarseUniversal})
+        EXPECT_EQ(print(coarseFont + character('A', hook), "A"), "##......../##......../##........");
     // The glyphs are handed on in a space of at least 100 units.
     const Rect box =
         dynamicCast<IDOMType3Font>(lastRun(font + character('A', hook) + "\033(0XA")->getFont())->getBBox();
