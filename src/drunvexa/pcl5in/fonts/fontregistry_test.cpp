@@ -134,6 +134,7 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     const std::string define = "\033*c3210R" + withData("(f", definition);
     EXPECT_EQ(textOf("\033(0N\xE9\033(8U\xC5\033(10U\x82"), "U233@0,900 U233@720,900 U233@1440,900");
     EXPECT_EQ(textOf("\033(s16.67h8.5v0T\x82"), "U233@0,900");
+    EXPECT_EQ(textOf("\033(8U\xA9"), "U715@0,900"); // an accent that this face has as another character
     EXPECT_EQ(textOf("@PJL SET SYMSET=roman9\n@PJL ENTER LANGUAGE=PCL\n\xBA"), "U8364@0,900");
     EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
     EXPECT_EQ(textOf(define + "\033(100JA\033*c2SA"), "U8364@0,900 A@720,900");
