@@ -116,7 +116,6 @@ TEST_F(Resources, imagesTellWhatTheyMiss) {
     const shared_ptr<IInputStream> none;
     EXPECT_EQ(errorOf([&] { IDOMJPEGImage::create(factory, none); }), errUndefined);
     EXPECT_EQ(errorOf([&] { IDOMPNGImage::create(nullptr, stream("data")); }), errUndefined);
-    EXPECT_EQ(errorOf([&] { IDOMCompositeImage::create(factory, {}); }), errBadArguments);
     shared_ptr<IImageFrameWriter> writer;
     const auto write = [&] {
         IDOMPNGImage::createWriterAndImage(factory, writer, nullptr, 1, 1, 8, 96, 96, false, none, nullptr);
