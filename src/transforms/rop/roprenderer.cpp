@@ -20,7 +20,7 @@ namespace DrunVexa {
 
 namespace {
 
-// With a pixel to spare for the thinnest lines, whose bounds have no width.
+// The test has a pixel to spare for the thinnest lines, whose bounds have no width.
 bool isOutsideClip(const IDOMNode& node, const Matrix& matrix, const DrunShape& clip) {
     Rect bounds = node.getBounds(true, true);
     transformRectBounds(matrix, bounds);

@@ -49,7 +49,7 @@ CParsedPage CVexaDevice::takeCompletedPage() {
     return page;
 }
 
-// False on a page that isn't drawn.
+// Draws what is pending. Returns false on a page that isn't drawn.
 bool CVexaDevice::beginMark() {
     m_pageHasMarks = true;
     m_images.flush();
@@ -80,7 +80,7 @@ void CVexaDevice::fillRectangle(const Rect& rectangle) {
     m_canvas.fill(path, eFillNonZero, paint);
 }
 
-// From ems with y running down, as glyph runs have them.
+// Returns the matrix from ems to user space. The y axis of the ems runs down, as in glyph runs.
 Matrix CVexaDevice::getEmToUser(const Point& origin) const {
     return concat(concat(Matrix{1, 0, 0, -1}, m_state.fontMatrix), translation(origin.x, origin.y));
 }
