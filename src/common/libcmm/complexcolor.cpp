@@ -24,7 +24,7 @@ CEDLVector<CEDLString> colorantNames(const IDOMColorSpace& space) {
     return names;
 }
 
-// The colour that the function makes of it, in another space, with the same alpha.
+// Returns what the function makes of the colour, in another space and with the same alpha.
 shared_ptr<IDOMColor> mapColor(IEDLClassFactory* factory, const IDOMColor& color, IDOMFunction& function,
                                const shared_ptr<IDOMColorSpace>& space) {
     CEDLVector<float> in(color.getColorSpace()->getNumComponents()), out(function.getNumOutputs());
@@ -152,7 +152,7 @@ shared_ptr<IDOMColorSpace> CComplexColorConverter::getTargetSpace() const {
     return m_targetSpace;
 }
 
-// Four values for each colour, in place.
+// Converts colours of four values in place.
 void CComplexColorConverter::convertProcess(uint32_t count, float* values, bool preserveBlack) const {
     shared_ptr<IDOMColorSpace> space = m_processSpace;
     CEDLVector<float> in(count * processChannels), out(count * processChannels);
@@ -213,8 +213,8 @@ shared_ptr<IDOMColor> CComplexColorConverter::convertColor(const shared_ptr<IDOM
     return IDOMColor::createFromVector(m_factory, m_targetSpace, color->getAlpha(), out);
 }
 
-void CComplexColorConverter::convertPixels(uint32_t count, const uint8_t* in, uint8_t* out,
-                                           bool hasExtraChannel) const {
+void CComplexColorConverter::convertPixels8(uint32_t count, const uint8_t* in, uint8_t* out,
+                                            bool hasExtraChannel) const {
     checkUse();
     const uint32_t inputs = m_inputs.size(), outputs = m_targetSpace->getNumComponents();
     const uint32_t channels = m_processInputs.size();

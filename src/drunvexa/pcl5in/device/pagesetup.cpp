@@ -52,7 +52,7 @@ template<class T, class Field> const PageSizeEntry* findSize(std::span<const Pag
     return entry == table.end() ? nullptr : &*entry;
 }
 
-// By number. The number behind the last stands for every other name.
+// The index is the media type's number. The number behind the last stands for every other name.
 constexpr std::string_view mediaTypeNames[] = {"plain",    "bond",       "special",   "glossy",   "transparency",
                                                "recycled", "label",      "envelope",  "postcard", "thin",
                                                "thick",    "preprinted", "letterhead"};
