@@ -256,6 +256,16 @@ TEST_F(Renderer, deviceLinksStandForTheirProfiles) {
     EXPECT_LT(renderPixels(printer, {0, 0, 12, 6}, 2, 1)[0], 128);
 }
 
+TEST_F(Renderer, compensatesBlackPointsAsTheManagerSays) {
+    const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    fill({0, 0, 12, 6}, IDOMColorSpaceDeviceCMYK::create(root.get()), {0.7f, 0.6f, 0.6f, 1});
+    manager->setDefaultBlackPointCompensation(eBPCOn);
+    EXPECT_LT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 8);
+    manager->setDefaultBlackPointCompensation(eBPCOff);
+    EXPECT_GT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 16);
+}
+
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
