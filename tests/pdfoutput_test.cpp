@@ -53,6 +53,12 @@ const Source photograph{
                        noise(200 * 200 * 3))},
 };
 
+TEST_F(PDFOutput, printJobsBringTheirTitle) {
+    const std::string job = "\033%-12345X@PJL JOB NAME=\"Report\"\r\n@PJL ENTER LANGUAGE=PCL\r\nhello\f";
+    const PDFFile file = write(IInput::create(root, eFormatPCL5)->open(streamOf(job)));
+    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Report\n");
+}
+
 TEST_F(PDFOutput, optionsReachTheFile) {
     const Source text{hello}, red{redCorner};
     const Source offset{.content = redCorner, .page = "/MediaBox [10 20 14 24]"};

@@ -11,6 +11,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/dommetadata.h"
@@ -399,7 +400,7 @@ void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
         scaleToUserUnit(m_root.get(), *content, unit);
     content->setProperty("MediaBoxOriginX", PValue(boxes.mediaBox.x / unit));
     content->setProperty("MediaBoxOriginY", PValue(boxes.mediaBox.y / unit));
-    content->setProperty("Rotate", PValue(boxes.rotate));
+    content->setProperty(nodekey::rotate, PValue(boxes.rotate));
     m_job->writePDFPage(content);
 }
 
