@@ -77,7 +77,8 @@ struct CPageContext : rip::dom_globals {
     // ----- the adapter's own
     rip::tr_params transparency, sentTransparency;
     int32_t softMaskDepth = 0, lastSoftMask = 0;
-    bool knockout = false; // True if the innermost group is a knockout group.
+    // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
+    bool knockout = false;
     bool pageHasTransparency = false;
     // The devices were last told this setting; eBPCNone means that it is unknown.
     eBlackPointCompensation blackPointCompensation = eBPCNone;

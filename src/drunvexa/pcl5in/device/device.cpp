@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/printjob/tickets.h"
 
 #include "controller/streams/tempstore.h"
 #include "dom/resources/domfont.h"
@@ -37,8 +38,12 @@ void CVexaDevice::endPage(bool isMonochrome) {
     m_images.flush();
     m_glyphs.flush();
     const shared_ptr<IDOMFixedPage> content = m_canvas.takePage();
-    m_completedPages.push_back(
-        {isDrawing() ? content : nullptr, buildPageMetadata(m_root, m_setup, m_sheet), isMonochrome});
+    m_lastMetadata = m_lastMetadata && m_setup == m_lastSetup && m_sheet == m_lastSheet
+                         ? makeMetadataOfNextPage(m_root, *m_lastMetadata)
+                         : buildPageMetadata(m_root, m_setup, m_sheet);
+    m_lastSetup = m_setup;
+    m_lastSheet = m_sheet;
+    m_completedPages.push_back({isDrawing() ? content : nullptr, m_lastMetadata, isMonochrome});
     ++m_pageIndex;
     beginPage();
 }

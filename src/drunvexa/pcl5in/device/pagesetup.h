@@ -36,6 +36,7 @@ struct Pcl5MediaType {
 struct Pcl5PageSetup {
     // Returns the setup that a job with this PJL header starts with.
     static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
+    bool operator==(const Pcl5PageSetup&) const = default;
 
     int32_t pageSize = pageSizeA4;
     int32_t customWidth = 3500; // decipoints
@@ -52,12 +53,16 @@ struct Pcl5PageSetup {
 
 // These are the distances, in points, of the logical page's left and right edges from those of the sheet.
 struct Pcl5Offsets {
+    bool operator==(const Pcl5Offsets&) const = default;
+
     double portrait = 0;
     double landscape = 0;
 };
 
 // The sheet is measured upright and in points.
 struct Pcl5Sheet {
+    bool operator==(const Pcl5Sheet&) const = default;
+
     double width = 0;
     double height = 0;
     Pcl5Offsets offsets;
