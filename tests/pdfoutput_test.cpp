@@ -209,6 +209,21 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
         EXPECT_HAS(file.text(), part);
 }
 
+TEST_F(PDFOutput, bookmarksOfAllDocumentsAreWritten) {
+    const auto titled = [this](const std::string& title) {
+        return open(Source{.catalog = "/Outlines << /First 6 0 R /Last 6 0 R >>",
+                           .objects = {"<< /Title (" + title + ") /Dest [3 0 R /Fit] >>"}}
+                        .bytes());
+    };
+    const shared_ptr<IDocumentAssembly> three = titled("One");
+    three->appendDocument(open(Source{}.bytes())->getDocument(0));
+    three->appendDocument(titled("Three")->getDocument(0));
+    const std::string outlines = write(three).run("qpdf --json --json-key=outlines $F | tr -d ' \\n'");
+    EXPECT_HAS(outlines, "\"destpageposfrom1\":1,\"kids\":[],");
+    EXPECT_LT(outlines.find("\"title\":\"One\""), outlines.find("\"title\":\"Three\""));
+    EXPECT_HAS(outlines, "\"destpageposfrom1\":3");
+}
+
 // Han characters alone don't tell their language.
 TEST_F(PDFOutput, formGetsAFontInThePreferredLanguage) {
     const Source form{

@@ -247,6 +247,12 @@ TEST_F(ColorManager, deviceLinksTakeOver) {
     EXPECT_EQ(errorOf([&] { manager->getDeviceLink(1, source, destination, found); }), errBadArguments);
     manager->removeDeviceLink(sRGB, scRGB);
     EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
+    // Profiles name the same link as the spaces that stand for them.
+    manager->addDeviceLink(manager->getSRGBProfile(), manager->getScRGBProfile(), link);
+    manager->convertColors(1, false, sRGB, scRGB, eIntentPerceptual, eBPCDefault, in, out);
+    EXPECT_NEAR(out[0], 0.75, 0.01);
+    manager->removeDeviceLink(manager->getSRGBProfile(), manager->getScRGBProfile());
+    EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
 }
 
 } // namespace

@@ -15,6 +15,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
 #include "drun/pdfoutputjob.h"
@@ -183,7 +184,8 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
     requireState(false);
     throwIfAborted(m_monitor);
     closeOnError([&] {
-        // Later documents bring only their pages, so their layers have to be settled like those of an early version.
+        // Later documents bring only their pages and bookmarks, so their layers have to be settled like those of an
+        // early version.
         const bool isFirst = !m_packer.getStorage();
         const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
         if (layers || m_layerFixer || m_standard)
@@ -198,6 +200,8 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
             m_standard->prepareForDocument(*document);
         if (isFirst)
             setUpDocument(document);
+        else
+            m_packer.addOutline(document->getOutline());
     });
     m_inDocument = true;
     throwIfAborted(m_monitor);
