@@ -258,7 +258,10 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
         return IOptionalContentDetails::create(
             reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membershipOf(policy.get()),
             hasExpression ? reader.readExpression(expression, 0) : nullptr, getHost().optionalContent);
-    } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
+    } catch (const IEDLError& error) { // Layers that the document doesn't list hide nothing.
+        if (error.getErrorCode() == errPanic)
+            throw;
+        dizDebugMessage("DrunVexa::CDomDevice::makeOptionalContentDetails", "Ignoring bad or unknown optional content");
         return nullptr;
     }
 }
