@@ -148,6 +148,18 @@ TEST_F(ColourPages, ImagesOfEverySpace) {
         }
 }
 
+// A tint transform that only the interpreter can follow is sampled for each mixture of full and empty inks.
+TEST_F(ColourPages, ImagesOfManyColorants) {
+    const std::string image = "[/DeviceN [/A /B /C /D /E /F /G /H /I /J /K /L /M /N] /DeviceRGB { 1 dict begin /n exch "
+                              "def 11 { pop } repeat 1 exch sub exch 1 exch sub exch 1 n sub end }] setcolorspace "
+                              "8 2 scale << /ImageType 1 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [14 {0 1} "
+                              "repeat] /ImageMatrix [2 0 0 1 0 0] /DataSource "
+                              "<FF33 00000000 00000000 000000 66 00FF 00000000 00000000 000000 00> >> image";
+    const std::vector<Rgb> found = row(image);
+    expectNear(found[0], {0, 204, 153}, "first pixel");
+    expectNear(found[7], {255, 0, 255}, "last pixel");
+}
+
 // Device colours may stand for a space of the page's.
 TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
     const std::string linear = "/DefaultRGB [/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 "

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <tiffio.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
@@ -204,6 +205,36 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
                   "true\n24\n" + std::to_string(layout.photometric) + "\n" +
                       (layout.photometric == PHOTOMETRIC_PALETTE ? "\x11\x22\x33\x44\x55\x66\n" : ""))
             << "compression " << layout.compression;
+    }
+}
+
+// Puts a value of 4 bytes, or another tag, into an entry of a little-endian file's directory.
+void changeEntry(std::string& file, uint16_t tag, uint16_t newTag, uint32_t value) {
+    uint32_t directory;
+    std::memcpy(&directory, &file[4], 4);
+    for (size_t at = directory + 2; at + 12 <= file.size(); at += 12)
+        if (std::memcmp(&file[at], &tag, 2) == 0) {
+            const uint16_t isLong = 4;
+            std::memcpy(&file[at], &newTag, 2);
+            std::memcpy(&file[at + 2], &isLong, 2);
+            std::memcpy(&file[at + 8], &value, 4);
+            return;
+        }
+    FAIL() << "no tag " << tag;
+}
+
+TEST(ImageFilters, tiffStripsWithoutASoundSizeAreRead) {
+    const TIFFLayout layout{"wl", COMPRESSION_NONE, PHOTOMETRIC_MINISBLACK, 1, 8, PLANARCONFIG_CONTIG, height};
+    const std::string samples(width * height, 'x');
+    std::string untold = makeTIFF(layout, samples), tooLong = untold, cutOff = untold;
+    changeEntry(untold, TIFFTAG_STRIPBYTECOUNTS, 65000, 0);
+    changeEntry(tooLong, TIFFTAG_STRIPBYTECOUNTS, TIFFTAG_STRIPBYTECOUNTS, 1'000'000);
+    changeEntry(cutOff, TIFFTAG_STRIPOFFSETS, TIFFTAG_STRIPOFFSETS, uint32_t(cutOff.size()));
+    cutOff += "abc";
+    PsInstance instance("");
+    for (const auto& [file, expected] : {std::pair{untold, samples}, {tooLong, samples}, {cutOff, {"abc"}}}) {
+        instance.runJob(tools + openTIFF(file) + "readall =");
+        EXPECT_EQ(instance.takeOutput(), expected + "\n");
     }
 }
 

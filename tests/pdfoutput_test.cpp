@@ -3,6 +3,7 @@
 #include "writtenpdf.h"
 
 #include "controller/edlerror.h"
+#include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
 #include "dom/nodes/dompage.h"
 #include "drunvexa/optionalcontent.h"
@@ -253,6 +254,28 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
         EXPECT_HAS(encryption, "print low resolution: allowed");
         EXPECT_HAS(encryption, "modify anything: not allowed");
     }
+}
+
+TEST_F(PDFOutput, hostMayAllowWhatADocumentForbids) {
+    const PDFFile secured =
+        write(annotated, {{"keylength", "128"}, {"ownerpassword", "o"}, {"permissions", "4"}, {"pdfversion", "1.7"}});
+    resetOutput();
+    output->setAllowedPermissions(ePermissionCopy);
+    EXPECT_TRUE(write(open(secured.bytes)).messages.starts_with("114 "));
+
+    int32_t permissions = 0;
+    root->getLiteMessageHandler()->subscribe(
+        CEDLOutputFromEncryptedSourceMessage::classID.words[3],
+        [](CLiteMessage& message) {
+            auto& question = dynamic_cast<CEDLOutputFromEncryptedSourceMessage&>(message);
+            *static_cast<int32_t*>(question.getUserData()) = question.permissions;
+            question.denyOutput = false;
+            return messageHandled;
+        },
+        &permissions);
+    const PDFFile allowed = write(open(secured.bytes));
+    EXPECT_EQ(allowed.messages + allowed.complaints(), "");
+    EXPECT_EQ(permissions & (ePermissionPrint | ePermissionCopy), ePermissionPrint);
 }
 
 TEST_F(PDFOutput, fileForRecipientsOpensWithTheirKey) {

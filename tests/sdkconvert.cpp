@@ -2,6 +2,7 @@
 #include "app/messages.h"
 #include "app/renderoptions.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/losses.h"
 #include "drunvexa/output.h"
 
@@ -65,6 +66,8 @@ int main(int argc, char** argv) {
         const DIZ::CLossScope scope(&losses);
         const std::string source = argv[1], target = argv[2];
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+        // Without it black ink becomes a dark grey in RGB.
+        DIZ::IColorManager::create(root.get())->setDefaultBlackPointCompensation(DIZ::eBPCOn);
         const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
         const shared_ptr<IDocumentAssembly> assembly = input->open(source);
         const eFormat format = outputFormatForPath(target);

@@ -1,8 +1,7 @@
 #include "controller/edlerror.h"
 
+#include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
-
-#include <cstdio>
 
 namespace DIZ {
 
@@ -38,7 +37,7 @@ CEDLError::CEDLError(int32_t code, const char* file, int line) : m_code(code) {
 
 void CEDLError::setParameter(int index, double value) {
     char text[400];
-    std::snprintf(text, sizeof text, "%f", value);
+    dizSnprintf(text, sizeof text, "%f", value);
     text[19] = 0;
     setParameter(index, text);
 }

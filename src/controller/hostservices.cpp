@@ -139,13 +139,15 @@ void setDebugCallback(DebugCallback callback, void* context) {
     debugReceiver.callback = callback;
 }
 
+bool hasDebugCallback() { return debugReceiver.callback.load(); }
+
 int32_t dizDebugMessage(const char* function, const char* text) noexcept {
     const DebugCallback callback = debugReceiver.callback;
     return callback && function && text ? callback(debugReceiver.context, function, text) : 0;
 }
 
 int32_t dizDebugMessagef(const char* function, const char* format, ...) noexcept {
-    if (!debugReceiver.callback.load() || !format)
+    if (!hasDebugCallback() || !format)
         return 0;
     char text[1024];
     va_list arguments;

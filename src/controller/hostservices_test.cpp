@@ -47,9 +47,6 @@ TEST(HostServices, wholeFiles) {
 
 TEST(HostServices, memoryReserveIsGivenUpOnce) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "the sanitizers' allocator doesn't ask for more";
-#endif
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "the sanitizer's operator new ends the process";
 #endif
     installGrowZone(); // other tests may have done so

@@ -297,7 +297,7 @@ CEDLString CRenderJob::bindDeviceLinks() {
         const CProfileFile link = getProfileFile(profile);
         bind(link);
         text += (i ? ";" : "") + getProfileFileForSpace(source).name + "," + getProfileFileForSpace(destination).name +
-                "=" + link.name;
+                "=%diz%" + link.name;
     }
     return text.empty() ? text : "/DeviceLinkProfileSetup (" + text + ")\n";
 }

@@ -74,8 +74,10 @@ shared_ptr<DIZ::IDOMFixedPage> editForOutput(IPage& copy);
 // The monitor may be null.
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 
-// Throws errSecurityPermissions when the assembly comes from a secured document that grants none of the permissions.
-void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions);
+// Throws errSecurityPermissions when the assembly comes from a secured document that grants none of the permissions,
+// and no subscriber to CEDLOutputFromEncryptedSourceMessage (controller/messages/litemessage.h) allows it all the same.
+void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions,
+                            const shared_ptr<IDrunVexa>& root);
 // Tells whether one of the requested permissions is granted. Revision 2 of the security handler had fewer bits, which
 // stand for the later ones too.
 bool isPermitted(uint32_t requested, uint32_t granted, uint32_t revision);

@@ -29,6 +29,7 @@ GARAMOND = FONTS + 'opentype/ebgaramond/EBGaramond12-%s.otf'
 SCRIPT = FONTS + 'opentype/dancingscript/DancingScript-Regular.otf'
 MATH, SYMBOLS, SYMBOLS2 = (FONTS + 'truetype/noto/NotoSans%s-Regular.ttf' % name
                            for name in ('Math', 'Symbols', 'Symbols2'))
+LAST_RESORT = FONTS + 'truetype/noto/NotoSerif-Regular.ttf'
 STYLES = {'R': 'Regular', 'B': 'Bold', 'I': 'Italic', 'BI': 'BoldItalic'}
 SLANT = 0.21
 
@@ -68,12 +69,20 @@ FACES = (
 
 # The printer's private characters, mostly pieces of large brackets, and the standard ones that look like them.
 LOOKALIKES = dict(zip((0xEFBF, 0xEFEC, 0xEFE9, 0xEFEA, 0xEFE7, 0xEFE6, 0xEFE3, 0xEFE2, 0xEFE1, 0xEFD4, 0xEFE5, 0xEFE4,
-                       0xEFE0, 0xEFDF, 0xEFDE, 0xEFDD, 0xEFDC, 0xEFCA, 0xEFD5, 0xEFE8, 0x2329, 0x232A, 0x301A, 0x301B),
-                      map(ord, '√ε⇀‾⎡⎣⎧⎨⎩⎮⎤⎦⎫⎬⎭⎪⎷≜ϝ⎯⟨⟩⟦⟧')))
+                       0xEFE0, 0xEFDF, 0xEFDE, 0xEFDD, 0xEFCA, 0xEFD5, 0xEFE8, 0x2329, 0x232A, 0x301A, 0x301B),
+                      map(ord, '√ε⇀‾⎡⎣⎧⎨⎩⎮⎤⎦⎫⎬⎭⎪≜ϝ⎯⟨⟩⟦⟧')))
+# The sources have this circle only as one that encloses a letter and has no width.
+LOOKALIKES[0x20DD] = ord('◯')
 # No source has round corners.
 LOOKALIKES |= dict(zip(map(ord, '╭╮╯╰'), map(ord, '┌┐┘└')))
 # These must meet their neighbours above and below, so they get the printer's height and depth.
 PIECES = {0xEFBF, 0x2223, 0x2225, 0xEFD4, *range(0xEFDC, 0xEFE8)}
+# The corners of brackets stand on a bar that is in the middle of its cell.
+LEFT_CORNERS, RIGHT_CORNERS, BAR = {0xEFE6, 0xEFE7}, {0xEFE4, 0xEFE5}, 0xEFDD
+# The foot of a tall radical sign, which no source has, stands on such a bar, too.
+RADICAL_FOOT = 0xEFDC
+# The radical sign ends where its cell ends, and the lines that continue it, or an arrow, fill theirs.
+RADICAL, LINES = 0xEFBF, {0xEFEA, 0xEFE8}
 # Where a face's own source lacks these, they are set from its letters.
 LIGATURES = {0xFB00: 'ff', 0xFB01: 'fi', 0xFB02: 'fl', 0xFB03: 'ffi', 0xFB04: 'ffl'}
 BOX_DRAWING = range(0x2500, 0x25A0)
@@ -133,6 +142,30 @@ def find_outline(unicode, paths):
     return None
 
 
+def place_piece(unicode, outline, width, stretch, sources):
+    bar = find_outline(BAR, sources)
+    half_bar = (bar.right - bar.left) / 2
+    if unicode == RADICAL:
+        return width - outline.right * stretch
+    if unicode in LEFT_CORNERS:
+        return width / 2 - half_bar - outline.left * stretch
+    if unicode in RIGHT_CORNERS:
+        return width / 2 + half_bar - outline.right * stretch
+    return (width - outline.width * stretch) / 2
+
+
+def draw_radical_foot(width, top, bottom, grid, sources):
+    bar = find_outline(BAR, sources)
+    left, right = ((width + side * (bar.right - bar.left)) / 2 for side in (-1, 1))
+    pen = TTGlyphPen(None)
+    corners = ((right, top), (right, bottom), (left - 0.03, bottom), (left - 0.17, 0.4), (left - 0.26, 0.4),
+               (left - 0.26, 0.45), (left - 0.12, 0.45), (left, 0.05), (left, top))
+    for i, (x, y) in enumerate(corners):
+        (pen.lineTo if i else pen.moveTo)((round(x * grid), round(y * grid)))
+    pen.closePath()
+    return pen.glyph()
+
+
 def text_glyphs(face):
     """Yields the codes, width and glyph of each character."""
     grid, slant = face['grid'], face.get('slant', 0)
@@ -143,7 +176,7 @@ def text_glyphs(face):
     shared = {each.unicode: each for each in groffmetrics.characters('S')}
     fixed_pitch = own[ord('i')].width == own[ord('W')].width
     sources = (face['source'], face['filler'], SERIF % 'Regular', MONO % 'Regular', MATH, SYMBOLS, SYMBOLS2,
-               LIBERTINE % 'Libertine_R')
+               LIBERTINE % 'Libertine_R', LAST_RESORT)
 
     letters = {code: find_outline(code, sources) for code in map(ord, 'abcdehnopuxHNOTE')}
     usual_stretch = statistics.median(own[code].width * em / each.width for code, each in letters.items())
@@ -151,10 +184,15 @@ def text_glyphs(face):
     wanted = {unicode for name, table in symbol_sets().items() if name not in ('14L', '579L')
               for unicode in table.values() if unicode}
     for unicode in sorted(wanted | set(own) | set(shared)):
+        known = own.get(unicode) or shared.get(unicode)
+        if unicode == RADICAL_FOOT:
+            width = (space if fixed_pitch else known.width) * em
+            yield [unicode], round(width * grid), draw_radical_foot(width, known.height * em, -known.depth * em, grid,
+                                                                    sources)
+            continue
         outline = find_outline(unicode, sources)
         if not outline or not outline.width:
             continue
-        known = own.get(unicode) or shared.get(unicode)
         if fixed_pitch or unicode in (0x20, 0xA0):
             width = space * em
         else:
@@ -165,8 +203,11 @@ def text_glyphs(face):
         elif unicode in PIECES and known and outline.top > outline.bottom:
             stretch = min(stretch, 1)
             tall = (known.height + known.depth) * em / (outline.top - outline.bottom)
-            glyph = outline.glyph(grid, stretch, tall, (width - outline.width * stretch) / 2,
+            glyph = outline.glyph(grid, stretch, tall, place_piece(unicode, outline, width, stretch, sources),
                                   known.height * em - outline.top * tall)
+        elif unicode in LINES and known:
+            stretch = width / (outline.right - outline.left)
+            glyph = outline.glyph(grid, stretch, 1, -outline.left * stretch, known.height * em - outline.top)
         else:
             # A much wider cell gets space around the glyph, not a fat glyph.
             stretch = min(stretch, max(usual_stretch, 1) * 1.15)

@@ -70,7 +70,7 @@ def symbol_sets():
         94: 0x2C6, 126: 0x2DC, 127: 0x2302, 250: 0x2219, 254: 0x25AA}
     sets['14L'] = x_encoding('adobe-dingbats')
     sets['19M'] = x_encoding('adobe-symbol') | run(0xBD, '⏐⎯') | run(0xE6, '⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪    ⎮ ⎞⎟⎠⎤⎥⎦⎫⎬⎭')
-    sets['579L'] = {code: 0xF000 + code for code in range(33, 256)} | space
+    sets['579L'] = {code: 0xF000 + code for code in range(33, 256) if code != 127} | space
 
     # No published table is at hand for the rest.
     sets['1U'] = ascii_set | {ord(code): ord(character) for code, character in zip('"\'<>\\^`{|}~', '″′‗¢®©°§¶†™')}

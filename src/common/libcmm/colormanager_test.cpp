@@ -89,6 +89,55 @@ TEST_F(ColorManager, settingsChangeWhatDeviceSpacesMean) {
     EXPECT_FALSE(manager->getICCProfile(d50Lab));
 }
 
+TEST_F(ColorManager, profilesTellWhatTheyAre) {
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        const char* signatures; // the colour space, the connection space and the device class
+        uint8_t components, major, minor;
+        const char* colorants;
+    } cases[] = {
+        {sRGB, "RGB XYZ mntr", 3, 2, 0, "Red Green Blue "},
+        {manager->getEffectiveColorSpace(gray), "GRAYXYZ mntr", 1, 2, 1, "Gray "},
+        {manager->getEffectiveColorSpace(cmyk), "CMYKLab prtr", 4, 2, 0, "Cyan Magenta Yellow Black "},
+        {IDOMColorSpacescRGB::create(factory), "RGB XYZ mntr", 3, 4, 2, "Red Green Blue "},
+    };
+    for (const auto& c : cases) {
+        CEDLString signatures, colorants;
+        for (const uint32_t signature : {manager->getProfileColorSpace(c.space), manager->getProfilePCS(c.space),
+                                         manager->getProfileDeviceClass(c.space)})
+            for (int shift = 24; shift >= 0; shift -= 8)
+                signatures += char(signature >> shift);
+        EXPECT_EQ(signatures, c.signatures);
+        for (const CEDLString& name : manager->getProfileColorantNames(c.space))
+            colorants += name + " ";
+        EXPECT_EQ(colorants, c.colorants);
+        uint8_t major = 0, minor = 0;
+        manager->getProfileVersion(c.space, major, minor);
+        EXPECT_EQ(major * 10 + minor, c.major * 10 + c.minor) << c.signatures;
+        EXPECT_EQ(manager->getProfileNumComponents(c.space), c.components);
+        EXPECT_EQ(manager->getProfileNumComponents(manager->getICCProfile(c.space)), c.components);
+        EXPECT_EQ(manager->getProfileRenderingIntent(c.space), eIntentPerceptual);
+        EXPECT_FALSE(manager->getProfileDescription(c.space).empty());
+        EXPECT_TRUE(manager->isProfileIntentSupported(c.space, eIntentRelativeColorimetric, true));
+    }
+    EXPECT_EQ(errorOf([&] { manager->getProfileNumComponents(rgb); }), errColorConversion);
+}
+
+// Towards a profile of version 4, the perceptual intent always compensates unless that is switched off.
+TEST_F(ColorManager, compensationCanBeSwitchedOff) {
+    const auto linear = IDOMColorSpacescRGB::create(factory);
+    const float ink[] = {0, 0, 0, 1};
+    const auto getLight = [&](eBlackPointCompensation mode) {
+        float light[3];
+        manager->convertColors(1, false, cmyk, linear, eIntentPerceptual, mode, ink, light);
+        return light[1];
+    };
+    EXPECT_EQ(getLight(eBPCDefault), getLight(eBPCOn));
+    EXPECT_GT(getLight(eBPCOff), getLight(eBPCOn) + 0.002f);
+    manager->setDefaultBlackPointCompensation(eBPCOff);
+    EXPECT_EQ(getLight(eBPCDefault), getLight(eBPCOff));
+}
+
 TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
     auto profile = manager->createCalRGBProfile(
         {0.9505, 1, 1.089}, {2.2, 2.2, 2.2}, {0.4124, 0.2126, 0.0193, 0.3576, 0.7151, 0.1192, 0.1805, 0.0722, 0.9505},
@@ -165,6 +214,23 @@ TEST_F(ColorManager, deviceLinksTakeOver) {
     manager->convertColors(1, false, rgb, scRGB, eIntentPerceptual, eBPCDefault, in, out);
     EXPECT_NEAR(out[0], 0.75, 0.01);
     EXPECT_NEAR(out[2], 0, 0.01);
+    // A link by itself needs no destination.
+    const auto linkSpace = IDOMColorSpaceICCBased::create(factory, link);
+    const auto monitor = IDOMColorSpaceICCBased::create(factory, manager->getSRGBProfile());
+    const uint8_t samples[] = {64, 128, 255, 9};
+    uint8_t inverted[4];
+    manager->convertSamples(1, true, linkSpace, nullptr, eIntentPerceptual, eBPCDefault, samples, inverted, 8, 8);
+    EXPECT_NEAR(inverted[0], 191, 1);
+    EXPECT_EQ(inverted[3], 9);
+    for (const shared_ptr<IDOMColorSpace>& space : {shared_ptr<IDOMColorSpace>(monitor), sRGB})
+        EXPECT_EQ(
+            errorOf([&] { manager->convertColors(1, false, space, nullptr, eIntentPerceptual, eBPCDefault, in, out); }),
+            errBadArguments);
+    shared_ptr<IDOMColorSpace> source, destination;
+    shared_ptr<IDOMICCProfile> found;
+    manager->getDeviceLink(0, source, destination, found);
+    EXPECT_EQ(found, link);
+    EXPECT_EQ(errorOf([&] { manager->getDeviceLink(1, source, destination, found); }), errBadArguments);
     manager->removeDeviceLink(sRGB, scRGB);
     EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
 }

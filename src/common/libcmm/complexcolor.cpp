@@ -213,8 +213,8 @@ shared_ptr<IDOMColor> CComplexColorConverter::convertColor(const shared_ptr<IDOM
     return IDOMColor::createFromVector(m_factory, m_targetSpace, color->getAlpha(), out);
 }
 
-void CComplexColorConverter::convertPixels(uint32_t count, const uint8_t* in, uint8_t* out,
-                                           bool hasExtraChannel) const {
+void CComplexColorConverter::convertPixels8(uint32_t count, const uint8_t* in, uint8_t* out,
+                                            bool hasExtraChannel) const {
     checkUse();
     const uint32_t inputs = m_inputs.size(), outputs = m_targetSpace->getNumComponents();
     const uint32_t channels = m_processInputs.size();

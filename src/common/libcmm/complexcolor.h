@@ -26,7 +26,7 @@ public:
     // Each array has as many values as its space has components.
     void convertValues(const float* in, float* out) const;
     // Converts 8-bit pixels. An extra channel is carried over.
-    void convertPixels(uint32_t count, const uint8_t* in, uint8_t* out, bool hasExtraChannel) const;
+    void convertPixels8(uint32_t count, const uint8_t* in, uint8_t* out, bool hasExtraChannel) const;
 
 private:
     using Conversion = IDOMImageSpotMergerFilter::CProcessConversion;
@@ -77,8 +77,8 @@ bool preserveBlack(IEDLClassFactory* factory, shared_ptr<IDOMColor>& color,
 shared_ptr<IDOMColor> getFullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
                                   uint8_t index);
 // Returns the DeviceN spaces that a tree paints with, in the order of their first use.
-CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
-                                                             const shared_ptr<IDOMNode>& root);
+CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColours(IEDLClassFactory* factory,
+                                                              const shared_ptr<IDOMNode>& root);
 // Makes a space of the process space's colorants and the named spots, which look as they do in the tree.
 shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactory* factory,
                                                                  const shared_ptr<IDOMColorSpace>& processSpace,

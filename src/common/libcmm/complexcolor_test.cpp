@@ -101,7 +101,7 @@ TEST_F(ComplexColors, blackStaysBlack) {
 
 TEST_F(ComplexColors, spotsThatNobodyUsesPaintNothing) {
     auto path = createInstance<IDOMPathNode>(factory, classid::CDOMPathNode);
-    EXPECT_TRUE(findSpotColors(factory, path).empty());
+    EXPECT_TRUE(findSpotColours(factory, path).empty());
     auto output = createProcessAndSpotColorSpace(factory, cmyk, {"Red"}, path);
     EXPECT_EQ(output->getColorantName(0), "Cyan");
     EXPECT_EQ(output->getColorantName(4), "Red");

@@ -226,7 +226,7 @@ private:
     std::vector<std::pair<void*, uint32_t>> m_changed;
 };
 
-uint32_t compensationFlag(int32_t mode) {
+uint32_t compensationFlag(eBlackPointCompensation mode) {
     if (mode < eBPCDefault || mode > eBPCOff)
         throwError(errBadArguments);
     return mode == eBPCOn ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;

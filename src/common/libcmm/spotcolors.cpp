@@ -96,8 +96,8 @@ shared_ptr<IDOMColor> getFullTint(IEDLClassFactory* factory, const shared_ptr<ID
     return IDOMColor::createFromVector(factory, space, 1, tints);
 }
 
-CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
-                                                             const shared_ptr<IDOMNode>& root) {
+CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColours(IEDLClassFactory* factory,
+                                                              const shared_ptr<IDOMNode>& root) {
     if (!factory || !root)
         throwError(errBadArguments);
     CSpotCollector collector(factory);
@@ -129,7 +129,7 @@ shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactor
     for (uint32_t i = 0; i < spots.size(); ++i)
         colorants[count + i].name = spots[i];
 
-    const auto spaces = findSpotColors(factory, root);
+    const auto spaces = findSpotColours(factory, root);
     // Colorants that bring a definition of their own come first.
     for (bool ownDefinition : {true, false}) {
         for (const auto& space : spaces) {

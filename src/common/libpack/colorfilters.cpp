@@ -178,8 +178,8 @@ protected:
     void makeRow(uint8_t* buffer) override {
         const uint8_t* row = m_rows.readBytes();
         if (m_naive)
-            naiveConvertSamples(m_info.width, hasExtra(), m_sourceSpace, m_info.space, row, buffer, m_sourceBits,
-                                m_info.bits);
+            naiveColourConvert(m_info.width, hasExtra(), m_sourceSpace, m_info.space, row, buffer, m_sourceBits,
+                               m_info.bits);
         else
             m_manager->convertSamples(int32_t(m_info.width), hasExtra(), m_sourceSpace, m_info.space, m_intent,
                                       m_blackPointCompensation, row, buffer, m_sourceBits, m_info.bits);
@@ -205,7 +205,7 @@ public:
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        m_converter.convertPixels(m_info.width, m_rows.readBytes(), buffer, hasExtra());
+        m_converter.convertPixels8(m_info.width, m_rows.readBytes(), buffer, hasExtra());
     }
 
 private:

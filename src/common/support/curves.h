@@ -32,7 +32,7 @@ void quadraticToCubicControlPoints(const Point& start, const Point& control, con
 // Approximates the cubic by quadratic curves, and appends the control point and the end point of each.
 void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points);
 
-// Replaces the geometry by one whose cubic curves have become quadratic. Returns false when there is no cubic curve.
+// Replaces the geometry by one whose cubic curves have become quadratic. Returns false without a geometry or a factory.
 bool convertCubicSegmentsToQuadratic(IEDLClassFactory* factory, shared_ptr<IDOMPathGeometry>& geometry);
 
 // Approximates the curve by lines that stray no farther than the tolerance, and calls line(const Point&) with the end

@@ -81,6 +81,14 @@ bool areApart(const DrunShape& a, const DrunShape& b) {
 
 int32_t toPixel(double value) { return int32_t(std::clamp(value, double(-farthest), double(farthest))); }
 
+// An area that ends at the edge of a pixel may miss it by a rounding error of its matrix. On a grid this fine it
+// doesn't, and so it doesn't reach into the next pixel.
+Point roundToGrid(const Point& point) {
+    constexpr double stepsPerPixel = 4096;
+    return {std::nearbyint(point.x * stepsPerPixel) / stepsPerPixel,
+            std::nearbyint(point.y * stepsPerPixel) / stepsPerPixel};
+}
+
 // However thin the rectangle is, it covers a pixel in each direction.
 DrunShapePtr shapeTouchedBy(const Rect& rect) {
     const int32_t left = toPixel(std::floor(rect.x)), top = toPixel(std::floor(rect.y));
@@ -280,12 +288,13 @@ void DrunScanConverter::limitRows(int32_t first, int32_t end) {
 
 void DrunScanConverter::moveTo(const Point& point) {
     close();
-    m_start = m_current = point;
+    m_start = m_current = roundToGrid(point);
     ++m_subpaths;
-    m_points.assign(1, point);
+    m_points.assign(1, m_start);
 }
 
-void DrunScanConverter::lineTo(const Point& point) {
+void DrunScanConverter::lineTo(const Point& end) {
+    const Point point = roundToGrid(end);
     addLine(m_current, point);
     m_current = point;
     if (m_points.size() < 6)

@@ -128,6 +128,25 @@ TEST(DrunShapes, LimitedRowsAreThoseOfTheWholeShape) {
     EXPECT_TRUE(dizShapeEquals(*scanTriangle(10, 30), *dizShapeIntersect(whole, window)));
 }
 
+TEST(DrunShapes, RoundingErrorsTouchNoPixel) {
+    constexpr double error = 1e-9;
+    const auto shapeOf = [](double left, double right, double slant, ePixelCoverage coverage) {
+        DrunScanConverter scan;
+        scan.moveTo({left, 3 - error});
+        scan.lineTo({right, 3 + error});
+        scan.lineTo({right + slant, 6 + error});
+        scan.lineTo({left + slant, 6 - error});
+        return scan.makeShape(false, coverage);
+    };
+    EXPECT_TRUE(dizShapeEquals(*shapeOf(2 - error, 5 + error, 0, eTouchedPixels), *dizShapeFromRect(2, 3, 5, 6)));
+    EXPECT_TRUE(dizShapeEquals(*shapeOf(2 - error, 5 + error, 3, eTouchedPixels), *shapeOf(2, 5, 3, eTouchedPixels)));
+    // Both neighbours agree on whose the centres between them are.
+    const DrunShapePtr left = shapeOf(2, 4.5 - error, 0, ePixelCentres),
+                       right = shapeOf(4.5 + error, 7, 0, ePixelCentres);
+    EXPECT_FALSE(dizShapeIntersects(*left, *right));
+    EXPECT_TRUE(dizShapeEquals(*dizShapeUnion(left, right), *dizShapeFromRect(2, 3, 7, 6)));
+}
+
 TEST(DrunShapes, ThinAndDistantAreas) {
     auto shapeOf = [](std::initializer_list<Point> points) {
         DrunScanConverter scan;

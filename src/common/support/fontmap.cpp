@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <set>
 #include <string_view>
 
 namespace DIZ {
@@ -81,26 +80,28 @@ void CFontMap::update(const std::vector<CEDLString>& folders) {
     if (!platform::get_file_info(m_mapFilePath, info))
         throwError(errIO);
     const int64_t saved = fileTime(info);
-    std::set<CEDLString> stale, changed;
-    for (const auto& [path, hasFonts] : m_files) {
-        bool exists = platform::get_file_info(path, info);
-        if (exists && fileTime(info) <= saved)
-            continue;
-        stale.insert(path);
-        if (exists)
-            changed.insert(path);
-    }
-    m_dirty |= !stale.empty();
-    for (const CEDLString& path : stale)
-        m_files.erase(path);
-    std::erase_if(m_fonts, [&](const auto& entry) { return stale.contains(entry.second.path); });
-    for (const CEDLString& path : changed)
-        addFontFile(path);
-    // Many fonts are installed twice: their OpenType files get the names.
     std::vector<CEDLString> files;
+    bool lostFonts = false;
+    std::erase_if(m_files, [&](const auto& entry) {
+        const auto& [path, hasFonts] = entry;
+        const bool exists = platform::get_file_info(path, info);
+        if (exists)
+            files.push_back(path);
+        if (exists && fileTime(info) <= saved)
+            return false;
+        m_dirty = true;
+        lostFonts |= hasFonts;
+        return true;
+    });
+    // The names that are gone may stand in other files, too, which came second when they were read.
+    if (lostFonts) {
+        m_files.clear();
+        m_fonts.clear();
+    }
     for (const CEDLString& folder : folders)
         for (CEDLString& path : platform::find_files(folder))
             files.push_back(std::move(path));
+    // Many fonts are installed twice: their OpenType files get the names.
     std::stable_partition(files.begin(), files.end(), [](const CEDLString& path) {
         return !path.ends_with(".pfa") && !path.ends_with(".pfb") && !path.ends_with(".t1");
     });

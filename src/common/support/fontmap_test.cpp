@@ -48,6 +48,21 @@ TEST_F(FontMap, findsFontsByBothNames) {
     EXPECT_TRUE(map.getFonts().contains("NimbusSans-Italic"));
 }
 
+// Of two files with one font the first is listed, until it is removed.
+TEST_F(FontMap, findsTheOtherCopyOfARemovedFont) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString first = folder + "/fonts/deep/down/NimbusSans-Bold.otf", second = folder + "/fonts/z.otf";
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    std::filesystem::copy_file(first, second);
+    map.update({folder + "/fonts"});
+    EXPECT_EQ(map.getFonts().at("NimbusSans-Bold").path, first);
+    std::filesystem::remove(first);
+    map.update({folder + "/fonts"});
+    ASSERT_TRUE(map.getFonts().contains("NimbusSans-Bold"));
+    EXPECT_EQ(map.getFonts().at("NimbusSans-Bold").path, second);
+}
+
 TEST_F(FontMap, readsItsFile) {
     write("A\r\n/a.ttf\r\nB\n/b.ttc,0\nC\r/with,commas/c.ttf\rD\n\r/d.ttc,\n\r-No Font-\n/e.txt");
     CFontMap map(factory, mapFile);

@@ -39,7 +39,7 @@ bool readSpec(const char*& next, long& units, long& glyphs) {
     glyphs = 1;
     if (!readNumber(at, units) || units == 0)
         return false;
-    if (*at == ':' && !readNumber(++at, glyphs))
+    if (*at == ':' && (!readNumber(++at, glyphs) || glyphs == 0))
         return false;
     if (*at != ')')
         return false;

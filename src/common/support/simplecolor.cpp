@@ -15,7 +15,7 @@ namespace {
 struct Range {
     float min = 0, max = 1;
     uint8_t toByte(float value) const {
-        return uint8_t(std::clamp((value - min) / (max - min), 0.0f, 1.0f) * 255 + 0.5f);
+        return !(max > min) ? 0 : uint8_t(std::clamp((value - min) / (max - min), 0.0f, 1.0f) * 255 + 0.5f);
     }
 };
 
@@ -149,9 +149,9 @@ shared_ptr<IDOMSampledFunction> sampleFunction(IEDLClassFactory* factory, const 
     return IDOMSampledFunction::create(factory, data);
 }
 
-void naiveConvertSamples(uint32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                         const shared_ptr<IDOMColorSpace>& destination, const uint8_t* sourceData,
-                         uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) {
+void naiveColourConvert(uint32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
+                        const shared_ptr<IDOMColorSpace>& destination, const uint8_t* sourceData,
+                        uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) {
     if (!isPlain(source) || !isPlain(destination) || !sourceData || !destinationData)
         throwError(errBadArguments);
     const uint8_t from = source->getNumComponents(), to = destination->getNumComponents();
@@ -174,9 +174,9 @@ void naiveConvertSamples(uint32_t count, bool hasAlpha, const shared_ptr<IDOMCol
     writer->writeSamples(out.data(), out.size());
 }
 
-bool convertIndexedBase(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
-                        const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
-                        eBlackPointCompensation blackPointCompensation) {
+bool convertIndexedSpaceToUseDifferentUnderlying(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
+                                                 const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
+                                                 eBlackPointCompensation blackPointCompensation) {
     if (!factory || !space || !newBase)
         throwError(errBadArguments);
     auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
@@ -192,7 +192,8 @@ bool convertIndexedBase(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& s
     data.domain = {domain.min, domain.max};
     data.numOutputs = newBase->getNumComponents();
     data.bitsPerSample = 8;
-    const uint32_t last = uint32_t(domain.max);
+    constexpr float largestIndex = 0xFFFF; // Images have no larger samples.
+    const auto last = uint32_t(std::clamp(domain.max, 0.0f, largestIndex));
     data.size = {last + 1};
     CEDLVector<Range> ranges(data.numOutputs);
     for (uint32_t i = 0; i < data.numOutputs; ++i) {

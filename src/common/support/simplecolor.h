@@ -12,13 +12,13 @@ shared_ptr<IDOMSampledFunction> sampleFunction(IEDLClassFactory* factory, const 
 
 // Converts between gray, RGB and CMYK by plain formulas. Only the spaces' numbers of components matter. Pixels are
 // packed as in images.
-void naiveConvertSamples(uint32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
-                         const shared_ptr<IDOMColorSpace>& destination, const uint8_t* sourceData,
-                         uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits);
+void naiveColourConvert(uint32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
+                        const shared_ptr<IDOMColorSpace>& destination, const uint8_t* sourceData,
+                        uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits);
 
 // Gives an Indexed space another base and converts each entry. Returns false when the space isn't Indexed.
-bool convertIndexedBase(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
-                        const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
-                        eBlackPointCompensation blackPointCompensation);
+bool convertIndexedSpaceToUseDifferentUnderlying(IEDLClassFactory* factory, shared_ptr<IDOMColorSpace>& space,
+                                                 const shared_ptr<IDOMColorSpace>& newBase, eRenderingIntent intent,
+                                                 eBlackPointCompensation blackPointCompensation);
 
 } // namespace DIZ

@@ -50,7 +50,7 @@ std::string_view trimXMLSpace(std::string_view text) {
     return text.substr(0, text.find_last_not_of(space) + 1);
 }
 
-void CNameSpaceTbl::addElements(DizName namespaceUri, const DizElmFunc* elements) {
+void CNameSpaceTbl::registerElements(DizName namespaceUri, const DizElmFunc* elements) {
     for (auto& table = m_namespaces[namespaceUri]; elements->name; ++elements)
         table.set(elements->name, *elements);
 }

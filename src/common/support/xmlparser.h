@@ -49,7 +49,7 @@ struct DizElmFunc {
 class CNameSpaceTbl {
 public:
     // The list ends with a record without a name. A later record for the same name replaces the earlier one.
-    void addElements(DizName namespaceUri, const DizElmFunc* elements);
+    void registerElements(DizName namespaceUri, const DizElmFunc* elements);
 
     // Returns null for a namespace that has no elements, and a record without functions for an unknown element.
     const DizElmFunc* find(DizName namespaceUri, DizName localName) const;

@@ -26,7 +26,7 @@ public:
             {dizInternName("sequence"), startSequence, end, nullptr},
             {},
         };
-        table.addElements(dizInternName("urn:known"), elements);
+        table.registerElements(dizInternName("urn:known"), elements);
         reader.m_nameSpaceTbl = &table;
         reader.m_context = this;
     }

@@ -51,7 +51,7 @@ void addContentType(std::unordered_map<CEDLString, CEDLString>& types, const CED
 CNameSpaceTbl tableOf(DizName namespaceUri, std::vector<DizElmFunc> elements) {
     CNameSpaceTbl table;
     elements.emplace_back();
-    table.addElements(namespaceUri, elements.data());
+    table.registerElements(namespaceUri, elements.data());
     return table;
 }
 

@@ -67,7 +67,10 @@ void CLiteMessageHandler::postMessage(const shared_ptr<CLiteMessage>& message) {
         dizDebugMessage(function, "clitemessagehandler: message not initialised");
         return;
     }
-    auto subscribers = m_subscribers[uint32_t(message->getType())]; // callbacks may change them
+    const auto found = m_subscribers.find(uint32_t(message->getType()));
+    if (found == m_subscribers.end())
+        return;
+    const auto subscribers = found->second; // callbacks may change them
     for (const Subscriber& each : subscribers) {
         message->setUserData(each.context);
         try {

@@ -1,4 +1,5 @@
 // Encrypts the private part of a Type 1 font program and writes it as lines of hexadecimal digits.
+#include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
 
 namespace DIZ {
@@ -26,17 +27,24 @@ public:
     }
     // Ends the encrypted part with the 512 zeros that the format wants. The target stays open.
     void close() override {
-        if (!isOpen())
+        const char* function = "DIZ::CEExecOutputStream::close";
+        if (!isOpen()) {
+            dizDebugMessage(function, "Write error - no valid file!");
             return;
+        }
         for (int i = 0; i < 512; ++i)
             put('0');
-        sendText();
+        if (!sendText())
+            dizDebugMessage(function, "Failed to write terminating bytes!");
     }
     int64_t tell() override { return m_written; }
 
     int32_t write(const void* buffer, int32_t count) override {
-        if (!isOpen())
+        const char* function = "DIZ::CEExecOutputStream::write";
+        if (!isOpen()) {
+            dizDebugMessage(function, "Write error - no valid file!");
             return -1;
+        }
         const auto* bytes = static_cast<const uint8_t*>(buffer);
         for (int32_t i = 0; i < count; ++i) {
             auto cipher = uint8_t(bytes[i] ^ m_state >> 8);
@@ -44,12 +52,19 @@ public:
             put("0123456789abcdef"[cipher >> 4]);
             put("0123456789abcdef"[cipher & 15]);
         }
-        if (!sendText())
+        if (!sendText()) {
+            dizDebugMessage(function, "Write error...");
             return -1;
+        }
         m_written += std::max(count, 0);
         return std::max(count, 0);
     }
-    bool flush() override { return isOpen() && m_target->flush(); }
+    bool flush() override {
+        if (isOpen())
+            return m_target->flush();
+        dizDebugMessage("DIZ::CEExecOutputStream::flush", "No valid file!");
+        return false;
+    }
 
 private:
     void put(char digit) {

@@ -24,6 +24,7 @@ public:
             absolute = !path.empty();
         } catch (const IEDLError&) {
             // Names that aren't UTF-8 are opened as they are.
+            dizDebugMessage("DIZ::CFileStream::setFilename", "Could not determine absolute path!");
         }
     }
     CEDLString path;
@@ -164,7 +165,7 @@ private:
 // What is written is gathered in a buffer. Once a write fails, all later ones do until the stream is opened again.
 class COutputFileStream : public virtual IRAOutputStream {
 public:
-    explicit COutputFileStream(const COutputFileStreamParams& params) : m_params(params) {}
+    explicit COutputFileStream(const CFileStreamParams& params) : m_params(params) {}
     ~COutputFileStream() override { closeQuietly(*this); }
 
     const CClassID& getClassID() const override { return COutputFileStreamParams::classID; }
@@ -242,7 +243,7 @@ private:
         return !m_failed;
     }
 
-    const COutputFileStreamParams m_params;
+    const CFileStreamParams m_params;
     platform::file m_file;
     int64_t m_position = 0; // where the buffer begins in the file
     int32_t m_buffered = 0;
@@ -261,7 +262,7 @@ shared_ptr<IEDLObject> CFileStreamWithCallbackParams::create(CClassParams* param
 }
 
 shared_ptr<IEDLObject> COutputFileStreamParams::create(CClassParams* params, IEDLClassFactory*) {
-    return new CRCObjectSingle<COutputFileStream>(paramsAs<COutputFileStreamParams>(params));
+    return new CRCObjectSingle<COutputFileStream>(paramsAs<CFileStreamParams>(params));
 }
 
 shared_ptr<IRAInputStream> IInputStream::createFromFile(IEDLClassFactory* factory, const CEDLString& path) {

@@ -10,6 +10,7 @@ struct CFileStreamParams : CClassParams {
     static constexpr CClassID classID{0x089ad895, 0x48f1685b, 0x8dab9c1a, 0xe8e3b18b};
     static CreateSignature create;
     CEDLString path;
+    bool append = false; // Only output streams read this.
 };
 
 // This record makes an IRAInputStream that reports every read.
@@ -21,11 +22,9 @@ struct CFileStreamWithCallbackParams : CFileStreamParams {
 };
 
 // This record makes an IRAOutputStream.
-struct COutputFileStreamParams : CClassParams {
+struct COutputFileStreamParams : CFileStreamParams {
     static constexpr CClassID classID{0x50a914fc, 0xe81446b9, 0x8e420d48, 0x09454eff};
     static CreateSignature create;
-    CEDLString path;
-    bool append = false;
 };
 
 } // namespace DIZ

@@ -4,6 +4,7 @@
 #include "controller/messages/messagehandler.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/session.h"
+#include "controller/streams/teststreams.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 
@@ -155,9 +156,17 @@ TEST_F(Files, reportWhatFails) {
 
     auto input = IInputStream::createFromFile(factory, path);
     DrunVexa::registerOpenSourceFile(input);
-    out = IOutputStream::createToFile(factory, path, false);
-    EXPECT_NE(errorTextOf([&] { out->open(); }).find("131"), CEDLString::npos);
+    const CEDLString link = path + ".link";
+    ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+    for (const CEDLString& name : {path, link}) {
+        out = IOutputStream::createToFile(factory, name, false);
+        EXPECT_NE(errorTextOf([&] { out->open(); }).find("131"), CEDLString::npos) << name;
+    }
+    platform::remove_file(link);
     DrunVexa::unregisterOpenSourceFile(input);
+    EXPECT_NE(errorTextOf([&] { DrunVexa::unregisterOpenSourceFile(input); }).find("never registered"),
+              CEDLString::npos);
+    EXPECT_FALSE(DrunVexa::isOpenSourceFile(path));
 
     // A full disk shows at the latest when the stream is closed.
     out = IOutputStream::createToFile(factory, "/dev/full", false);
@@ -165,6 +174,25 @@ TEST_F(Files, reportWhatFails) {
     EXPECT_EQ(out->write("lost", 4), 4);
     EXPECT_NE(errorTextOf([&] { out->close(); }), "");
     EXPECT_NE(errorTextOf([&] { IInputStream::copyTo(input, out); }), "");
+}
+
+// A host's own stream may give a relative name, which means another file after a change of the working directory.
+class CNamedStream : public SequentialStream {
+public:
+    CNamedStream() : SequentialStream("") {}
+    bool getFileName(CEDLString& name) override {
+        name = "document.pdf";
+        return true;
+    }
+};
+
+TEST_F(Files, areReleasedUnderTheNameTheyWereOpenedWith) {
+    const shared_ptr<IInputStream> stream = new CRCObjectSingle<CNamedStream>;
+    DrunVexa::registerOpenSourceFile(stream);
+    const CEDLString before = platform::absolute_path(".");
+    ASSERT_EQ(chdir("/"), 0);
+    EXPECT_EQ(errorTextOf([&] { DrunVexa::unregisterOpenSourceFile(stream); }), "");
+    ASSERT_EQ(chdir(before.c_str()), 0);
 }
 
 TEST_F(Files, sessionMakesItsTemporaryStore) {

@@ -1,6 +1,7 @@
 // Decodes deflate data straight into the caller's memory.
 #include "controller/streams/flateinputstream.h"
 
+#include "controller/hostservices.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/sourcestream.h"
 
@@ -46,7 +47,8 @@ public:
             throwError(errOpenForRead, "Failed to create flate context");
         }
         m_inflating = true;
-        if (m_params.ignoreChecksum && !m_params.raw)
+        // Adding up a checksum takes time: that is worth it only when somebody hears of it.
+        if (m_params.ignoreChecksum && !m_params.raw && !hasDebugCallback())
             inflateValidate(&m_inflater, 0);
         m_input.resize(4096);
         m_atEnd = m_failed = false;
@@ -112,6 +114,10 @@ private:
                 m_inflater.avail_in = uInt(arrived);
             }
             status = inflate(&m_inflater, Z_SYNC_FLUSH);
+            if (status == Z_DATA_ERROR && m_params.ignoreChecksum && isChecksumMismatch()) {
+                dizDebugMessage("DIZ::CFlateInputStream::read", "Ignoring checksum mismatch in flate data!");
+                status = Z_STREAM_END;
+            }
         } while (status == Z_OK && m_inflater.avail_out);
         m_atEnd = status == Z_STREAM_END;
         m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR: the source ended before the data did
@@ -119,6 +125,11 @@ private:
         if (m_failed && !delivered)
             throwError(errDeflate);
         return delivered;
+    }
+    // All data has been delivered when zlib compares the sums, and nothing but its message tells this error from
+    // others.
+    bool isChecksumMismatch() const {
+        return m_inflater.msg && std::string_view(m_inflater.msg) == "incorrect data check";
     }
     void endInflater() {
         if (m_inflating)

@@ -1,4 +1,5 @@
 // Streams over memory: one that reads a block of bytes, and one that grows as it is written.
+#include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
 
 #include <cstdlib>
@@ -28,12 +29,17 @@ private:
 class CInputMemoryStream : public virtual IRAInputStream {
 public:
     explicit CInputMemoryStream(const CInputMemoryParams& params) {
-        if (params.size < 0 || (!params.data && params.size > 0))
+        const char* function = "DIZ::CInputMemoryStream::CInputMemoryStream";
+        if (params.size < 0 || (!params.data && params.size > 0)) {
+            dizDebugMessage(function, "Invalid params");
             return;
+        }
         if (params.copy && params.size) {
             void* bytes = std::malloc(size_t(params.size));
-            if (!bytes)
+            if (!bytes) {
+                dizDebugMessage(function, "Couldn't allocate memory for stream.");
                 return;
+            }
             std::memcpy(bytes, params.data, size_t(params.size));
             m_buffer = new CRCObjectSingle<CMemoryBuffer>(bytes, true);
         } else {

@@ -1,4 +1,5 @@
 // The data of a PDF stream object. The length that the file declares counts only if "endstream" stands behind it.
+#include "controller/hostservices.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/streams/sourcestream.h"
 
@@ -14,30 +15,37 @@ class CPDFSubfileStream : public virtual IRAInputStream {
 public:
     // A stream that can't be made fails when it is opened.
     CPDFSubfileStream(const CPDFSubfileStreamParams& params, IEDLClassFactory* factory) {
-        auto source = dynamicCast<IRAInputStream>(cloneInputStream(params.source, factory));
-        if (!source || params.start < 0 || params.length < 0)
+        const char* function = "DIZ::CPDFSubfileStream::CPDFSubfileStream";
+        if (!params.source || !factory || params.start < 0 || params.length < 0) {
+            dizDebugMessage(function, "Bad params");
             return;
+        }
+        auto source = dynamicCast<IRAInputStream>(cloneInputStream(params.source, factory));
+        if (!source) {
+            dizDebugMessage(function, "Could not clone input stream!");
+            return;
+        }
         m_start = params.start;
         m_length = std::min(params.length, INT64_MAX - params.start);
         if (!params.lengthTrusted) {
-            if (!source->tryOpen())
+            function = "DIZ::CPDFSubfileStream::checkLength";
+            if (!source->tryOpen()) {
+                dizDebugMessage(function, "Could not open pdf stream!");
                 return;
+            }
             bool found = findEnd(*source);
             source->close();
-            if (!found)
+            if (!found) {
+                dizDebugMessage(function, "Could not find endstream!");
                 return;
+            }
         }
         m_source = source;
         DrunVexa::registerOpenSourceFile(m_source);
     }
     ~CPDFSubfileStream() override {
-        if (!m_source)
-            return;
-        try {
-            DrunVexa::unregisterOpenSourceFile(m_source);
-        } catch (const std::exception&) {
-            // The register was switched on meanwhile.
-        }
+        if (m_source)
+            DrunVexa::unregisterOpenSourceFileQuietly(m_source);
     }
 
     const CClassID& getClassID() const override { return CPDFSubfileStreamParams::classID; }
@@ -73,14 +81,14 @@ public:
 
     uint8_t getByte() override { return m_open ? m_source->getByte() : 0; }
     int32_t read(void* buffer, int32_t count) override {
-        int64_t left = bytesLeft();
+        int64_t left = bytesLeft("DIZ::CPDFSubfileStream::read");
         if (left <= 0 || count < 0)
             return left == 0 && count >= 0 ? 0 : -1;
         return m_source->read(buffer, int32_t(std::min<int64_t>(left, count)));
     }
     bool isAtEnd() override { return m_open && tell() == m_length; }
     int64_t skip(int64_t count) override {
-        int64_t left = bytesLeft();
+        int64_t left = bytesLeft("DIZ::CPDFSubfileStream::skip");
         return left < 0 ? -1 : m_source->skip(std::min(left, count));
     }
     bool getFileName(CEDLString& name) override { return m_source && m_source->getFileName(name); }
@@ -92,7 +100,14 @@ public:
 
 private:
     // Negative when closed or past the end, where getByte can lead.
-    int64_t bytesLeft() { return m_open ? m_length - tell() : -1; }
+    int64_t bytesLeft(const char* function) {
+        if (!m_open)
+            return -1;
+        int64_t left = m_length - tell();
+        if (left < 0)
+            dizDebugMessage(function, "Read off the end!");
+        return left;
+    }
 
     // Confirms the length or corrects it to where the keyword begins; false when there is none.
     bool findEnd(IRAInputStream& source) {

@@ -217,6 +217,8 @@ private:
 } // namespace
 
 shared_ptr<IEDLObject> CPredictInputStreamParams::create(CClassParams* params, IEDLClassFactory* factory) {
+    if (!dynamic_cast<CPredictInputStreamParams*>(params))
+        throwError(errUndefined);
     return new CRCObjectSingle<CPredictInputStream>(paramsAs<CPredictInputStreamParams>(params), factory);
 }
 

@@ -1,6 +1,7 @@
 // Temporary objects and the streams over them.
 #include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/streams/tempstoreblocks.h"
 
 #include <cstring>
@@ -33,8 +34,10 @@ template<class Move> bool CTempStoreObject::forEachBlock(int64_t offset, int64_t
 
 bool CTempStoreObject::read(int64_t offset, void* buffer, uint32_t count) {
     std::lock_guard lock(m_lock);
-    if (offset < 0 || offset > size() || count > size() - offset)
+    if (offset < 0 || offset > size() || count > size() - offset) {
+        dizDebugMessage("DIZ::CTempStoreObject::read", "Read out of bounds!");
         return false;
+    }
     return forEachBlock(offset, count, [&](TempBlocks::Block& block, uint32_t inBlock, int64_t done, uint32_t n) {
         return m_blocks.read(block, inBlock, static_cast<uint8_t*>(buffer) + done, n);
     });
@@ -46,17 +49,20 @@ bool CTempStoreObject::write(int64_t offset, const void* buffer, uint32_t count)
         return false;
     int64_t oldSize = size(), newSize = std::max(oldSize, offset + count);
     size_t oldBlocks = m_list.size(), newBlocks = size_t((newSize + blockSize() - 1) / blockSize());
-    if (newBlocks > m_blocks.limit())
-        return false;
-    auto shrink = [&] {
+    auto shrink = [&](const char* reason) {
+        dizDebugMessage("DIZ::CTempStoreObject::write", reason);
         for (; m_list.size() > oldBlocks; m_list.pop_back())
             m_blocks.release(m_list.back());
         return false;
     };
+    if (newBlocks > m_blocks.limit()) { // There is no need to fill the store in order to find out.
+        m_blocks.m_diskLimitExceeded = true;
+        return shrink("Could not grow file!");
+    }
     while (m_list.size() < newBlocks) {
         TempBlocks::Block* block = m_blocks.allocate();
         if (!block)
-            return shrink();
+            return shrink("Could not grow file!");
         m_list.push_back(block);
     }
     if (offset > oldSize) {
@@ -65,13 +71,13 @@ bool CTempStoreObject::write(int64_t offset, const void* buffer, uint32_t count)
             return m_blocks.write(block, inBlock, zeros.data(), n);
         };
         if (!forEachBlock(oldSize, offset - oldSize, clear))
-            return shrink();
+            return shrink("Could not write empty bytes for file growth");
     }
     auto copy = [&](TempBlocks::Block& block, uint32_t inBlock, int64_t done, uint32_t n) {
         return m_blocks.write(block, inBlock, static_cast<const uint8_t*>(buffer) + done, n);
     };
     if (!forEachBlock(offset, count, copy))
-        return shrink();
+        return shrink("Temp store write failed!");
     m_size.store(newSize, std::memory_order_release);
     return true;
 }

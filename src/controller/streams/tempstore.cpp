@@ -3,12 +3,19 @@
 #include "controller/streams/tempstore.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/streams/tempstoreblocks.h"
 
 #include <cstring>
 #include <thread>
 
 namespace DIZ {
+
+// Callers only learn that a call has failed.
+static bool refuse(const char* function, const char* reason) {
+    dizDebugMessage(function, reason);
+    return false;
+}
 
 TempBlocks::TempBlocks(const IEDLTempStore::Data& data)
     : m_blockSize(data.blockSize), m_memoryLimit(std::max<uint64_t>(data.memoryLimit / data.blockSize, 1)),
@@ -89,7 +96,8 @@ bool TempBlocks::moveToDisk(Block& block) {
 bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t count) {
     std::lock_guard lock(block.lock);
     if (!block.bytes)
-        return m_file.read_at(block.slot * m_blockSize + offset, buffer, count) == int64_t(count);
+        return m_file.read_at(block.slot * m_blockSize + offset, buffer, count) == int64_t(count) ||
+               refuse("DIZ::CTempStore::blockRead", "Disk read for block failed!");
     std::memcpy(buffer, block.bytes.get() + offset, count);
     block.used = true;
     return true;
@@ -98,7 +106,8 @@ bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t coun
 bool TempBlocks::write(Block& block, uint32_t offset, const void* buffer, uint32_t count) {
     std::lock_guard lock(block.lock);
     if (!block.bytes)
-        return m_file.write_at(block.slot * m_blockSize + offset, buffer, count);
+        return m_file.write_at(block.slot * m_blockSize + offset, buffer, count) ||
+               refuse("DIZ::CTempStore::blockWrite", "Disk write for block failed!");
     std::memcpy(block.bytes.get() + offset, buffer, count);
     block.used = true;
     return true;
@@ -122,6 +131,7 @@ TempBlocks::Block* TempBlocks::takeVictim() {
 }
 
 int64_t TempBlocks::writeToDisk(const Block& block) {
+    const char* function = "DIZ::CTempStore::writeBlockToDisk";
     int64_t slot;
     {
         std::lock_guard disk(m_diskLock);
@@ -134,11 +144,13 @@ int64_t TempBlocks::writeToDisk(const Block& block) {
         } else if (m_slots < int64_t(m_diskLimit)) {
             slot = m_slots++;
         } else {
+            dizDebugMessage(function, "Exceeded disk block allocation limit!");
             return -1;
         }
     }
     if (m_file.write_at(slot * m_blockSize, block.bytes.get(), m_blockSize))
         return slot;
+    dizDebugMessage(function, "Failed to write block to disk!");
     releaseSlot(slot);
     return -1;
 }
@@ -165,15 +177,22 @@ void TempBlocks::releaseSlot(int64_t slot) {
 }
 
 bool CTempStore::init(CClassParams* params) {
+    const char* function = "DIZ::CTempStore::init";
     const auto* data = dynamic_cast<const Data*>(params);
-    if (!data || m_blocks || !data->factory || !data->blockSize)
-        return false;
+    if (!data)
+        return refuse(function, "Bad initialiser type!");
+    if (m_blocks)
+        return refuse(function, "Already initialised!");
+    if (!data->factory)
+        return refuse(function, "No factory!");
+    if (!data->blockSize)
+        return refuse(function, "Zero size blocks for temp store!");
     if (data->memoryLimit > INT64_MAX || data->diskLimit > INT64_MAX ||
         (data->memoryLimit + data->diskLimit) / data->blockSize >= INT32_MAX)
-        return false;
+        return refuse(function, "Too many blocks in temp store!");
     auto blocks = std::make_unique<TempBlocks>(*data);
     if (!blocks->openFile(data->tempDirectory))
-        return false;
+        return refuse(function, "Could not open temporary storage file!");
     m_blocks = std::move(blocks);
     return true;
 }

@@ -66,6 +66,7 @@ TEST_F(TempStore, aFullDiskLosesNothing) {
     writer->seek(7 * 64 - 20);
     EXPECT_EQ(writer->write(CEDLString(1000, 'x').data(), 1000), -1);
     EXPECT_EQ(writer->getLength(), int64_t(kept.size()));
+    EXPECT_TRUE(store->diskLimitExceeded());
     EXPECT_EQ(errorOf([&] { writer->seekOrThrow(INT64_MAX); }), errIO);
     EXPECT_TRUE(readOn(*reader) == kept);
 

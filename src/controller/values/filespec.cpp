@@ -19,20 +19,24 @@ template<class Data> bool copyRecord(CClassParams* params, Data& data) {
     return record != nullptr;
 }
 
+bool cloneFileSpec(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory, const CClassID& classID,
+                   CClassParams& data) {
+    copy = factory ? factory->createObject(classID, &data) : nullptr;
+    return bool(copy);
+}
+
 } // namespace
 
 bool IFileSpecAsFileReference::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsFileReference::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
-    copy = factory->createObject(classID, &m_data);
-    return bool(copy);
+    return cloneFileSpec(copy, factory, classID, m_data);
 }
 
 bool IFileSpecAsUrl::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsUrl::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
-    copy = factory->createObject(classID, &m_data);
-    return bool(copy);
+    return cloneFileSpec(copy, factory, classID, m_data);
 }
 
 const char* IFileSpecAsEmbeddedData::getRelationshipName(Relationship relationship) {
@@ -51,8 +55,7 @@ IFileSpecAsEmbeddedData::Relationship IFileSpecAsEmbeddedData::getRelationshipBy
 bool IFileSpecAsEmbeddedData::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsEmbeddedData::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
-    copy = factory->createObject(classID, &m_data);
-    return bool(copy);
+    return cloneFileSpec(copy, factory, classID, m_data);
 }
 
 void IFileSpecAsEmbeddedData::setRelationship(Relationship relationship) {

@@ -31,6 +31,8 @@ public:
     bool releaseObject(DOMid id) override { return setObject(id, nullptr); }
 
     bool bindReference(DOMid id, uint32_t objectNumber, uint32_t generation) override {
+        if (!id)
+            return false; // The ID 0 stands for no object.
         CEDLString uri = formatReferenceURI(objectNumber, generation);
         shared_ptr<IEDLObject> old;
         CEDLLock lock(m_lock);

@@ -11,9 +11,10 @@ public:
     // These return the ID of a PDF object or of a URI, and make a new one if it has none yet.
     virtual DOMid registerReference(uint32_t objectNumber, uint32_t generation) = 0;
     virtual DOMid registerURI(const CEDLString& uri) = 0;
-    // Attaches an object to an ID. Like the next four functions, it needs a registered ID to return true.
+    // Attaches an object to an ID. Like releaseObject, getObject and getURI, it needs a registered ID to return true.
     virtual bool setObject(DOMid id, const shared_ptr<IEDLObject>& object) = 0;
-    // Makes the PDF object go by this ID. If it had another ID before, the object attached to that one is released.
+    // Makes the PDF object go by this ID, which needn't be registered but must not be 0. If it had another ID before,
+    // the object attached to that one is released.
     virtual bool bindReference(DOMid id, uint32_t objectNumber, uint32_t generation) = 0;
     virtual bool releaseObject(DOMid id) = 0;
     virtual bool getObject(DOMid id, shared_ptr<IEDLObject>& object) const = 0; // The object may be null.

@@ -64,6 +64,8 @@ TEST_F(DocumentTest, catalogueGivesEachNameOneID) {
     DOMid chosen = catalog->registerURI("chosen");
     EXPECT_TRUE(catalog->bindReference(chosen, 12, 0));
     EXPECT_EQ(catalog->lookupReference(12, 0, false), chosen);
+    EXPECT_FALSE(catalog->bindReference(0, 13, 0));
+    EXPECT_NE(catalog->lookupReference(13, 0, true), 0U);
     EXPECT_TRUE(catalog->getObject(id, object));
     EXPECT_FALSE(object);
     CEDLString uri;
@@ -103,6 +105,22 @@ TEST_F(DocumentTest, treesPassAsEvents) {
     EXPECT_TRUE(copy->isComplete());
     EXPECT_EQ(writer->writeNode(root, eSeqLeaf, true), eSeqFinished);
 
+    // Who reads ahead may release everything after the last event. What lies above the root isn't touched.
+    root = makeTree();
+    const auto above = IDOMGroup::create(factory);
+    above->appendChild(root);
+    above->appendChild(IDOMGroup::create(factory));
+    reader->setRoot(root);
+    while (reader->readNext(node, event) == eSeqDone) {
+    }
+    EXPECT_TRUE(reader->releaseNode(root));
+    while (root->hasChildren())
+        EXPECT_TRUE(reader->releaseNode(root->getLastChild()));
+    EXPECT_EQ(reader->readNext(node, event), eSeqFinished);
+    EXPECT_EQ(root->getParentNode(), above);
+    writer->setRoot(IDOMGroup::create(factory));
+    EXPECT_EQ(writer->writeNode(nullptr, eSeqStart, true), eSeqFailed);
+
     // An unfinished node is waited for.
     auto open = IDOMGroup::create(factory);
     reader->setRoot(open);
@@ -127,6 +145,7 @@ TEST_F(DocumentTest, closedOutlineEntriesKeepTheirChildren) {
     shared_ptr<Node> root = outline->getTree()->getRoot();
     auto chapter = add(root, u"1"), section = add(chapter, u"1.1"), part = add(section, u"1.1.1");
     EXPECT_EQ(chapter->getValue()->getLanguage(), u"und");
+    EXPECT_TRUE(dynamicCast<IDOMOutlineTreeNode>(root)->isValid());
     chapter->getValue()->setOpen(false);
     EXPECT_FALSE(section->removeChild(0)); // its parent is closed
     EXPECT_EQ(part->getParent(), section);

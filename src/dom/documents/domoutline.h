@@ -38,6 +38,7 @@ public:
 // A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry.
 class IDOMOutlineTreeNode : public IEDLTreeNode<shared_ptr<IDOMOutlineEntry>> {
 public:
+    bool isValid() const { return true; } // Every node is valid, with an entry or without.
     // Returns true if the entries of all ancestors are open, up to the first ancestor that has no entry.
     virtual bool canEdit() const = 0;
 };

@@ -34,8 +34,8 @@ class CDOMPageTarget : public IDOMPageTarget {
 public:
     const CClassID& getClassID() const override { return classid::CDOMPageTarget; }
     eTargetType getTargetType() const override { return eTargetPage; }
-    uint32_t getPageNumber() const override { return m_pageNumber; }
-    void setPageNumber(uint32_t number) override { m_pageNumber = number; }
+    uint32_t getPageIndex() const override { return m_pageNumber; }
+    void setPageIndex(uint32_t number) override { m_pageNumber = number; }
 
 private:
     uint32_t m_pageNumber = 0;

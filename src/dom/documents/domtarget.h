@@ -32,8 +32,8 @@ public:
 // Leads to a whole page.
 class IDOMPageTarget : public IDOMTarget {
 public:
-    virtual uint32_t getPageNumber() const = 0; // Pages are counted from 1.
-    virtual void setPageNumber(uint32_t number) = 0;
+    virtual uint32_t getPageIndex() const = 0; // Pages are counted from 1.
+    virtual void setPageIndex(uint32_t number) = 0;
 };
 
 // Leads to a view of a page, as a PDF destination does.

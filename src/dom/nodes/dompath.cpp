@@ -15,6 +15,7 @@
 
 #include "common/support/drunshapes.h"
 #include "controller/edllock.h"
+#include "controller/hostservices.h"
 #include "dom/nodes/contentdetails.h"
 
 namespace DIZ {
@@ -238,6 +239,10 @@ public:
         IDOMShape::Data data;
         data.resolution = resolution;
         data.shape = makeShapeFromPath(factory, *makeCopy(), transform, resolution);
+        if (!data.shape) {
+            dizDebugMessage("DIZ::CDOMPathNode::getShape", "Could not make shape for path!");
+            throwError(errUndefined);
+        }
         return createFromRecord<IDOMShape>(factory, classid::CDOMShape, data, errUndefined);
     }
 

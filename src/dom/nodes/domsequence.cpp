@@ -47,16 +47,18 @@ public:
     }
 
     bool releaseNode(const shared_ptr<IDOMNode>& node) override {
-        if (!node || !node->isComplete())
+        if (!m_root || !node || !node->isComplete())
             return false;
-        if (node == m_last) {
+        // After the end of the walk only what lies below the root is left to release.
+        const bool walking = m_last != m_root && m_current;
+        if (walking && node == m_last) {
             m_last = node->getPreviousSibling();
-        } else if (node == m_current || node->isAncestorOf(m_current.get())) {
+        } else if (walking && (node == m_current || node->isAncestorOf(m_current.get()))) {
             m_current = node->getParentNode();
             m_last = node->getPreviousSibling();
         }
-        if (node != m_root && m_current)
-            m_current->extractChild(node);
+        if (node != m_root)
+            (walking ? m_current : m_root)->extractChild(node);
         return true;
     }
 
@@ -93,6 +95,8 @@ public:
         }
         if (event != eSeqStart && event != eSeqLeaf)
             return eSeqDone;
+        if (!node)
+            return eSeqFailed;
         shared_ptr<IDOMNode> written = copy && (event == eSeqStart || node->parentNode()) ? copyOf(*node) : node;
         if (!written)
             return eSeqFailed;

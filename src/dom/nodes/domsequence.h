@@ -26,7 +26,8 @@ public:
     virtual uint8_t getOptions() const = 0;
     // Delivers the next event. The first is that of the root's first child, and the last is the root's end.
     virtual eSeqStatus readNext(shared_ptr<IDOMNode>& node, eSeqEvent& event) = 0;
-    // Takes a node that has been read out of the tree. Returns false if the node isn't complete.
+    // Takes a node that has been read out of the tree: a child of the current node, that node itself or one above it,
+    // and after the last event a child of the root. Returns false if the node isn't complete.
     virtual bool releaseNode(const shared_ptr<IDOMNode>& node) = 0;
 };
 

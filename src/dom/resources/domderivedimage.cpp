@@ -88,7 +88,15 @@ class CDOMRecombineAlphaImage : public CDOMRecordImage<IDOMRecombineAlphaImage, 
 
 class CDOMFilteredImage : public CDOMRecordImage<IDOMFilteredImage, classid::CDOMFilteredImage> {
 public:
-    shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
+    // The image has properties of its own, but tells like its source how an XPS file stores the inks.
+    shared_ptr<IDOMImageProperties> getImageProperties() override {
+        CEDLLock lock(m_lock);
+        bool xps = false;
+        if (!m_properties && getImageType() == eImageJPEG && m_data.sourceImage &&
+            m_data.sourceImage->getImageProperties()->getBool(u"XpsJpeg", xps) && xps)
+            CDOMRecordImage::getImageProperties()->setBool(u"XpsJpeg", true);
+        return CDOMRecordImage::getImageProperties();
+    }
     bool isRenderedImage() const override {
         return getImageType() == eImageRendered || getSourceImage()->isRenderedImage();
     }

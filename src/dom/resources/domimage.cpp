@@ -99,12 +99,25 @@ public:
     eDOMImageType getImageType() const override { return type == eImageNone ? this->m_data.imageType : type; }
 };
 
-class CDOMJPEGImage : public CDOMFileImage<IDOMJPEGImage, eImageJPEG> {
+// The base of JPEG and PNG images. Where other resources throw because their stream can't be cloned, these return null,
+// and throw only when they are decoded.
+template<class Interface, eDOMImageType type> class CDOMSimpleFileImage : public CDOMFileImage<Interface, type> {
+public:
+    shared_ptr<IInputStream> getStream() override {
+        CEDLLock lock(this->m_lock);
+        return this->m_data.stream ? cloneInputStream(this->m_data.stream, this->m_factory) : nullptr;
+    }
+
+protected:
+    shared_ptr<IInputStream> getStreamOrThrow() { return CDOMFileImage<Interface, type>::getStream(); }
+};
+
+class CDOMJPEGImage : public CDOMSimpleFileImage<IDOMJPEGImage, eImageJPEG> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMJPEGImage; }
     shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
                                                  const shared_ptr<IDOMImageProperties>& properties) override {
-        return createJPEGImageDecoder(factory, getStream(), properties);
+        return createJPEGImageDecoder(factory, getStreamOrThrow(), properties);
     }
     shared_ptr<IImageEncoder> createImageEncoder(const shared_ptr<ISession>&, const shared_ptr<IOutputStream>& output,
                                                  const shared_ptr<IDOMImageProperties>& properties) override {
@@ -112,12 +125,12 @@ public:
     }
 };
 
-class CDOMPNGImage : public CDOMFileImage<IDOMPNGImage, eImagePNG> {
+class CDOMPNGImage : public CDOMSimpleFileImage<IDOMPNGImage, eImagePNG> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMPNGImage; }
     shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
                                                  const shared_ptr<IDOMImageProperties>& properties) override {
-        return createPNGImageDecoder(factory, getStream(), properties);
+        return createPNGImageDecoder(factory, getStreamOrThrow(), properties);
     }
     shared_ptr<IImageEncoder> createImageEncoder(const shared_ptr<ISession>&, const shared_ptr<IOutputStream>& output,
                                                  const shared_ptr<IDOMImageProperties>&) override {

@@ -1,7 +1,11 @@
 #include "dom/resources/domresources.h"
 
+#include "common/libpack/imagecodec.h"
+#include "controller/streams/teststreams.h"
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 
 using namespace DIZ;
 
@@ -85,6 +89,40 @@ TEST_F(Resources, wavSamplesGetTheSignOfTheirSize) {
         sound.addHeader = true;
         const auto file = createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound);
         EXPECT_EQ(bytesOf(file->getStream()).substr(44), c.samples) << c.encoding << " " << c.bits;
+    }
+}
+
+// It can be read once only.
+class UniqueStream : public SequentialStream {
+public:
+    using SequentialStream::SequentialStream;
+    bool clone(shared_ptr<IEDLObject>&, IEDLClassFactory*) override { return false; }
+};
+
+TEST_F(Resources, jpegAndPNGImagesAnswerNullForAStreamThatCannotBeCloned) {
+    const shared_ptr<IInputStream> stream = new CRCObjectSingle<UniqueStream>("data");
+    const auto tiff = IDOMTIFFImage::create(factory, stream);
+    EXPECT_EQ(errorOf([&] { tiff->getStream(); }), errGeneral);
+    for (const shared_ptr<IDOMImage>& image : {shared_ptr<IDOMImage>(IDOMJPEGImage::create(factory, stream)),
+                                               shared_ptr<IDOMImage>(IDOMPNGImage::create(factory, stream))}) {
+        uint64_t hash = 0;
+        EXPECT_FALSE(image->getStream());
+        EXPECT_FALSE(image->hash(hash));
+        EXPECT_EQ(errorOf([&] { image->getImageFrame(factory); }), errGeneral);
+    }
+}
+
+TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {
+    const auto filter = IDOMImageBleederFilter::create(factory, 1);
+    for (const bool xps : {false, true}) {
+        const auto source = IDOMJPEGImage::create(factory, stream("data"), xps);
+        const auto filtered = IDOMFilteredImage::create(factory, source, filter);
+        bool known = false;
+        int32_t number = 0;
+        EXPECT_EQ(filtered->getImageProperties()->getBool(u"XpsJpeg", known), xps);
+        filtered->getImageProperties()->setInt(u"Number", 7);
+        EXPECT_TRUE(filtered->getImageProperties()->getInt(u"Number", number));
+        EXPECT_FALSE(source->getImageProperties()->getInt(u"Number", number));
     }
 }
 

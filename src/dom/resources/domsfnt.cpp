@@ -316,8 +316,10 @@ bool TTCmapTable::unpack(DizByteOrder order, uint16_t glyphLimit, const uint8_t*
     const uint8_t* table = data + offset;
     uint16_t format = dizReadUInt16(table, order);
     glyphs.clear();
-    if (format != 4 && format != 12)
-        return refuse("Cannot unpack cmap subtable of this format");
+    if (format != 4 && format != 12) {
+        dizDebugMessage("DIZ::Font::TTCmapTable::unpackSubTable", "Cannot unpack cmap subtable of this format");
+        return false;
+    }
     const bool unpacked = format == 4 ? unpackFormat4(table, length - offset, order, glyphLimit, glyphs)
                                       : unpackFormat12(table, length - offset, order, glyphs);
     if (!unpacked)

@@ -4,6 +4,7 @@
 #include "controller/hostservices.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domshading.h"
+#include "rip/colour/profiles.h"
 
 namespace DrunVexa {
 namespace {
@@ -102,6 +103,18 @@ TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
                   std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
             << c.space;
     }
+}
+
+TEST_F(DOMDeviceTest, aProfileForOtherComponentsGivesWayToTheAlternate) {
+    const std::span<const uint8_t> profile = rip::cms_srgb_data();
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("/C cs 0.5 sc 0 0 9 9 re f 5 0 0 5 0 0 cm /I Do",
+                {"<</ColorSpace<</C[/ICCBased 6 0 R]>>/XObject<</I 7 0 R>>>>",
+                 "stream /N 1/Alternate/DeviceGray\n" + std::string(profile.begin(), profile.end()),
+                 "stream /Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace"
+                 "[/ICCBased 6 0 R]\n0@"});
+    EXPECT_EQ(page ? describe(*page) : m_messages,
+              "clip R0,0 612,792 {fill Gray(0.5) R0,0 9,9 fill image <3040> [5 0 0 -5 0 5] R0,0 1,1}");
 }
 
 TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {

@@ -293,10 +293,16 @@ private:
         const ps_holder data(m_context, m_device.readStream(stream.get()));
         const auto* bytes = data.get().as<rip::ps_string>();
         const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
-        const ps_holder alternate(m_context,
-                                  m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
-        return IDOMColorSpaceICCBased::create(
-            m_factory, profile, alternate.get().is_null() ? nullptr : m_device.getColourSpace(alternate.get()));
+        const shared_ptr<IDOMColorSpace> profiled = IDOMColorSpaceICCBased::create(m_factory, profile);
+        const ps_holder given(m_context,
+                              m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
+        if (given.get().is_null())
+            return profiled;
+        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(given.get());
+        // A profile for other components belongs to another document.
+        return alternate->getNumComponents() == profiled->getNumComponents()
+                   ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
+                   : alternate;
     }
 
     // ----- calibrated spaces
@@ -591,7 +597,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColo
         result = replaceBase(m_factory, *indexed, applyICCProfile(indexed->getUnderlyingSpace(), index));
     else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
         result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
-    else if (profiled)
+    else if (profiled && profiled->getNumComponents() == space->getNumComponents()) // others don't describe it
         result = IDOMColorSpaceICCBased::create(m_factory, dynamicCast<IDOMColorSpaceICCBased>(profiled)->getProfile(),
                                                 space);
     m_profiledSpaces[key] = result;

@@ -7,6 +7,7 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
+#include "controller/messages/litemessage.h"
 #include "dom/documents/domsecurity.h"
 #include "dom/nodes/dompage.h"
 
@@ -120,13 +121,28 @@ bool isPermitted(uint32_t requested, uint32_t granted, uint32_t revision) {
            (asks(ePermissionAssemble) && has(old ? ePermissionModify : ePermissionModify | ePermissionAssemble));
 }
 
-void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions) {
+// The host may know more than the file, such as that its user owns the document.
+static bool doesHostAllow(IDrunVexa& root, uint32_t permissions) {
+    CClassParams none;
+    const shared_ptr<CLiteMessageHandler> messages = root.getLiteMessageHandler();
+    const auto question = dynamicCast<CEDLOutputFromEncryptedSourceMessage>(
+        messages->createMessage(CEDLOutputFromEncryptedSourceMessage::classID.words[3], &none));
+    if (!question)
+        return false;
+    question->permissions = int32_t(permissions);
+    messages->postMessage(question);
+    return !question->denyOutput;
+}
+
+void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions,
+                            const shared_ptr<IDrunVexa>& root) {
     if (!assembly)
         throwError(errBadArguments);
     const auto security = dynamicCast<IDOMStandardPDFSecurityInfo>(assembly->getSequenceObject());
     if (!security || permissions == ePermissionUnchecked || security->hasOwnerAccess())
         return;
-    if (!isPermitted(permissions, security->getPermissions(), security->getParameterB()))
+    if (!isPermitted(permissions, security->getPermissions(), security->getParameterB()) &&
+        !doesHostAllow(*root, security->getPermissions()))
         throwError(errSecurityPermissions);
 }
 

@@ -20,7 +20,7 @@ std::optional<eResourceControl> toResourceControl(int32_t value) {
     return std::nullopt;
 }
 
-// Nothing where the job ends before it.
+// Returns nothing if the job ends before the data does.
 std::optional<Bytes> readDownload(PCL5Context& context, int32_t count) {
     Bytes data = pcl5_read_data(context, count);
     if (data.size() < size_t(count))

@@ -132,8 +132,9 @@ void pcl5_set_page_length(PCL5Context& context, const PCL5ParamValue& value) {
     if (value.integer < fewestLines || value.integer > mostLines)
         return;
     startPageLayout(context, [&](Pcl5PageSetup& setup) {
-        setup.pageSize = pageSizeByLength;
-        setup.pageLength = double(value.integer) * context.page().vmi / unitsPerPoint;
+        const double length = double(value.integer) * context.page().vmi / unitsPerPoint;
+        if (length > 0) // it is 0 without line spacing
+            setup.pageSize = findPageSizeByLength(length, setup.orientation);
     });
 }
 

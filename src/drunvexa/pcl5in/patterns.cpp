@@ -29,7 +29,7 @@ bool isAllInk(const PatternBitmap& bitmap) {
     return !bitmap.colour;
 }
 
-// Nothing for a header that describes no pattern.
+// Returns nothing if the header describes no pattern.
 std::optional<PatternBitmap> parsePattern(ByteSpan data) {
     constexpr size_t headerSize = 8, resolutionsSize = 4;
     constexpr uint8_t colourFormat = 1;

@@ -78,7 +78,7 @@ shared_ptr<IDOMFixedPage> CPcl5Document::getPage(uint32_t page) {
     if (m_options.discardFetchedPages && m_pages[page].wasFetched)
         throwError(errPCL5, "Attempted to request a page which has been discarded", m_endPosition);
     const shared_ptr<IDOMFixedPage> content = finishPage(drawPage(page));
-    applyPageMetadata(*m_pages[page].metadata, *content);
+    applyPageMetadata(m_job.root, *m_pages[page].metadata, *content);
     m_pages[page].wasFetched = true;
     return content;
 }

@@ -15,7 +15,7 @@ void setTransparency(PCL5Context& context, bool CRopMode::*isTransparent, int32_
     pcl5_apply_print_model(context);
 }
 
-// Nothing for a pattern that doesn't exist; null for one that is solid.
+// Returns nothing for a pattern that doesn't exist, and null for one that is solid.
 std::optional<PatternBitmapPtr> findBitmap(const PCL5Context& context, const PatternChoice& choice) {
     switch (choice.type) {
     case ePatternType::solid:

@@ -77,7 +77,7 @@ TEST_F(Pcl5Painting, aMonochromePrinterPassesOverColour) {
         {withData("*v", bytes({0, 1, 8, 8, 8, 8})) + "\033*t300R\033*r1A" + withData("*b", "\1"), "r.......",
          ".......#"},
         {"\033*c720x720y0T\033%0BIN;SP2;SC0,100,0,100;PA0,100;RR50,-50;", "rrrrrrrr", "########"},
-        {"\033*c720x720y0T\033%0BIN;RF1,2,1,0,2;FT11,1;SC0,100,0,100;PA0,100;RR50,-50;", ".r.r.r.r", ".#.#.#.#"},
+        {"\033*c720x720y0T\033%0BIN;RF1,4,1,0,0,2,2;FT11,1;SC0,100,0,100;PA0,100;RR50,-50;", ".r.r.r.r", ".#.#.#.#"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(paintWith(true, c.job), c.inColour) << testing::PrintToString(c.job);

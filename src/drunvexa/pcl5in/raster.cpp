@@ -74,7 +74,7 @@ void transferAdaptiveRows(PCL5Context& context, RasterArea& area, ByteSpan data)
     }
 }
 
-// Null where there is no room for one.
+// Opens an area if there is none. Returns null where there is no room for one.
 RasterArea* getOpenArea(PCL5Context& context) {
     if (!context.state.rasterArea)
         pcl5_start_raster_graphics(context, {});
@@ -162,7 +162,7 @@ void pcl5_transfer_row(PCL5Context& context, const PCL5ParamValue& value) {
 }
 
 void pcl5_raster_y_offset(PCL5Context& context, const PCL5ParamValue& value) {
-    // Only in a macro does it start an area of its own.
+    // The command starts an area of its own only in a macro.
     if (value.integer == 0 || (!context.state.rasterArea && !context.macros.isRunning()))
         return;
     const auto rows = uint32_t(value.getLimitedMagnitude());

@@ -15,7 +15,7 @@ bool isTurned(const PCL5Context& context) {
     return context.mpe().rast_info.alongSheetWidth && (page.printDirection + int32_t(page.format.orientation)) % 2 == 1;
 }
 
-// From the area's own space, with x along its rows, to cursor positions.
+// Returns the matrix from the area's own space, where x runs along the rows, to cursor positions.
 Matrix getAreaToCursor(const PCL5Context& context, const Point& origin) {
     return DIZ::concat(quarterTurns(isTurned(context) ? -1 : 0), translation(origin.x, origin.y));
 }
@@ -30,7 +30,7 @@ double getLeftMargin(const PCL5Context& context, const RasterStart& start) {
     return isTurned(context) ? turnedEdge : 0;
 }
 
-// How far a rectangle reaches along the area's rows and down them.
+// Returns how far a rectangle reaches along the area's rows and down them.
 Point getRoom(Rect rectangle, const Matrix& areaToRectangle) {
     DIZ::transformRectBounds(inverse(areaToRectangle), rectangle);
     return {std::max(rectangle.x + rectangle.width, 0.0), std::max(rectangle.y + rectangle.height, 0.0)};

@@ -7,6 +7,7 @@
 #include "platform/embed.h"
 #include "platform/paths.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <mutex>
 
@@ -74,6 +75,13 @@ void reportMissingCharacter(uint16_t character) {
     reportLoss(lostCharacter, name);
 }
 
+// Returns a character that looks the same and that every text font has, or the character itself.
+static uint16_t getCommonTwin(uint16_t character) {
+    constexpr std::pair<uint16_t, uint16_t> twins[] = {{0x02CB, '`'}, {0x22C5, 0x00B7}, {0x223C, '~'}};
+    const auto found = std::ranges::find(twins, character, &std::pair<uint16_t, uint16_t>::first);
+    return found == std::end(twins) ? character : found->second;
+}
+
 static shared_ptr<IDOMFontOpenType> makeFont(IEDLClassFactory* factory, const CBuiltInFontRow& row) {
     IDOMFontOpenType::Data data;
     data.fontSource = IDOMFontSourceFromStream::create(factory, findBuiltInPclFontByName(factory, row.name));
@@ -106,7 +114,9 @@ CBuiltInFace::CGlyph CBuiltInFace::lookUp(uint16_t character) const {
         while (code < codeCount && m_encoding->mapToUnicode(code) != character)
             ++code;
     }
-    const uint16_t index = m_library->getGlyphForUnicode(m_font, 0, code);
+    uint16_t index = m_library->getGlyphForUnicode(m_font, 0, code);
+    if (index == 0 && !m_encoding)
+        index = m_library->getGlyphForUnicode(m_font, 0, getCommonTwin(code));
     if (index == 0)
         return {};
     return {index, toTextCharacter(character), m_library->getGlyphMetrics(m_font, 0, index).advance};

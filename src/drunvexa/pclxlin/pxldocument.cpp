@@ -24,8 +24,13 @@ bool CPxlDocument::pageExists(uint32_t page) {
 
 void CPxlDocument::scanNextPage() {
     CPxlParser parser(m_job, m_fonts, m_scanned, ePxlPass::scan);
-    if (parser.runPage() && parser.session.media.copies != 0)
-        m_pages.push_back({parser.getPageStart(), buildPageMetadata(m_job.root, parser.session.media)});
+    if (parser.runPage() && parser.session.media.copies != 0) {
+        const bool isLikeLast = !m_pages.empty() && parser.session.media == m_lastMedia;
+        m_lastMedia = parser.session.media;
+        m_pages.push_back({parser.getPageStart(), isLikeLast
+                                                      ? makeMetadataOfNextPage(m_job.root, *m_pages.back().metadata)
+                                                      : buildPageMetadata(m_job.root, m_lastMedia)});
+    }
     m_scanned = parser.getBookmark();
     m_complete = parser.isSessionEnded();
 }
@@ -37,7 +42,7 @@ shared_ptr<IDOMFixedPage> CPxlDocument::getPage(uint32_t page) {
     m_fonts.completeAllFonts(parser.session.fontSequence);
     const shared_ptr<IDOMFixedPage> content =
         flattenRops(m_job.root, m_job.monitor, m_job.settings, parser.target.getPage());
-    applyPageMetadata(*m_pages[page].metadata, *content);
+    applyPageMetadata(m_job.root, *m_pages[page].metadata, *content);
     return content;
 }
 

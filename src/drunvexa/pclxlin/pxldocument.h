@@ -34,6 +34,7 @@ private:
     shared_ptr<CDocumentLevelMetadata> m_metadata;
     CPxlFontStore m_fonts;
     std::vector<CPxlPageInfo> m_pages; // without those of which no copy is wanted
+    CPxlMediaSettings m_lastMedia;     // of the last of them
     CPxlBookmark m_scanned;            // how far the scan has come
     bool m_complete = false;
 };

@@ -11,12 +11,16 @@ class CPjlParser;
 
 // Media sizes are in 1/96 inch.
 struct CPxlMediaSize {
+    bool operator==(const CPxlMediaSize&) const = default;
+
     double width, height;
 };
 
 enum class ePxlOrientation { portrait, landscape, reversePortrait, reverseLandscape };
 
 struct CPxlMediaSettings {
+    bool operator==(const CPxlMediaSettings&) const = default;
+
     CPxlMediaSize size{210 / 25.4 * 96, 297 / 25.4 * 96}; // in portrait terms
     ePxlOrientation orientation = ePxlOrientation::portrait;
     int32_t copies = 1;

@@ -77,7 +77,7 @@ CPDFSource::~CPDFSource() {
     if (m_serial)
         m_root->evictSourceImages(m_serial);
     if (m_registered)
-        unregisterOpenSourceFile(m_engineStream);
+        unregisterOpenSourceFileQuietly(m_engineStream);
 }
 
 void CPDFSource::open(const shared_ptr<IInputStream>& stream) {

@@ -110,10 +110,10 @@ TEST_F(Storage, aDocumentsOpenActionReachesItsCatalogue) {
     const auto document = createInstance<IDOMFixedDocument>(factory, classid::CDOMFixedDocument);
     document->setProperty(nodekey::pdfMetadata, PValue(shared_ptr<IEDLObject>(storage)));
     const auto page = createInstance<IDOMPageTarget>(factory, classid::CDOMPageTarget);
-    page->setPageNumber(1);
+    page->setPageIndex(1);
     EXPECT_TRUE(document->setOpenAction(page));
     EXPECT_TRUE(storage->isCatalogChanged());
-    page->setPageNumber(2);
+    page->setPageIndex(2);
     EXPECT_FALSE(document->setOpenAction(page));
     EXPECT_EQ(at(storage->getCatalog(), {"OpenAction", "D"}), "[1 0 R /Fit]");
     EXPECT_TRUE(document->setOpenAction(nullptr));

@@ -110,7 +110,7 @@ CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeAction(const IDOMTarget
     }
     Array destination;
     if (const auto* page = dynamic_cast<const IDOMPageTarget*>(&target))
-        destination = makePageDestination(int32_t(page->getPageNumber()));
+        destination = makePageDestination(int32_t(page->getPageIndex()));
     else if (const auto* view = dynamic_cast<const IDOMPageRectTarget*>(&target))
         destination = makePageRectDestination(*view);
     if (!destination)

@@ -128,7 +128,7 @@ private:
 };
 
 void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly) {
-    checkOutputPermissions(assembly, m_options.allowedPermissions);
+    checkOutputPermissions(assembly, m_options.allowedPermissions, m_root);
     checkSecurity(m_options);
     m_readsAhead = wholeAssembly;
     if (isStandard(m_options.version))

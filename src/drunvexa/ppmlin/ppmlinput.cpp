@@ -40,7 +40,7 @@ public:
         m_catalog = create<IDOMCatalog>(classid::CDOMCatalog);
         registerOpenSourceFile(m_file);
     }
-    ~CPPMLSource() override { unregisterOpenSourceFile(m_file); }
+    ~CPPMLSource() override { unregisterOpenSourceFileQuietly(m_file); }
 
     bool isComplete() override { return true; }
     void complete() override {}

@@ -29,7 +29,7 @@ CPrintJobSource::CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared
     registerOpenSourceFile(m_stream);
 }
 
-CPrintJobSource::~CPrintJobSource() { unregisterOpenSourceFile(m_stream); }
+CPrintJobSource::~CPrintJobSource() { unregisterOpenSourceFileQuietly(m_stream); }
 
 bool CPrintJobSource::isComplete() {
     CEDLLock lock(m_lock);

@@ -126,10 +126,19 @@ shared_ptr<CPageLevelMetadata> makeJobPageMetadata(const shared_ptr<IDrunVexa>& 
     return metadata;
 }
 
-void applyPageMetadata(const CPageLevelMetadata& metadata, IDOMFixedPage& page) {
+shared_ptr<CPageLevelMetadata> makeMetadataOfNextPage(const shared_ptr<IDrunVexa>& root,
+                                                      const CPageLevelMetadata& previous) {
+    const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(root);
+    metadata->boxes = previous.boxes;
+    metadata->domId = dizNewUniqueID();
+    metadata->jobTicket = previous.jobTicket;
+    return metadata;
+}
+
+void applyPageMetadata(const shared_ptr<IDrunVexa>& root, const CPageLevelMetadata& metadata, IDOMFixedPage& page) {
     page.setCropBox(metadata.boxes.cropBox);
     page.setProperty(nodekey::rotate, PValue(metadata.boxes.rotate));
-    page.setJobTicket(metadata.jobTicket);
+    page.setJobTicket(cloneJobTicket(metadata.jobTicket, root.get()));
 }
 
 } // namespace DrunVexa

@@ -44,7 +44,11 @@ CTicketFeature makePageDuplexFeature(bool duplex, bool shortEdge);
 // features.
 shared_ptr<CPageLevelMetadata> makeJobPageMetadata(const shared_ptr<IDrunVexa>& root, double width, double height,
                                                    int32_t copies, const std::vector<CTicketFeature>& features);
-// Gives a page's content the crop box, rotation and ticket of its metadata.
-void applyPageMetadata(const CPageLevelMetadata& metadata, DIZ::IDOMFixedPage& page);
+// Returns the same for a further page that is like this one. They share the ticket, for a short job can have a million
+// pages.
+shared_ptr<CPageLevelMetadata> makeMetadataOfNextPage(const shared_ptr<IDrunVexa>& root,
+                                                      const CPageLevelMetadata& previous);
+// Gives a page's content the crop box and rotation of its metadata, and a copy of the ticket.
+void applyPageMetadata(const shared_ptr<IDrunVexa>& root, const CPageLevelMetadata& metadata, DIZ::IDOMFixedPage& page);
 
 } // namespace DrunVexa

@@ -266,7 +266,7 @@ shared_ptr<IOutputWriter> openPSWriter(const shared_ptr<IDrunVexa>& root, const 
                                        const shared_ptr<IOutputStream>& stream) {
     if (!assembly || !stream)
         throwError(errBadArguments);
-    checkOutputPermissions(assembly, options.allowedPermissions);
+    checkOutputPermissions(assembly, options.allowedPermissions, root);
     return new CRCObjectSingle<CPSOutputWriter>(root, monitor, options, stream);
 }
 

@@ -217,6 +217,45 @@ TEST_F(Renderer, sixInksAndSixteenBits) {
     }
 }
 
+// A device link that turns light into dark.
+static std::vector<uint8_t> invertingLink() {
+    const uint16_t falling[] = {65535, 0};
+    cmsToneCurve* curves[3];
+    for (cmsToneCurve*& curve : curves)
+        curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
+    void* const link = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
+    cmsFreeToneCurveTriple(curves);
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(link, nullptr, &size);
+    std::vector<uint8_t> bytes(size);
+    cmsSaveProfileToMem(link, bytes.data(), &size);
+    cmsCloseProfile(link);
+    return bytes;
+}
+
+TEST_F(Renderer, deviceLinksStandForTheirProfiles) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    const shared_ptr<IDOMColorSpace> printer = IDOMColorSpaceICCBased::create(
+        factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
+    const std::vector<uint8_t> bytes = invertingLink();
+    const shared_ptr<IDOMICCProfile> link = IDOMICCProfile::create(
+        factory, IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
+    manager->addDeviceLink(manager->getDefaultRGBSpace(), printer, link);
+
+    fill({0, 0, 6, 6}, rgb, {0, 0.2f, 1});
+    shared_ptr<IImageFrameWriter> writer;
+    const shared_ptr<IDOMImage> image = IDOMRawImage::create(factory, writer, rgb, 1, 1, 8, 96, 96, eECNone);
+    const uint8_t pixel[] = {0, 51, 255};
+    writer->writeScanLine(pixel, sizeof pixel);
+    writer->flush();
+    page->appendChild(IDOMPathNode::createImageRectangle(factory, image, {6, 0, 6, 6}));
+    EXPECT_EQ(render(printer, {0, 0, 12, 6}, 2, 1), (std::vector<std::string>{"55\n", "44\n", "00\n"}));
+    manager->removeDeviceLink(manager->getDefaultRGBSpace(), printer);
+    EXPECT_LT(renderPixels(printer, {0, 0, 12, 6}, 2, 1)[0], 128);
+}
+
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());

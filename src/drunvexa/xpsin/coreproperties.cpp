@@ -46,11 +46,11 @@ CNameSpaceTbl makeCorePropertyElements() {
     const auto add = [&](const char* namespaceUri, std::initializer_list<const char*> names) {
         for (const char* name : names) {
             const DizElmFunc rows[] = {{dizInternName(name), startProperty, endProperty, addText}, {}};
-            table.addElements(dizInternName(namespaceUri), rows);
+            table.registerElements(dizInternName(namespaceUri), rows);
         }
     };
     const DizElmFunc root[] = {{dizInternName("coreProperties"), startProperty}, {}};
-    table.addElements(dizInternName(xpsnamespace::coreProperties), root);
+    table.registerElements(dizInternName(xpsnamespace::coreProperties), root);
     add(xpsnamespace::coreProperties, {"category", "contentStatus", "contentType", "keywords", "lastModifiedBy",
                                        "lastPrinted", "revision", "version"});
     add(xpsnamespace::dublinCoreElements, {"creator", "description", "identifier", "language", "subject", "title"});

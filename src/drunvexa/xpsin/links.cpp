@@ -69,7 +69,7 @@ shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, con
     const eXPSPartType type = inPackage ? m_provider.getPartType(path) : ePartUntyped;
     if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number)) {
         const auto target = makeObject<IDOMPageTarget>(m_factory, classid::CDOMPageTarget);
-        target->setPageNumber(uint32_t(number));
+        target->setPageIndex(uint32_t(number));
         return target;
     }
     if ((type == ePartFixedDocumentSequence || type == ePartFixedDocument) && name.empty())

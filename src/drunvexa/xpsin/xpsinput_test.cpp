@@ -217,7 +217,7 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const auto assembly = open(package);
     const auto placeOf = [&](const shared_ptr<IDOMTarget>& target) -> CEDLString {
         if (const auto page = dynamicCast<IDOMPageTarget>(target))
-            return "page " + std::to_string(page->getPageNumber());
+            return "page " + std::to_string(page->getPageIndex());
         if (const auto external = dynamicCast<IDOMExternalTarget>(target))
             return external->getURI();
         if (!target)

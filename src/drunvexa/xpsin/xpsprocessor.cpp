@@ -23,7 +23,7 @@ Vocabulary makeVocabulary(const XPSFlavour& flavour) {
     Vocabulary vocabulary;
     const auto add = [&](DizName namespaceUri, XPSElements elements) {
         elements.emplace_back();
-        vocabulary.elements.addElements(namespaceUri, elements.data());
+        vocabulary.elements.registerElements(namespaceUri, elements.data());
     };
     for (const auto family : {fixedPageElements, dictionaryElements, canvasElements, pathElements, glyphsElements,
                               geometryElements, brushElements, gradientElements, visualBrushElements})

@@ -194,7 +194,7 @@ CEDLString CXPSOutputLinks::getLinkUri(const IDOMTarget& target) {
         return getElementUri(
             findOrAddElement(static_cast<const IDOMInternalTarget&>(target).getTargetID(), m_catalog.get(), m_place));
     case eTargetPage:
-        return getPageUri(static_cast<const IDOMPageTarget&>(target).getPageNumber());
+        return getPageUri(static_cast<const IDOMPageTarget&>(target).getPageIndex());
     default:
         return {};
     }

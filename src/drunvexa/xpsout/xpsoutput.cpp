@@ -62,7 +62,7 @@ public:
             throwError(errUndefined);
         if (!stream)
             throwError(errBadArguments);
-        checkOutputPermissions(assembly, m_allowedPermissions);
+        checkOutputPermissions(assembly, m_allowedPermissions, m_root);
         CEDLLock lock(m_lock);
         writeXPSPackage(m_root, m_monitor, m_options, m_openXPS, assembly, stream);
     }

@@ -98,9 +98,10 @@ public:
 
 protected:
     rip_status evaluate(const float* in, float* out) const override {
+        // Only the inputs that lie between two points have neighbours to blend.
         const size_t m = domain.size(), n = static_cast<size_t>(outputs);
-        size_t below[most_inputs], steps[most_inputs], step = n;
-        float share[most_inputs];
+        size_t below = 0, between = 0, steps[most_inputs], step = n;
+        float shares[most_inputs];
         for (size_t i = 0; i < m; ++i) {
             const float extent = domain[i].hi - domain[i].lo;
             float t = extent > 0 ? (in[i] - domain[i].lo) / extent : 0;
@@ -108,34 +109,36 @@ protected:
                 t = std::sqrt(t);
             t *= static_cast<float>(points - 1);
             const auto cell = std::min(static_cast<size_t>(t), static_cast<size_t>(points - 2));
-            below[i] = cell * step;
-            steps[i] = step;
-            share[i] = t - static_cast<float>(cell);
+            float share = t - static_cast<float>(cell);
             if (!even) { // straight between the points themselves
                 const float a = position(0, static_cast<uint32_t>(cell)),
                             b = position(0, static_cast<uint32_t>(cell) + 1);
-                share[i] = b > a ? std::clamp((in[i] - a) / (b - a), 0.0F, 1.0F) : 0;
+                share = b > a ? std::clamp((in[i] - a) / (b - a), 0.0F, 1.0F) : 0;
+            }
+            below += (cell + (share == 1)) * step;
+            if (share > 0 && share < 1) {
+                steps[between] = step;
+                shares[between++] = share;
             }
             step *= points;
         }
         std::fill_n(out, n, 0.0F);
-        for (size_t corner = 0; corner < size_t{1} << m; ++corner) {
+        for (size_t corner = 0; corner < size_t{1} << between; ++corner) {
             float weight = 1;
-            size_t at = 0;
-            for (size_t i = 0; i < m && weight > 0; ++i) {
+            size_t at = below;
+            for (size_t i = 0; i < between; ++i) {
                 const bool upper = corner >> i & 1;
-                weight *= upper ? share[i] : 1 - share[i];
-                at += below[i] + (upper ? steps[i] : 0);
+                weight *= upper ? shares[i] : 1 - shares[i];
+                at += upper ? steps[i] : 0;
             }
-            if (weight > 0)
-                for (size_t k = 0; k < n; ++k)
-                    out[k] += weight * samples[at + k];
+            for (size_t k = 0; k < n; ++k)
+                out[k] += weight * samples[at + k];
         }
         return rip_status::ok;
     }
 
 public:
-    static constexpr size_t most_inputs = 12;
+    static constexpr size_t most_inputs = 16;
 };
 
 struct sampling {
@@ -207,8 +210,9 @@ rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted) {
     work->key = wanted;
     hold_procedure(wanted);
     auto result = std::make_shared<sampled_procedure>();
-    constexpr uint32_t points[] = {0, 513, 33, 17, 9, 6, 4, 3, 3, 2, 2, 2, 2}; // up to some thousand calls
-    result->points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2)) : points[m];
+    constexpr uint32_t points[] = {0, 513, 33, 17, 9, 6, 4, 3, 3}; // up to some thousand calls
+    const uint32_t usual = m < std::size(points) ? points[m] : 2;
+    result->points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2)) : usual;
     result->even = m > 1 || wanted.points > 0;
     result->domain = wanted.domain;
     result->outputs = wanted.outputs;

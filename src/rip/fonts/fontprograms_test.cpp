@@ -261,6 +261,26 @@ TEST_F(FontPrograms, hintTheStemsOfCff) {
     EXPECT_NEAR(head - foot, 2.0F * 12 / 11, 1e-3F);
 }
 
+// The first contour runs from an edge without a stem to one with a stem, so the first edge gets one, too. The second
+// contour shows where that stem ends.
+TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {
+    struct ideograph final : t1_font {
+        ideograph() { ideographic = true; }
+        byte_buffer subroutine(int) override { return {}; }
+        byte_buffer standard_glyph(int) override { return {}; }
+    } font;
+    // 0 1000 hsbw 0 50 hstem 300 vmoveto 500 hlineto -300 vlineto -500 hlineto closepath
+    // 340 vmoveto 300 hlineto 100 vlineto -300 hlineto closepath endchar
+    const byte_buffer glyph{0x8b, 0xfa, 0x7c, 0x0d, 0x8b, 0xbd, 0x01, 0xf7, 0xc0, 0x04, 0xf8,
+                            0x88, 0x06, 0xfb, 0xc0, 0x07, 0xfc, 0x88, 0x06, 0x09, 0xf7, 0xe8,
+                            0x04, 0xf7, 0xc0, 0x06, 0xef, 0x07, 0xfb, 0xc0, 0x06, 0x09, 0x0e};
+    t1_converter converter;
+    EXPECT_TRUE(converter.convert(font, glyph));
+    const byte_buffer start{0xf7, 0xf2, 0x8b, 0xbd, 0xf7, 0x8e, 0xb3}; // 350 0 50 250 40: from 0 to 50, and 300 to 340
+    ASSERT_GT(converter.result().size(), start.size());
+    EXPECT_EQ(byte_buffer(converter.result().begin(), converter.result().begin() + 7), start);
+}
+
 TEST(CidMap, readsCodesOfSeveralKinds) {
     // Codes 0 to 3 show glyphs 10 to 13.
     const std::vector<uint8_t> glyphs{0, 10, 0, 11, 0, 12, 0, 13};

@@ -415,12 +415,9 @@ private:
         case stage::set_up_page:
             return set_up_page();
         case stage::begin_group:
-            next(stage::group_pattern);
+            next(stage::group_backdrop);
             return pdf_group_begin_push(ctx, state, state.group);
-        case stage::group_pattern: // Unless a backdrop is painted, the group's set-up skips this stage and the next.
-            next(stage::group_fill);
-            return accepted(dev_fwd_slot19_current(ctx, reason_setup, nullptr));
-        case stage::group_fill:
+        case stage::group_backdrop: // Unless a backdrop is painted, the group's set-up skips this stage.
             next(stage::save_form);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state));
             return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;

@@ -29,8 +29,7 @@ enum class content_stage : uint8_t {
     save_page,
     set_up_page,
     begin_group,
-    group_pattern, // This and the next stage paint the backdrop of a soft mask.
-    group_fill,
+    group_backdrop, // This stage paints the backdrop of a soft mask.
     save_form,
     form_optional_content,
     clip_form,

@@ -119,7 +119,7 @@ struct group_begin_frame {
     // The marks of the group itself follow at once, without the steps that paint a backdrop.
     void skip_backdrop() {
         next = done;
-        if (state->stage == content_stage::group_pattern)
+        if (state->stage == content_stage::group_backdrop)
             state->stage = content_stage::save_form;
     }
 

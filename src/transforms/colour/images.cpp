@@ -85,7 +85,8 @@ shared_ptr<IDOMColorSpace> convertPalette(IEDLClassFactory* factory, shared_ptr<
     if (relabels)
         return IDOMColorSpaceIndexed::create(factory, hop.space,
                                              static_cast<IDOMColorSpaceIndexed&>(*indexed).getMappingFunction());
-    if (!convertIndexedBase(factory, indexed, hop.space, hop.intent, hop.blackPointCompensation))
+    if (!convertIndexedSpaceToUseDifferentUnderlying(factory, indexed, hop.space, hop.intent,
+                                                     hop.blackPointCompensation))
         throwError(errUndefined);
     return indexed;
 }

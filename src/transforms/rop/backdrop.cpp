@@ -18,9 +18,8 @@ constexpr int32_t cellSize = 100; // pixels
 
 } // namespace
 
-CRopBackdrop::CRopBackdrop(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, const CDOMIntRect& area,
-                           const DrunShapePtr& readArea)
-    : m_root(root), m_space(space), m_pixels(area, space->getNumComponents()), m_pictureMask(area, 1),
+CRopBackdrop::CRopBackdrop(CRopPaintContext& context, const CDOMIntRect& area, const DrunShapePtr& readArea)
+    : m_context(context), m_pixels(area, context.space->getNumComponents()), m_pictureMask(area, 1),
       m_readArea(readArea), m_mergedArea(dizShapeEmpty()) {}
 
 void CRopBackdrop::endReading() { m_readArea = dizShapeEmpty(); }
@@ -31,7 +30,7 @@ DrunShapePtr CRopBackdrop::getNeededPart(const DrunShapePtr& shape) const {
 
 void CRopBackdrop::paint(IDOMNode& node, const Matrix& toDevice, const DrunShapePtr& clip) {
     if (const DrunShapePtr needed = getNeededPart(clip); !needed->isEmpty())
-        CRopRenderer(m_root, m_space, m_pixels).renderNode(node, toDevice, needed);
+        CRopRenderer(m_context, m_pixels).renderNode(node, toDevice, needed);
 }
 
 void CRopBackdrop::paint(CRopOperation& operation) {
@@ -50,7 +49,7 @@ void CRopBackdrop::mergeReadArea() {
 
 shared_ptr<IDOMPathNode> CRopBackdrop::takePicture(const Matrix& toDevice) {
     const CDOMIntRect area = getBounds(*m_mergedArea);
-    CRopImageWriter writer(m_root, m_space, area, true);
+    CRopImageWriter writer(m_context.root, m_context.space, area, true);
     std::vector<uint8_t> row(m_pixels.countBytes(area.width)), mask(size_t(area.width));
     for (int32_t y = area.y; y < area.y + area.height; ++y) {
         m_pixels.readRun(y, area.x, area.x + area.width, row.data());
@@ -63,8 +62,9 @@ shared_ptr<IDOMPathNode> CRopBackdrop::takePicture(const Matrix& toDevice) {
     Matrix fromDevice;
     invertMatrix(toDevice, fromDevice);
     const Rect rect{double(area.x), double(area.y), double(area.width), double(area.height)};
+    IEDLClassFactory* const factory = &m_context.root;
     const shared_ptr<IDOMPathNode> picture = IDOMPathNode::create(
-        &m_root, IDOMPathGeometry::createFromRect(&m_root, rect), writer.finish(Matrix()), fromDevice);
+        factory, IDOMPathGeometry::createFromRect(factory, rect), writer.finish(Matrix()), fromDevice);
     picture->setProperty("RopResult", PValue(true));
     return picture;
 }

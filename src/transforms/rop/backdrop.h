@@ -17,8 +17,7 @@ namespace DrunVexa {
 class CRopBackdrop {
 public:
     // The area holds all operations of the page; the read area is a rectangle in it.
-    CRopBackdrop(IDrunVexa& root, const shared_ptr<DIZ::IDOMColorSpace>& space, const DIZ::CDOMIntRect& area,
-                 const DIZ::DrunShapePtr& readArea);
+    CRopBackdrop(CRopPaintContext& context, const DIZ::CDOMIntRect& area, const DIZ::DrunShapePtr& readArea);
 
     const CRopBuffer& getPixels() const { return m_pixels; }
     // Says that no later operation reads its destination.
@@ -39,8 +38,7 @@ public:
 private:
     DIZ::DrunShapePtr getNeededPart(const DIZ::DrunShapePtr& shape) const;
 
-    IDrunVexa& m_root;
-    const shared_ptr<DIZ::IDOMColorSpace> m_space;
+    CRopPaintContext& m_context;
     CRopBuffer m_pixels;
     CRopBuffer m_pictureMask;
     DIZ::DrunShapePtr m_readArea, m_mergedArea;

@@ -6,6 +6,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/messages/progressmonitor.h"
+#include "controller/values/edlhash.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
@@ -37,22 +38,58 @@ Point getTileSteps(const IDOMTransformableBrush& brush) {
     return {0, 0};
 }
 
-// The top left part of the bounds that the rest repeats. It is smaller than they are where a pattern's steps run along
-// the axes and are whole pixels, as those of printers do.
-CDOMIntRect getFirstPeriod(const IDOMTransformableBrush& brush, const Matrix& toDevice, CDOMIntRect bounds) {
+// The distances in pixels at which the brush repeats along each axis of the device. Where these aren't whole, or aren't
+// known, a distance is 0. Those of printers' patterns are whole.
+struct CTilePeriod {
+    int32_t width = 0, height = 0;
+};
+
+CTilePeriod getPeriod(const IDOMTransformableBrush& brush, const Matrix& toDevice) {
     const auto [xStep, yStep] = getTileSteps(brush);
-    constexpr double tolerance = 1e-6;
-    const auto shorten = [](int32_t& length, double along, double across) {
+    constexpr double tolerance = 1e-6, longest = 1 << 20;
+    CTilePeriod period;
+    const auto setLength = [](int32_t& length, double along, double across) {
         const double whole = std::round(std::abs(along));
-        if (std::abs(across) < tolerance && std::abs(std::abs(along) - whole) < tolerance && whole >= 1)
-            length = int32_t(std::min<double>(length, whole));
+        if (std::abs(across) < tolerance && std::abs(std::abs(along) - whole) < tolerance && whole >= 1 &&
+            whole <= longest)
+            length = int32_t(whole);
     };
     for (const Point& step :
          {Point{toDevice.a * xStep, toDevice.b * xStep}, {toDevice.c * yStep, toDevice.d * yStep}}) {
-        shorten(bounds.width, step.x, step.y);
-        shorten(bounds.height, step.y, step.x);
+        setLength(period.width, step.x, step.y);
+        setLength(period.height, step.y, step.x);
     }
+    return period;
+}
+
+// The top left part of the bounds that the rest repeats.
+CDOMIntRect getFirstPeriod(const CTilePeriod& period, CDOMIntRect bounds) {
+    if (period.width > 0)
+        bounds.width = std::min(bounds.width, period.width);
+    if (period.height > 0)
+        bounds.height = std::min(bounds.height, period.height);
     return bounds;
+}
+
+// Brushes that lie whole periods apart have the same tile.
+uint64_t hashTile(const IDOMTilingPatternBrush& brush, const Matrix& toDevice, const CTilePeriod& period) {
+    constexpr double precision = 1 << 14; // parts of a pixel
+    const auto toParts = [](double value) { return int64_t(std::llround(value * precision)); };
+    const auto getPhase = [&](double offset, int32_t length) {
+        const int64_t parts = toParts(length);
+        return (toParts(std::fmod(offset, length)) + parts) % parts;
+    };
+    const CDOMBox box = brush.getBBox();
+    uint64_t key = 0;
+    hashValue(brush.getVisual().get(), key);
+    hashValue(std::array{toParts(toDevice.a), toParts(toDevice.b), toParts(toDevice.c), toParts(toDevice.d),
+                         getPhase(toDevice.e, period.width), getPhase(toDevice.f, period.height)},
+              key);
+    hashValue(std::array{period.width, period.height}, key);
+    for (const double edge : {box.llx, box.lly, box.urx, box.ury})
+        hashValue(edge, key);
+    hashValue(brush.getOpacity(), key);
+    return key;
 }
 
 // Paints `count` pixels from a row with alpha, which is read from its pixel `first` on and round again.
@@ -160,7 +197,7 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         m_buffer.readRun(y, x0, x1, run.data());
         painted.writeRun(y, x0, x1, run.data());
     });
-    CRopRenderer inner(m_root, m_space, painted);
+    CRopRenderer inner(m_context, painted);
     inner.m_depth = m_depth;
     inner.renderBrush(area, *brush.getSubBrush(), intent, nodeMatrix);
     forEachRun(*area, [&](int32_t y, int32_t x0, int32_t x1) {
@@ -186,28 +223,73 @@ void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush,
 }
 
 void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush, const Matrix& nodeMatrix) {
+    if (const CRopTilePtr tile = findTile(brush, nodeMatrix)) {
+        forEachRun(*shape, [&](int32_t y, int32_t x0, int32_t x1) {
+            m_buffer.editRun(y, x0, x1, [&](uint8_t* to) { tile->paintRun(y, x0, x1, to); });
+        });
+        return;
+    }
     const Matrix toDevice = concat(brush.getTransform(), nodeMatrix);
-    const int32_t rows = getStripHeight(getFirstPeriod(brush, toDevice, getBounds(*shape)).width);
+    const int32_t rows = getStripHeight(getFirstPeriod(getPeriod(brush, toDevice), getBounds(*shape)).width);
     for (int32_t y = shape->y0; y < shape->y1; y += rows)
         if (const Shape strip = dizShapeIntersect(shape, dizShapeFromRect(shape->x0, y, shape->x1, y + rows));
             !strip->isEmpty())
             renderTilesInStrip(*strip, brush, toDevice);
 }
 
-// The engine tiles the shape's bounds or, where the pixels repeat, their first period. Its alpha tells where the cells
-// leave gaps.
 void CRopRenderer::renderTilesInStrip(const DrunShape& shape, IDOMTransformableBrush& brush, const Matrix& toDevice) {
-    const CDOMIntRect period = getFirstPeriod(brush, toDevice, getBounds(shape));
+    const CDOMIntRect area = getFirstPeriod(getPeriod(brush, toDevice), getBounds(shape));
+    const std::vector<uint8_t> pixels = drawTiles(brush, toDevice, area);
+    const size_t bytesPerRow = size_t(area.width) * (m_buffer.getNumComponents() + 1);
+    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
+        const std::span row(&pixels[size_t((y - area.y) % area.height) * bytesPerRow], bytesPerRow);
+        m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
+            repeatRow(row, size_t((x0 - area.x) % area.width), m_buffer.getNumComponents(), to, size_t(x1 - x0));
+        });
+    });
+}
+
+void CRopTile::paintRun(int32_t y, int32_t x0, int32_t x1, uint8_t* to) const {
+    const auto wrap = [](int32_t position, int32_t length) { return size_t((position % length + length) % length); };
+    const size_t bytesPerRow = size_t(width) * (numComponents + 1);
+    repeatRow({&pixels[wrap(y, height) * bytesPerRow], bytesPerRow}, wrap(x0, width), numComponents, to,
+              size_t(x1 - x0));
+}
+
+CRopTilePtr CRopRenderer::findTile(IDOMBrush& brush, const Matrix& matrix) {
+    constexpr int64_t largestTile = 1 << 16; // pixels
+    auto* pattern = dynamic_cast<IDOMTilingPatternBrush*>(&brush);
+    if (!pattern || pattern->getPaintType() != IDOMTilingPatternBrush::eColored)
+        return nullptr;
+    const Matrix toDevice = concat(pattern->getTransform(), matrix);
+    const CTilePeriod period = getPeriod(*pattern, toDevice);
+    if (period.width == 0 || period.height == 0 || int64_t{period.width} * period.height > largestTile)
+        return nullptr;
+    const uint64_t key = hashTile(*pattern, toDevice, period);
+    CRopTilePtr tile = m_context.tiles.get(key);
+    if (!tile) {
+        // The key has the visual's address, so the tile keeps the visual alive.
+        tile = std::make_shared<const CRopTile>(
+            CRopTile{period.width, period.height, m_buffer.getNumComponents(),
+                     drawTiles(*pattern, toDevice, {0, 0, period.width, period.height}), pattern->getVisual()});
+        m_context.tiles.insert(key, tile, tile->pixels.size());
+    }
+    return tile;
+}
+
+// The engine fills the area with the brush. The alpha tells where the cells leave gaps.
+std::vector<uint8_t> CRopRenderer::drawTiles(IDOMTransformableBrush& brush, const Matrix& toDevice,
+                                             const CDOMIntRect& area) {
     const shared_ptr<IDOMTransformableBrush> placed = cloneObject(brush, m_factory);
-    placed->setTransform(concat(toDevice, Matrix{1, 0, 0, 1, double(-period.x), double(-period.y)}));
-    const Rect whole{0, 0, double(period.width), double(period.height)};
+    placed->setTransform(concat(toDevice, Matrix{1, 0, 0, 1, double(-area.x), double(-area.y)}));
+    const Rect whole{0, 0, double(area.width), double(area.height)};
     const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_factory, whole.width, whole.height);
     page->appendChild(IDOMPathNode::create(m_factory, IDOMPathGeometry::createFromRect(m_factory, whole), placed));
 
     CRenderParameters parameters;
     parameters.colorSpace = m_space;
-    parameters.width = uint32_t(period.width);
-    parameters.height = uint32_t(period.height);
+    parameters.width = uint32_t(area.width);
+    parameters.height = uint32_t(area.height);
     parameters.antiAliasing = 0;
     parameters.alpha = true;
     const size_t channels = m_buffer.getNumComponents() + 1, bytesPerRow = parameters.width * channels;
@@ -216,12 +298,7 @@ void CRopRenderer::renderTilesInStrip(const DrunShape& shape, IDOMTransformableB
         job.renderPageToBuffer(nullptr, page, {pixels.data(), 0, int32_t(bytesPerRow), int32_t(channels)}, false,
                                parameters);
     });
-    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
-        const std::span row(&pixels[size_t((y - period.y) % period.height) * bytesPerRow], bytesPerRow);
-        m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
-            repeatRow(row, size_t((x0 - period.x) % period.width), m_buffer.getNumComponents(), to, size_t(x1 - x0));
-        });
-    });
+    return pixels;
 }
 
 } // namespace DrunVexa

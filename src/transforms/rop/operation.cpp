@@ -51,20 +51,25 @@ void copyWhereOpaque(const uint8_t* mask, const uint8_t* from, uint32_t numCompo
 
 } // namespace
 
-CRopOperand::CRopOperand(IDrunVexa& root, const shared_ptr<IDOMNode>& node, const shared_ptr<IDOMColorSpace>& space,
-                         const Matrix& toDevice, const CDOMIntRect& area)
+CRopOperand::CRopOperand(CRopPaintContext& context, const shared_ptr<IDOMNode>& node, const Matrix& toDevice,
+                         const CDOMIntRect& area)
     : m_node(node), m_brush(getBrushUnlessGroup(node)),
       m_isSolid(m_brush && m_brush->getBrushType() == eSolidColorBrush),
       m_toDevice(concat(getOperandTransform(*node), toDevice)), m_area(area),
-      m_strip({0, 0, 0, 0}, space->getNumComponents()), m_renderer(root, space, m_strip),
+      m_strip({0, 0, 0, 0}, context.space->getNumComponents()), m_renderer(context, m_strip),
       m_run(m_strip.countBytes(area.width)) {
     if (m_isSolid)
         repeatPixel(m_renderer.getPixel(static_cast<IDOMSolidColorBrush&>(*m_brush), getRenderingIntent(*node)),
                     m_strip.getNumComponents(), area.width, m_run.data());
+    else if (m_brush)
+        m_tile = m_renderer.findTile(*m_brush, m_toDevice);
 }
 
 const uint8_t* CRopOperand::getRun(int32_t y, int32_t x0, int32_t x1) {
-    if (!m_isSolid) {
+    if (m_tile) {
+        std::fill_n(m_run.data(), m_strip.countBytes(x1 - x0), uint8_t(UINT8_MAX));
+        m_tile->paintRun(y, x0, x1, m_run.data());
+    } else if (!m_isSolid) {
         if (const CDOMIntRect& rows = m_strip.getArea(); y < rows.y || y >= rows.y + rows.height)
             paintStrip(y);
         m_strip.readRun(y, x0, x1, m_run.data());
@@ -83,17 +88,17 @@ void CRopOperand::paintStrip(int32_t top) {
     m_renderer.renderChildren(*m_node, m_toDevice, within);
 }
 
-CRopOperation::CRopOperation(IDrunVexa& root, const CRopGroup& group, const shared_ptr<IDOMColorSpace>& space,
-                             const Matrix& toDevice, const DrunShapePtr& clip)
-    : m_root(root), m_group(group), m_rop(*getRop(group.code)), m_space(space),
-      m_numComponents(space->getNumComponents()), m_toDevice(toDevice), m_clip(clip),
+CRopOperation::CRopOperation(CRopPaintContext& context, const CRopGroup& group, const Matrix& toDevice,
+                             const DrunShapePtr& clip)
+    : m_root(context.root), m_group(group), m_rop(*getRop(group.code)), m_space(context.space),
+      m_numComponents(m_space->getNumComponents()), m_toDevice(toDevice), m_clip(clip),
       m_destination(size_t(clip->x1 - clip->x0) * m_numComponents), m_result(m_destination.size()),
       m_mask(size_t(clip->x1 - clip->x0)) {
     if (m_rop.usesPattern() || group.paintTransparent)
-        m_pattern.emplace(root, group.paint, space, toDevice, getBounds(*clip));
+        m_pattern.emplace(context, group.paint, toDevice, getBounds(*clip));
     // Whether white paint is transparent depends on the source, too.
     if (m_rop.usesSource() || group.isMasked())
-        m_source.emplace(root, group.source, space, toDevice, getBounds(*clip));
+        m_source.emplace(context, group.source, toDevice, getBounds(*clip));
 }
 
 // ---- Where it paints

@@ -12,8 +12,8 @@ class IRop;
 // it is in memory at a time, so rows should be asked for from the top down.
 class CRopOperand {
 public:
-    CRopOperand(IDrunVexa& root, const shared_ptr<DIZ::IDOMNode>& node, const shared_ptr<DIZ::IDOMColorSpace>& space,
-                const DIZ::Matrix& toDevice, const DIZ::CDOMIntRect& area);
+    CRopOperand(CRopPaintContext& context, const shared_ptr<DIZ::IDOMNode>& node, const DIZ::Matrix& toDevice,
+                const DIZ::CDOMIntRect& area);
 
     bool isSolid() const { return m_isSolid; }
     // The pixels are valid until the next call.
@@ -29,6 +29,7 @@ private:
     const DIZ::CDOMIntRect m_area;
     CRopBuffer m_strip;
     CRopRenderer m_renderer;
+    CRopTilePtr m_tile; // null unless the brush repeats, which makes strips needless
     std::vector<uint8_t> m_run;
 };
 
@@ -36,10 +37,10 @@ private:
 // colour, an image, or a change of the destination in place.
 class CRopOperation {
 public:
-    // The space is DeviceGray or DeviceRGB, and the matrix leads from inside the group to the device. The clip isn't
-    // empty, and lies within the bounds of the source.
-    CRopOperation(IDrunVexa& root, const CRopGroup& group, const shared_ptr<DIZ::IDOMColorSpace>& space,
-                  const DIZ::Matrix& toDevice, const DIZ::DrunShapePtr& clip);
+    // The context's space is DeviceGray or DeviceRGB, and the matrix leads from inside the group to the device. The
+    // clip isn't empty, and lies within the bounds of the source.
+    CRopOperation(CRopPaintContext& context, const CRopGroup& group, const DIZ::Matrix& toDevice,
+                  const DIZ::DrunShapePtr& clip);
 
     // Returns the pixels that the source touches within the clip.
     const DIZ::DrunShapePtr& getShape();

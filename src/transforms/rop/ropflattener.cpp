@@ -110,9 +110,9 @@ struct CRopScan {
 class CPageFlattener {
 public:
     CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan)
-        : m_root(root), m_abort(abort), m_space(space), m_groupsLeft(scan.groups), m_readersLeft(scan.readers),
+        : m_root(root), m_abort(abort), m_context{root, space}, m_groupsLeft(scan.groups), m_readersLeft(scan.readers),
           m_imagePixelsLeft(countPixelsInBounds(*scan.page)), m_mergesAllReaders(scan.needsOnePicture()),
-          m_backdrop(root, space, getBounds(*scan.area), scan.readArea) {
+          m_backdrop(m_context, getBounds(*scan.area), scan.readArea) {
         if (m_mergesAllReaders)
             m_backdrop.mergeReadArea();
     }
@@ -187,7 +187,7 @@ private:
     }
 
     shared_ptr<IDOMNode> computeResult(const CRopGroup& group, const Matrix& toDevice, const DrunShapePtr& area) {
-        CRopOperation operation(m_root, group, m_space, toDevice, area);
+        CRopOperation operation(m_context, group, toDevice, area);
         if (operation.changesNothing())
             return nullptr;
         if (m_mergesAllReaders && isReader(group)) {
@@ -220,7 +220,7 @@ private:
 
     IDrunVexa& m_root;
     IAbort* const m_abort; // or null
-    const shared_ptr<IDOMColorSpace> m_space;
+    CRopPaintContext m_context;
     uint32_t m_groupsLeft, m_readersLeft;
     double m_imagePixelsLeft;
     const bool m_mergesAllReaders;

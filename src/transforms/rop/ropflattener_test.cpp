@@ -8,6 +8,7 @@
 #include "dom/domhooks.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/domproperties.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/nodes/domsearch.h"
 #include "drun/storedimage.h"
 
@@ -183,6 +184,24 @@ TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {
         EXPECT_EQ(countDeviations(), 0) << &c - cases;
         EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{16}) << &c - cases;
     }
+}
+
+// Operations that share a pattern share its tile, too. The cells of this one are half empty.
+TEST_F(RopFlattener, aPatternKeepsItsPlaceInEachOperation) {
+    startPage(true);
+    const shared_ptr<IDOMGroup> cell = IDOMGroup::create(factory);
+    cell->appendChild(rectangle({0, 0, 2, 4}, plain(red).brush));
+    const auto bars = [&](int offset) {
+        return CPaint{IDOMTilingPatternBrush::create(factory, cell, {0, 0, 2, 4}, IDOMTilingPatternBrush::eColored,
+                                                     nullptr, 4, 4, IDOMTilingPatternBrush::eConstantSpacing,
+                                                     {1, 0, 0, 1, double(offset), 0}),
+                      [=](int x, int) { return (x - offset + 32) % 4 < 2 ? red : white; }};
+    };
+    const int offsets[] = {0, 1, 3, 4, -2, 30};
+    for (int i = 0; i < 6; ++i)
+        add({0x5A}, {double(i), 5.0 * i, 20, 5}, plain(black), bars(offsets[i]));
+    flatten();
+    EXPECT_EQ(countDeviations(), 0);
 }
 
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {

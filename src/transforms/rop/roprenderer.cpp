@@ -20,7 +20,7 @@ namespace DrunVexa {
 
 namespace {
 
-// With a pixel to spare for the thinnest lines, whose bounds have no width.
+// The test has a pixel to spare for the thinnest lines, whose bounds have no width.
 bool isOutsideClip(const IDOMNode& node, const Matrix& matrix, const DrunShape& clip) {
     Rect bounds = node.getBounds(true, true);
     transformRectBounds(matrix, bounds);
@@ -43,9 +43,9 @@ shared_ptr<IDOMPathGeometry> getStrokeOutline(IEDLClassFactory* factory, const I
 
 } // namespace
 
-CRopRenderer::CRopRenderer(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, CRopBuffer& buffer)
-    : m_root(root), m_factory(&root), m_space(space), m_buffer(buffer) {
-    if (!space || space->getNumComponents() != buffer.getNumComponents())
+CRopRenderer::CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer)
+    : m_context(context), m_root(context.root), m_factory(&m_root), m_space(context.space), m_buffer(buffer) {
+    if (!m_space || m_space->getNumComponents() != buffer.getNumComponents())
         throwError(errGeneral,
                    "Internal Error: Mismatch of number of colour components between colour space and frame buffer");
 }
@@ -79,7 +79,8 @@ CRopRenderer::Shape CRopRenderer::createShapeOfMark(IDrunVexa& root, IDOMNode& m
     const auto black = dynamicCast<IDOMGlyphs>(glyphs.cloneNode(&root));
     black->setFill(IDOMSolidColorBrush::create(&root, createDeviceGrayColor(&root, 0)));
     CRopBuffer marks(getBounds(*outerClip), 1);
-    CRopRenderer(root, IDOMColorSpaceDeviceGray::create(&root), marks).renderNode(*black, outer, outerClip);
+    CRopPaintContext context{root, IDOMColorSpaceDeviceGray::create(&root)};
+    CRopRenderer(context, marks).renderNode(*black, outer, outerClip);
     return marks.findMarks();
 }
 

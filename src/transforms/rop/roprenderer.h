@@ -3,6 +3,7 @@
 
 #include "transforms/rop/unpackedimage.h"
 
+#include "controller/values/edlcache.h"
 #include "dom/paint/domcolorspace.h"
 
 namespace DrunVexa {
@@ -11,14 +12,35 @@ using DIZ::shared_ptr;
 
 class IDrunVexa;
 
+// The pixels of a pattern that repeats along the axes of the device. One of its corners lies on the device's origin.
+struct CRopTile {
+    // Leaves the pixels as they are where the pattern has gaps.
+    void paintRun(int32_t y, int32_t x0, int32_t x1, uint8_t* to) const;
+
+    int32_t width, height;
+    uint32_t numComponents;
+    std::vector<uint8_t> pixels;      // with alpha behind the components
+    shared_ptr<DIZ::IDOMNode> visual; // what it was drawn from, or null
+};
+using CRopTilePtr = std::shared_ptr<const CRopTile>;
+
+// What all renderers of a page share.
+struct CRopPaintContext {
+    IDrunVexa& root;
+    const shared_ptr<DIZ::IDOMColorSpace> space; // all colours are converted to it
+    // A page may paint thousands of shapes with one pattern, and drawing a tile costs as much as a small page. The
+    // limit is in bytes.
+    DIZ::CEDLCache<CRopTilePtr> tiles{16 << 20};
+};
+
 // Matrices lead to device pixels. Clips and shapes must lie in the buffer's area. Transparency groups, forms, gradients
 // and shadings are errGeneral.
 class CRopRenderer {
 public:
     using Shape = DIZ::DrunShapePtr;
 
-    // All colours are converted to the space, which has as many components as the buffer.
-    CRopRenderer(IDrunVexa& root, const shared_ptr<DIZ::IDOMColorSpace>& space, CRopBuffer& buffer);
+    // The context's space has as many components as the buffer.
+    CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer);
 
     // Throws errAborted after a node with the property "RopRenderStop".
     void renderNode(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
@@ -26,6 +48,9 @@ public:
     // The matrix is that of the node that has the brush. With eIntentNone the space's own intent counts.
     void renderBrush(const Shape& shape, DIZ::IDOMBrush& brush, DIZ::eRenderingIntent intent,
                      const DIZ::Matrix& matrix);
+
+    // Returns the tile of a brush that is a small pattern and repeats after whole pixels, else null.
+    CRopTilePtr findTile(DIZ::IDOMBrush& brush, const DIZ::Matrix& matrix);
 
     // Returns the pixels that a geometry touches within the clip. A null geometry gives the clip.
     static Shape createDeviceShape(const shared_ptr<DIZ::IDOMPathGeometry>& geometry, const DIZ::Matrix& matrix,
@@ -59,7 +84,10 @@ private:
     void renderTiles(const Shape& shape, DIZ::IDOMTransformableBrush& brush, const DIZ::Matrix& matrix);
     void renderTilesInStrip(const DIZ::DrunShape& shape, DIZ::IDOMTransformableBrush& brush,
                             const DIZ::Matrix& toDevice);
+    std::vector<uint8_t> drawTiles(DIZ::IDOMTransformableBrush& brush, const DIZ::Matrix& toDevice,
+                                   const DIZ::CDOMIntRect& area);
 
+    CRopPaintContext& m_context;
     IDrunVexa& m_root;
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMColorSpace> m_space;

@@ -28,7 +28,7 @@ bool isGrayOrRGB(const IDOMColorSpace& space) {
            type == eColorSpacesRGB;
 }
 
-// As the bytes of a raster would have it.
+// Rounds the components as the bytes of a raster do.
 eShade getShade(const IDOMColor& color) {
     constexpr float halfStep = 0.5f / 255;
     float darkest = 1, lightest = 0;
@@ -102,7 +102,7 @@ public:
     }
 
 private:
-    // Of an image with one component.
+    // Works for an image with one component.
     eShade getShadeOf(uint16_t sample) const {
         const double value = m_indexed ? sample : double(sample) / m_highestSample;
         return getShade(*deindexColor(m_factory, IDOMColor::createOneComponent(m_factory, m_space, 1, value)));
@@ -116,7 +116,7 @@ private:
     const uint16_t m_highestSample;
 };
 
-// Null unless the node is a path filled with one image.
+// Returns null unless the node is a path filled with one image.
 shared_ptr<IDOMImageBrush> getImageFill(const shared_ptr<IDOMNode>& node) {
     const auto path = dynamicCast<IDOMPathNode>(node);
     const shared_ptr<IDOMBrush> fill = path && !path->getStroke() ? path->getFill() : nullptr;
@@ -126,7 +126,7 @@ shared_ptr<IDOMImageBrush> getImageFill(const shared_ptr<IDOMNode>& node) {
     return brush->getTileMode() == eTileNone ? brush : nullptr;
 }
 
-// Null unless the operand is painted with a gray or an RGB colour.
+// Returns null unless the operand is painted with a gray or an RGB colour.
 shared_ptr<IDOMSolidColorBrush> getSolidPaint(const shared_ptr<IDOMNode>& operand) {
     if (!operand || operand->getNodeType() == eNodeGroup)
         return nullptr;

@@ -87,7 +87,7 @@ private:
             break;
         case eTargetPage:
             link.type = CLinkInfo::ePage;
-            link.pageIndex = int32_t(static_cast<IDOMPageTarget&>(*target).getPageNumber());
+            link.pageIndex = int32_t(static_cast<IDOMPageTarget&>(*target).getPageIndex());
             break;
         default:
             return;

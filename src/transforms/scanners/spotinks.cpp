@@ -42,7 +42,7 @@ CInks collectColorSpaceInks(const shared_ptr<IDOMColorSpaceDeviceN>& space) {
 
 CInks findInks(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& node) {
     CInks inks;
-    for (const shared_ptr<IDOMColorSpaceDeviceN>& space : findSpotColors(factory, node))
+    for (const shared_ptr<IDOMColorSpaceDeviceN>& space : findSpotColours(factory, node))
         addInks(space, inks);
     return inks;
 }

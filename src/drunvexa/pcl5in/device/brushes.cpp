@@ -97,7 +97,7 @@ shared_ptr<IDOMImage> CPcl5Brushes::createPatternImage(const PatternDefinition& 
                               indices);
 }
 
-// One tile, a unit for each pixel.
+// Returns one tile, which has a unit for each pixel.
 shared_ptr<IDOMNode> CPcl5Brushes::getCell(const Pcl5Color& color, const PatternDefinition& pattern,
                                            ePatternGround ground) {
     const uint64_t key = hashCell(color, pattern, ground);

@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/printjob/tickets.h"
 
 #include "controller/streams/tempstore.h"
 #include "dom/resources/domfont.h"
@@ -37,8 +38,12 @@ void CVexaDevice::endPage(bool isMonochrome) {
     m_images.flush();
     m_glyphs.flush();
     const shared_ptr<IDOMFixedPage> content = m_canvas.takePage();
-    m_completedPages.push_back(
-        {isDrawing() ? content : nullptr, buildPageMetadata(m_root, m_setup, m_sheet), isMonochrome});
+    m_lastMetadata = m_lastMetadata && m_setup == m_lastSetup && m_sheet == m_lastSheet
+                         ? makeMetadataOfNextPage(m_root, *m_lastMetadata)
+                         : buildPageMetadata(m_root, m_setup, m_sheet);
+    m_lastSetup = m_setup;
+    m_lastSheet = m_sheet;
+    m_completedPages.push_back({isDrawing() ? content : nullptr, m_lastMetadata, isMonochrome});
     ++m_pageIndex;
     beginPage();
 }
@@ -49,7 +54,7 @@ CParsedPage CVexaDevice::takeCompletedPage() {
     return page;
 }
 
-// False on a page that isn't drawn.
+// Draws what is pending. Returns false on a page that isn't drawn.
 bool CVexaDevice::beginMark() {
     m_pageHasMarks = true;
     m_images.flush();
@@ -80,7 +85,7 @@ void CVexaDevice::fillRectangle(const Rect& rectangle) {
     m_canvas.fill(path, eFillNonZero, paint);
 }
 
-// From ems with y running down, as glyph runs have them.
+// Returns the matrix from ems to user space. The y axis of the ems runs down, as in glyph runs.
 Matrix CVexaDevice::getEmToUser(const Point& origin) const {
     return concat(concat(Matrix{1, 0, 0, -1}, m_state.fontMatrix), translation(origin.x, origin.y));
 }

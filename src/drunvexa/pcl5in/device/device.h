@@ -86,6 +86,10 @@ private:
     uint32_t m_firstDrawnPage = 0;
     bool m_pageHasMarks = false;
     std::deque<CParsedPage> m_completedPages;
+    // These three are of the page that was completed last.
+    shared_ptr<CPageLevelMetadata> m_lastMetadata;
+    Pcl5PageSetup m_lastSetup;
+    Pcl5Sheet m_lastSheet;
 
     CPcl5GraphicsState m_state;
     CRopMode m_ropMode;

@@ -52,7 +52,7 @@ template<class T, class Field> const PageSizeEntry* findSize(std::span<const Pag
     return entry == table.end() ? nullptr : &*entry;
 }
 
-// By number. The number behind the last stands for every other name.
+// The index is the media type's number. The number behind the last stands for every other name.
 constexpr std::string_view mediaTypeNames[] = {"plain",    "bond",       "special",   "glossy",   "transparency",
                                                "recycled", "label",      "envelope",  "postcard", "thin",
                                                "thick",    "preprinted", "letterhead"};
@@ -80,15 +80,6 @@ CEDLString toLowerCase(CEDLString text) {
         if (c >= 'A' && c <= 'Z')
             c = char(c - 'A' + 'a');
     return text;
-}
-
-// The shortest sheet that is long enough, or else the longest.
-Pcl5Sheet selectSheetByLength(double length, eOrientation orientation) {
-    const auto rank = [&](const PageSizeEntry& entry) {
-        const double own = isLandscape(orientation) ? entry.sheet.width : entry.sheet.height;
-        return std::pair(own < length, std::abs(own - length));
-    };
-    return std::ranges::min(pageSizes, {}, rank).sheet;
 }
 
 CTicketName getInputBinName(int32_t paperSource) {
@@ -145,9 +136,17 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     return setup;
 }
 
+int32_t findPageSizeByLength(double length, eOrientation orientation) {
+    const auto rank = [&](const PageSizeEntry& entry) {
+        const double own = isLandscape(orientation) ? entry.sheet.width : entry.sheet.height;
+        return std::pair(own < length, std::abs(own - length));
+    };
+    return std::ranges::min(pageSizes, {}, rank).code;
+}
+
 Pcl5Sheet selectSheet(const Pcl5PageSetup& setup, const Pcl5Sheet& current, IMediaSizeResolver* resolver) {
     if (setup.pageSize < 0)
-        return setup.pageLength > 0 ? selectSheetByLength(setup.pageLength, setup.orientation) : current;
+        return current;
     if (setup.pageSize == pageSizeCustom)
         return {setup.customWidth / 10.0, setup.customHeight / 10.0, inchOffset};
     if (const PageSizeEntry* entry = findSize(pageSizes, setup.pageSize, &PageSizeEntry::code))

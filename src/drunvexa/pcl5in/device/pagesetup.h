@@ -17,7 +17,6 @@ enum class eOrientation : int32_t { portrait = 0, landscape, reversePortrait, re
 
 constexpr bool isLandscape(eOrientation orientation) { return int32_t(orientation) % 2 == 1; }
 
-inline constexpr int32_t pageSizeByLength = -1; // and every other negative code
 inline constexpr int32_t pageSizeA4 = 26;
 inline constexpr int32_t pageSizeCustom = 101;
 
@@ -37,9 +36,9 @@ struct Pcl5MediaType {
 struct Pcl5PageSetup {
     // Returns the setup that a job with this PJL header starts with.
     static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
+    bool operator==(const Pcl5PageSetup&) const = default;
 
     int32_t pageSize = pageSizeA4;
-    double pageLength = 0;      // points; a negative page size takes the shortest sheet that has room for it
     int32_t customWidth = 3500; // decipoints
     int32_t customHeight = 7000;
     eOrientation orientation = eOrientation::portrait;
@@ -54,17 +53,23 @@ struct Pcl5PageSetup {
 
 // These are the distances, in points, of the logical page's left and right edges from those of the sheet.
 struct Pcl5Offsets {
+    bool operator==(const Pcl5Offsets&) const = default;
+
     double portrait = 0;
     double landscape = 0;
 };
 
 // The sheet is measured upright and in points.
 struct Pcl5Sheet {
+    bool operator==(const Pcl5Sheet&) const = default;
+
     double width = 0;
     double height = 0;
     Pcl5Offsets offsets;
 };
 
+// Returns the code of the shortest sheet that has room for this length in points, or else of the longest.
+int32_t findPageSizeByLength(double length, eOrientation orientation);
 // A size that neither the table nor the resolver knows leaves the sheet as it is. The resolver may be null.
 Pcl5Sheet selectSheet(const Pcl5PageSetup& setup, const Pcl5Sheet& current, IMediaSizeResolver* resolver);
 

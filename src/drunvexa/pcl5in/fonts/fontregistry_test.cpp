@@ -40,6 +40,18 @@ protected:
         return words({0x400, 14 << 8 | dataClass, 0, left, top, 4, 3, 20}) + rows;
     }
 
+    static std::string segment(const std::string& name, const std::string& data) {
+        return name + words({int(data.size())}) + data;
+    }
+    static std::string trueTypeHeader(const CCutFont& cut, const std::string& segments = "") {
+        return header({.format = 15, .size = 72, .pitch = 569},
+                      words({2048, 0, 0, 0x100}) + segment("GT", cut.tables) + segments + words({0xFFFF, 0, 0}));
+    }
+    static std::string trueTypeCharacter(const CCutFont& cut, char letter) {
+        const auto& [glyph, outline] = cut.glyphs.at(letter);
+        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+    }
+
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
         CEDLVector<shared_ptr<IDOMNode>> runs;
         pagesOf(job).at(0)->findNodesOfType(eNodeGlyphs, runs, false);
@@ -122,6 +134,7 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     const std::string define = "\033*c3210R" + withData("(f", definition);
     EXPECT_EQ(textOf("\033(0N\xE9\033(8U\xC5\033(10U\x82"), "U233@0,900 U233@720,900 U233@1440,900");
     EXPECT_EQ(textOf("\033(s16.67h8.5v0T\x82"), "U233@0,900");
+    EXPECT_EQ(textOf("\033(8U\xA9"), "U715@0,900"); // an accent that this face has as another character
     EXPECT_EQ(textOf("@PJL SET SYMSET=roman9\n@PJL ENTER LANGUAGE=PCL\n\xBA"), "U8364@0,900");
     EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
     EXPECT_EQ(textOf(define + "\033(100JA\033*c2SA"), "U8364@0,900 A@720,900");
@@ -154,8 +167,12 @@ TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {
     EXPECT_EQ(print(font + character('A', hook), "A\033*c3FA"), "####....../#........./#.........");
     EXPECT_EQ(print(header({.orientation = 2}) + character('A', bitmap(1, bytes({0xF0, 0x80, 0x80}), -4, 0)), "A"),
               "...#....../...#....../####......");
-    EXPECT_EQ(print(header({.format = 20, .size = 68, .height = 100}, words({150, 150})) + character('A', hook), "A"),
-              "##......../##......../##........");
+    const std::string coarse = header({.format = 20, .size = 68, .height = 100}, words({150, 150}));
+    const std::string coarseUniversal =
+        header({.format = 16, .size = 72, .height = 100},
+               words({0, 0, 0, 0xFE00}) + "BR" + words({0, 4, 150, 150}) + words({0xFFFF, 0, 0}));
+    for (const std::string& coarseFont : {coarse, coarseUniversal})
+        EXPECT_EQ(print(coarseFont + character('A', hook), "A"), "##......../##......../##........");
     // The glyphs are handed on in a space of at least 100 units.
     const Rect box =
         dynamicCast<IDOMType3Font>(lastRun(font + character('A', hook) + "\033(0XA")->getFont())->getBBox();
@@ -198,13 +215,8 @@ TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
 // The download is cut from a built-in face, and so must draw like it.
 TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     const CCutFont cut = cutFont("Arial", "Rg");
-    const std::string segments =
-        "GT" + words({int(cut.tables.size())}) + cut.tables + "GC" + words({6, 0, 'g', 0}) + words({0xFFFF, 0, 0});
-    const auto download = [&](char letter) {
-        const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
-    };
-    const std::string font = header({.format = 15, .size = 72, .pitch = 569}, words({2048, 0, 0, 0x100}) + segments);
+    const auto download = [&](char letter) { return trueTypeCharacter(cut, letter); };
+    const std::string font = trueTypeHeader(cut, segment("GC", words({0, 'g', 0})));
 
     // The second page has a character that came after the first was finished, and one that the font lacks.
     const Pages soft = pagesOf(smallPage + font + download('R') + "\033(0X\nR\f\r\n" + download('g') + "Rgx");
@@ -216,16 +228,42 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     }
 
     // A copy keeps the character that the original loses, and a label is centred by the glyph's bounds.
-    const std::string plainFont = header({.format = 15, .size = 72, .pitch = 569},
-                                         words({2048, 0, 0, 0x100}) + "GT" + words({int(cut.tables.size())}) +
-                                             cut.tables + words({0xFFFF, 0, 0}));
-    const std::string copied = plainFont + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
+    const std::string copied = trueTypeHeader(cut) + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
     EXPECT_EQ(textOf(copied + "R\r\033(1X\nR"), "R@0,2100");
     const std::string label = "SP1;LO4;PA500,200;LBR\3";
     const CPicture ours = render(pagesOf(copied + "\033%0BSD4,12;FI1;" + label).at(0));
     const CPicture theirs = render(pagesOf("\033%0BSD2,1,4,12,7,16602;" + label).at(0));
     EXPECT_EQ(ours.countDifferences(theirs), 0u);
     EXPECT_GT(countInk(ours), 20u);
+}
+
+TEST_F(Pcl5Fonts, verticalTextTurnsFullWidthGlyphs) {
+    // The width of R becomes the em, so that R is as wide as an ideograph. It stands in for W in vertical text.
+    constexpr size_t unitsPerEm = 76 + 18; // in the first table, behind the directory
+    constexpr int widthOfR = 1479;
+    CCutFont cut = cutFont("Arial", "RWi");
+    cut.tables.replace(unitsPerEm, 2, words({widthOfR}));
+    const int upright = cut.glyphs.at('W').index, vertical = cut.glyphs.at('R').index;
+    std::string font = trueTypeHeader(cut, segment("VR", words({0, -400})) +
+                                               segment("VT", words({upright, vertical, 0xFFFF, 0xFFFF})));
+    for (const char letter : {'R', 'W', 'i'})
+        font += trueTypeCharacter(cut, letter);
+    font += "\033(0X";
+    const struct {
+        const char* text;
+        bool sideways;
+        int glyph;
+    } cases[] = {
+        {"W", false, upright},
+        {"\033&c-1TW", true, vertical},
+        {"\033&c-1Ti", false, cut.glyphs.at('i').index},
+        {"\033&c-1TW\033&c0TW", false, upright},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMGlyphs> run = lastRun(font + c.text);
+        EXPECT_EQ(run->isSideways(), c.sideways) << c.text;
+        EXPECT_EQ(run->getGlyphData()[0].glyphIndex, c.glyph) << c.text;
+    }
 }
 
 } // namespace

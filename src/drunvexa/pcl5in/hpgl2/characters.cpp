@@ -7,7 +7,7 @@ namespace {
 
 FontState& getFonts(CPlotter& plotter) { return plotter.context.mpe().label_font_info; }
 
-// False for a kind or value that doesn't exist.
+// Returns false for a kind or a value that doesn't exist.
 bool setCharacteristic(CPlotter& plotter, eFont which, int32_t kind, double value) {
     enum { symbolSet = 1, spacing, pitch, height, posture, strokeWeight, typeface };
     constexpr double smallestPitch = 0.01;

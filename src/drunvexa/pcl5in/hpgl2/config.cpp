@@ -13,7 +13,7 @@ void setDefaultScalingPoints(PCL5PrintEnvironment& environment) {
     environment.hpgl2_info.config.p2 = getFrameSize(environment);
 }
 
-// What DF resets. It keeps the scaling points, the rotation, the pens and where the pen is.
+// Resets what DF resets. That keeps the scaling points, the rotation, the pens and where the pen is.
 void setDefaults(PCL5Context& context) {
     HPGL2Environment& env = context.mpe().hpgl2_info;
     env.config.scaling.reset();

@@ -56,7 +56,7 @@ private:
         return std::nullopt;
     }
 
-    // False for data that makes no sense.
+    // Returns false for data that makes no sense.
     bool decodeItem() {
         constexpr double mostFractionBits = 26;
         const int flag = peek() & 0x7F;

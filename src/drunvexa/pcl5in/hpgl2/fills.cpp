@@ -5,15 +5,16 @@ namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
 
-// False when the command is to be ignored.
+// Returns false when the command is to be ignored.
 bool readHatch(CPlotter& plotter, Hatch& hatch) {
     const bool scaled = plotter.env.config.scaling.has_value();
     const std::optional<double> spacing = plotter.scanner.readNumber();
+    if (spacing.value_or(0) < 0)
+        return false;
+    // A spacing that was given before now counts in the units that are in force.
+    hatch.inUserUnits = scaled;
     if (!spacing)
         return true;
-    if (*spacing < 0)
-        return false;
-    hatch.inUserUnits = scaled;
     hatch.spacing = *spacing;
     if (!scaled)
         hatch.spacing = *spacing == 0 ? plotter.getDiagonal() / 100 : *spacing * plotter.getPlotSizeFactors().x;
@@ -85,12 +86,13 @@ void transparencyMode(CPlotter& plotter) {
         plotter.env.fill.transparent = mode == 1;
 }
 
-// A pattern of only the pens 0 and 1 is one of ink and no ink, which can take another pen's colour. A monochrome
-// printer takes every pen but 0 for ink.
+// Its pixels are those of the device. A pattern of only the pens 0 and 1 is one of ink and no ink, which can take
+// another pen's colour. A monochrome printer takes every pen but 0 for ink.
 PatternBitmap makeRasterFill(uint32_t width, uint32_t height, const Bytes& pens, bool supportsColor) {
     PatternBitmap bitmap;
     bitmap.width = width;
     bitmap.height = height;
+    bitmap.xResolution = bitmap.yResolution = deviceResolution;
     bitmap.colour = supportsColor && std::ranges::max(pens) > 1;
     if (bitmap.colour) {
         bitmap.bitsPerPixel = 8;

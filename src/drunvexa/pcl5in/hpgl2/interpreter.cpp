@@ -63,7 +63,7 @@ enum class eExit { none, endOfData, toPcl, toPclAtPen, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
-// Behind the escape byte. Other sequences than these are read as HP-GL/2.
+// The input stands behind the escape byte. Other sequences than these are read as HP-GL/2.
 eExit scanEscape(CScanner& scanner) {
     CJobReader& input = scanner.getInput();
     if (input.skipText("E") || input.skipText("e"))

@@ -57,6 +57,8 @@ TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
         {frame + "FP;", {10, 10, 90, 90, 4800}},
         {frame + "FP1;", {10, 10, 90, 90, 6400}},
         {"FT3,20,0;PA10,10;RA90,90;", {10, 15, 90, 85, 3200}},
+        // A spacing that isn't given again counts in the new units.
+        {"SC;FT3,20,0;SC0,100,0,100;FT3;PA10,10;RA90,90;", {10, 15, 90, 85, 3200}},
         // A pen-up move to 20,30 and a line of 30,0; a number is 191 plus its double.
         {"PE<=\xE7\xFB\xFB\xBF;", {20, 25, 50, 35, 300}},
     };

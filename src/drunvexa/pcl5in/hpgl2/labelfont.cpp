@@ -13,7 +13,7 @@ namespace {
 constexpr int32_t stickTypeface = 48, arcTypeface = 50;
 constexpr int32_t symbolSetRomanExtension = symbolSetValue(0, 'E'), symbolSetAscii = symbolSetValue(0, 'U');
 
-// In ems.
+// All lengths are in ems.
 struct FontProportions {
     double characterHeight;
     double lineSpacing, columnSpacing;

@@ -56,7 +56,8 @@ struct LabelOrigin {
     bool hasGap, isBaseline;
 };
 
-// One line of a label. Its characters are placed along the text path first, and the whole by the origin afterwards.
+// Lays out one line of a label. Its characters are placed along the text path first, and the whole by the origin
+// afterwards.
 class CLabelLine {
 public:
     explicit CLabelLine(CPlotter& plotter) : m_plotter(plotter), m_info(plotter.env.characters) {
@@ -159,7 +160,7 @@ private:
         return {0, width, span + getFirstFont().getCapHeight(), Point{width / 2, downwards ? span : 0}};
     }
 
-    // From the pen to the start of the text path, in the label frame.
+    // Returns the distance from the pen to the start of the text path, in the label frame.
     Point getStartOffset(const LabelOrigin& origin) const {
         const CExtent extent = isVertical(m_info.path) ? measureColumn(origin) : measureRow();
         if (origin.isBaseline)
@@ -177,7 +178,7 @@ private:
     Point m_end; // from the line's start, in plotter units
 };
 
-// Nothing at the end of the data.
+// Returns nothing at the end of the data.
 std::optional<uint16_t> readLabelCode(CJobReader& input, const HPGL2CharInfo& info) {
     const int first = info.twoByteCodes ? input.get() : 0, last = input.get();
     return last == CJobReader::endOfData ? std::nullopt : std::optional(uint16_t(first << 8 | last));

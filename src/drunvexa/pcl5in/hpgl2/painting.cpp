@@ -10,12 +10,12 @@ constexpr uint8_t ropLeaveDestination = 0xAA;
 
 // ----- patterns
 
-PatternDefinition placeAtAnchor(CPlotter& plotter, const PatternBitmapPtr& bitmap, bool turnsWithPlot = true) {
+PatternDefinition placeAtAnchor(CPlotter& plotter, const PatternBitmapPtr& bitmap) {
     constexpr double farthest = 1e6; // pixels
     const int32_t turns = int32_t(plotter.context.page().format.orientation) + plotter.env.config.quarterTurns;
     const Point anchor = plotter.getCTM().map(plotter.env.fill.anchor);
     return pcl5_place_pattern(
-        plotter.context, bitmap, turnsWithPlot ? turns : 0,
+        plotter.context, bitmap, turns,
         {std::floor(std::clamp(anchor.x, -farthest, farthest)), std::floor(std::clamp(anchor.y, -farthest, farthest))});
 }
 
@@ -24,7 +24,7 @@ PatternDefinition findPattern(CPlotter& plotter, const FillStyle& style) {
     switch (style.type) {
     case eFillType::shading:
         if (const auto level = int32_t(style.shadingLevel); level != 0)
-            return placeAtAnchor(plotter, level > 0 ? pcl5_get_shading(level) : nullptr, false);
+            return placeAtAnchor(plotter, level > 0 ? pcl5_get_shading(level) : nullptr);
         return PatternDefinition::white();
     case eFillType::raster:
         return placeAtAnchor(plotter, plotter.state.rasterFills[size_t(style.rasterIndex - 1)]);
@@ -61,7 +61,7 @@ const std::vector<double> builtInPatterns[linePatternCount] = {
     {0.5, 0.1, 0, 0.1, 0.1, 0.1, 0, 0.1},
 };
 
-// 0 for a line without dashes.
+// Returns 0 for a line without dashes.
 double getPatternLength(const CPlotter& plotter) {
     const LineType& type = plotter.env.line.type;
     if (type.pattern.value_or(0) == 0)

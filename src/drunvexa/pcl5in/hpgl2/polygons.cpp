@@ -47,7 +47,7 @@ template<bool relative, void (*draw)(CPlotter&)> void rectangle(CPlotter& plotte
     draw(plotter);
 }
 
-// As RR, but the polygon buffer keeps what it holds.
+// Does the same as RR, but the polygon buffer keeps what it holds.
 void quickRectangle(CPlotter& plotter) {
     const HPGL2PolygonBuffer kept = plotter.state.polygon;
     rectangle<true, fillEvenOdd>(plotter);

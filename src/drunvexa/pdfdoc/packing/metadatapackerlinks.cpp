@@ -69,7 +69,7 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
         destination = makeTargetDestination(internal->getTargetID());
     else if (const auto page = dynamicCast<IDOMPageTarget>(target))
-        destination = m_storage->makePageDestination(int32_t(page->getPageNumber()));
+        destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));
     else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
         destination = m_storage->makePageRectDestination(*view);
     else if (target)

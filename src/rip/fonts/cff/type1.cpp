@@ -296,28 +296,40 @@ void t1_converter::take_snapshot() {
 void t1_converter::element(bool upright, double place, double length) {
     if (own_counters)
         return;
+    constexpr double near = 2, near_guess = 15, long_edge = 50;
     edge_search& s = search[upright];
     std::vector<stem>& all = stems[upright];
-    for (size_t i = 0; i < all.size(); ++i)
-        for (double edge : {all[i].low, all[i].high})
-            if (std::abs(edge - place) <= 2) {
-                s.used |= bit_of(i);
-                s.matched = static_cast<int>(i);
-                s.matched_length = length;
-                return;
-            }
-    if (std::abs(length) > 50 && s.matched < 0 && !s.free_length) {
+    const auto use = [&](size_t i) {
+        s.used |= bit_of(i);
+        if (!snapshots.empty())
+            snapshots.back().masks[upright] |= bit_of(i);
+    };
+    const auto found = std::ranges::find_if(all, [&](const stem& o) {
+        return std::abs(o.low - place) <= near || std::abs(o.high - place) <= (o.guessed_high ? near_guess : near);
+    });
+    if (found != all.end()) {
+        if (found->guessed_high && std::abs(found->low - place) > near && place > found->low) {
+            found->high = place;
+            found->guessed_high = false;
+        }
+        s.matched = static_cast<int>(found - all.begin());
+        s.matched_length = length;
+        use(static_cast<size_t>(s.matched));
+    } else if (std::abs(length) > long_edge && s.matched < 0 && !s.free_length) {
         s.free_at = place;
         s.free_length = length;
     }
+    // Two edges of one length that run in opposite directions are alike.
     if (s.matched < 0 || !s.free_length || std::abs(s.matched_length + s.free_length) > 15)
         return;
     const stem& like = all[static_cast<size_t>(s.matched)];
     const double width = like.high - like.low, shift = upright ? side.x + origin.x : origin.y;
     const size_t before = all.size();
     add_stem(upright, s.free_at - shift, width);
-    if (all.size() > before)
-        s.used |= bit_of(before);
+    if (all.size() > before) {
+        all[before].guessed_high = true;
+        use(before);
+    }
     s.free_length = 0;
 }
 

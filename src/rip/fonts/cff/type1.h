@@ -61,7 +61,8 @@ private:
     struct stem {
         double low, high;
         bool active = false;
-        int order = 0; // The stem has this place among those that are written.
+        bool guessed_high = false; // The outline has shown only the lower edge so far.
+        int order = 0;             // The stem has this place among those that are written.
     };
     struct snapshot {
         size_t at; // The hints change at this offset in `body`.

@@ -713,7 +713,7 @@ bool tt_hinter::point_instruction(uint8_t op) {
         point *a = at_or_spare(1, first), *b = at_or_spare(0, second);
         if (!a || !b)
             return false;
-        const int32_t half = project(b->now - a->now) / 2;
+        const int32_t half = rounded(project(b->now - a->now) / 2.0);
         move(*a, half);
         move(*b, -half);
         return true;
@@ -1065,9 +1065,9 @@ bool tt_hinter::arithmetic_instruction(uint8_t op) {
     case NEQ:
         return two([](int32_t a, int32_t b) { return a != b; });
     case ODD:
-        return one([&](int32_t v) { return (round(v) & 127) == 64; });
+        return one([&](int32_t v) { return round(v) >> 6 & 1; });
     case EVEN:
-        return one([&](int32_t v) { return (round(v) & 127) == 0; });
+        return one([&](int32_t v) { return ~round(v) >> 6 & 1; });
     case AND:
         return two([](int32_t a, int32_t b) { return a && b; });
     case OR:

@@ -439,8 +439,9 @@ private:
         const int line = next_line++ % (8 * most_v);
         const size_t count = components.size(), pixels = static_cast<size_t>(width);
         for (jpeg_component& c : components) {
-            c.row = c.band.data() +
-                    size_t{8} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(line * c.v / most_v);
+            // Of three rows for four, the second one comes early at the top of a band.
+            const int row_of_band = c.v == 3 && most_v == 4 && line == 1 ? 1 : line * c.v / most_v;
+            c.row = c.band.data() + size_t{8} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(row_of_band);
             if (c.h == most_h)
                 continue;
             c.wide_row.resize(pixels + 1);

@@ -85,11 +85,22 @@ public:
         if (image.bits.size() == 1 &&
             image.samples_per_pixel <= most_planes) // Some writers say it once for all samples.
             image.bits.resize(image.samples_per_pixel, image.bits[0]);
+        measure_strips(image);
         return is_sound(image);
     }
 
 private:
     static constexpr uint64_t entry_size = 12;
+
+    // Strips whose size isn't told, or that the end of the file cuts off, are read as far as the file goes.
+    void measure_strips(tiff_image& image) const {
+        if (image.strip_sizes.empty() && !image.has_planes())
+            image.strip_sizes.resize(image.strip_offsets.size(), UINT32_MAX);
+        for (size_t i = 0; i < std::min(image.strip_sizes.size(), image.strip_offsets.size()); ++i) {
+            const int64_t rest = std::max<int64_t>(length - image.strip_offsets[i], 0);
+            image.strip_sizes[i] = static_cast<uint32_t>(std::min<int64_t>(image.strip_sizes[i], rest));
+        }
+    }
 
     bool is_sound(const tiff_image& image) const {
         const std::vector<uint32_t>& bits = image.bits;
@@ -99,9 +110,7 @@ private:
         if (bits.size() > most_planes || bits.size() < image.samples() || std::ranges::max(bits) > 64)
             return false;
         const bool alike = std::ranges::all_of(bits, [&](uint32_t n) { return n == bits[0]; });
-        if ((image.has_extra_samples() && !alike) || (image.has_planes() && (!alike || bits[0] % 8 != 0)))
-            return false;
-        return std::ranges::all_of(image.strip_sizes, [this](uint32_t size) { return size <= length; });
+        return !(image.has_extra_samples() && !alike) && !(image.has_planes() && (!alike || bits[0] % 8 != 0));
     }
 
     bool read_entry(const uint8_t* entry, tiff_image& image) {
