@@ -12,6 +12,7 @@
 #include "drunvexa/xpsout/serializemetadata.h"
 
 #include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
 #include "dom/annotations/domannotation.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
