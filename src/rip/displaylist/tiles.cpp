@@ -18,7 +18,8 @@
 namespace rip {
 namespace {
 
-int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::round(v), -1e9, 1e9)); }
+// Halves go up on either side of 0. Otherwise the cells next to 0 would be a pixel too far apart.
+int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::floor(v + 0.5), -1e9, 1e9)); }
 
 struct tile_frame {
     pattern_record* pattern; // kept by whoever paints
