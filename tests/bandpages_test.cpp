@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -135,6 +136,28 @@ TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     };
     EXPECT_NEAR(static_cast<double>(painted(65)), 63, 2);
     EXPECT_NEAR(static_cast<double>(painted(91)), 81, 2);
+}
+
+TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
+    constexpr int columns = 64, rows = 96;
+    std::mt19937 random(2);
+    const auto makeData = [&random](int bytes) {
+        std::string data;
+        for (int digit = 0; digit < 2 * bytes; ++digit)
+            data += "0123456789abcdef"[random() % 16];
+        return data;
+    };
+    for (const std::string more : {"", "/Interpolate true"}) {
+        const std::string image = " << /ImageType 3 /InterleaveType 3 /DataDict" +
+                                  grayImage(columns, rows, makeData(columns * rows), more) +
+                                  "/MaskDict << /ImageType 1 /Width 64 /Height 96 /BitsPerComponent 1 /Decode [0 1] "
+                                  "/ImageMatrix [64 0 0 96 0 0] /DataSource <" +
+                                  makeData(columns * rows / 8) + "> >> >> image ";
+        // Its samples are larger or smaller than the device's pixels, or it lies on its side.
+        for (const std::string place :
+             {"144 208 scale", "3 2 translate 31 47 scale", "150 0 translate 90 rotate 211 150 scale"})
+            expectSame("0 0 20 20 rectfill " + place + image);
+    }
 }
 
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {

@@ -53,6 +53,12 @@ const Source photograph{
                        noise(200 * 200 * 3))},
 };
 
+TEST_F(PDFOutput, printJobsBringTheirTitle) {
+    const std::string job = "\033%-12345X@PJL JOB NAME=\"Report\"\r\n@PJL ENTER LANGUAGE=PCL\r\nhello\f";
+    const PDFFile file = write(IInput::create(root, eFormatPCL5)->open(streamOf(job)));
+    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Report\n");
+}
+
 TEST_F(PDFOutput, optionsReachTheFile) {
     const Source text{hello}, red{redCorner};
     const Source offset{.content = redCorner, .page = "/MediaBox [10 20 14 24]"};
@@ -201,6 +207,21 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
     EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "abc");
     for (const char* part : {"/Lang (de)", "/St 4", "/Self"})
         EXPECT_HAS(file.text(), part);
+}
+
+TEST_F(PDFOutput, bookmarksOfAllDocumentsAreWritten) {
+    const auto titled = [this](const std::string& title) {
+        return open(Source{.catalog = "/Outlines << /First 6 0 R /Last 6 0 R >>",
+                           .objects = {"<< /Title (" + title + ") /Dest [3 0 R /Fit] >>"}}
+                        .bytes());
+    };
+    const shared_ptr<IDocumentAssembly> three = titled("One");
+    three->appendDocument(open(Source{}.bytes())->getDocument(0));
+    three->appendDocument(titled("Three")->getDocument(0));
+    const std::string outlines = write(three).run("qpdf --json --json-key=outlines $F | tr -d ' \\n'");
+    EXPECT_HAS(outlines, "\"destpageposfrom1\":1,\"kids\":[],");
+    EXPECT_LT(outlines.find("\"title\":\"One\""), outlines.find("\"title\":\"Three\""));
+    EXPECT_HAS(outlines, "\"destpageposfrom1\":3");
 }
 
 // Han characters alone don't tell their language.

@@ -86,7 +86,7 @@ protected:
                     "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] /F 4 /StructParent 4 /Dest [3 0 R /Fit] >>",
                     "<< /Type /OCG /Name (Draft) >>",
                     "<< /S /P /P 7 0 R /Pg 4 0 R /K 0 >>",
-                    "<< /S /Note /P 7 0 R /K << /Type /MCR /Pg 3 0 R /Stm 11 0 R /MCID 0 >> >>",
+                    "<< /S /Note /P 7 0 R /K << /Type /MCR /Pg 3 0 R /Stm 11 0 R /MCID 0 /Own (kept) >> >>",
                     "<< /S /Figure /P 7 0 R /K << /Type /OBJR /Pg 3 0 R /Obj 12 0 R >> >>",
                     "<< /S /Link /P 7 0 R /K << /Type /OBJR /Pg 3 0 R /Obj 13 0 R >> >>",
                     "<< /S /Span /P 7 0 R /Pg 3 0 R /K 1 >>",
@@ -120,6 +120,7 @@ TEST_F(PDFStructure, tagsLayersAndMetadataAreKept) {
     EXPECT_EQ(file.run(listElements), R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second")");
     EXPECT_EQ(file.run(checkParentTree), "111111");
     EXPECT_EQ(countOf(file.content(), "/MCID"), 2);
+    EXPECT_EQ(countOf(file.text(), "/Own (kept)"), 1);
 
     EXPECT_EQ(countOf(file.content(), "hidden"), 1);
     EXPECT_EQ(countOf(file.run("pdftotext $F -"), "hidden"), 0);

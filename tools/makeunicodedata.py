@@ -12,6 +12,7 @@ TARGET = os.path.join(os.path.dirname(__file__), '../src/common/support/unicoded
 # Texts keep the scripts and breaks they had when the system's font choice and line filling were settled.
 SCRIPTS_AGE = (4, 0)
 LINE_BREAK_AGE = (6, 0)
+SIMPLIFIED_HAN = range(0x343d, 0x9fa0)
 
 # The numbers that font choosers know: places in the alphabetical list of the ISO 15924 codes.
 SCRIPTS = {
@@ -122,7 +123,7 @@ def simplified_han():
         fields = line.split('\t')
         if len(fields) == 3 and fields[1] == 'kTraditionalVariant':
             c = int(fields[0][2:], 16)
-            if c < 0xa000 and any(int(other[2:], 16) != c for other in fields[2].split()):
+            if c in SIMPLIFIED_HAN and any(int(other[2:], 16) != c for other in fields[2].split()):
                 result.add(c)
     return sorted(result)
 

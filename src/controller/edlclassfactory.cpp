@@ -33,7 +33,7 @@ public:
         registerClasses(getValueClasses());
     }
     ~CEDLClassFactory() override {
-        while (!m_singletons.empty()) // a later one may use an earlier one
+        while (!m_singletons.empty()) // A later one may use an earlier one.
             m_singletons.pop_back();
     }
 
@@ -75,7 +75,7 @@ public:
         if (!findSingleton(classID))
             m_singletons.push_back({classID, nullptr});
     }
-    // Holds the lock while it creates, so that two requests don't make two.
+    // The lock is held during creation, so that two requests don't make two objects.
     shared_ptr<IEDLObject> getSingleton(const CClassID& classID) override {
         CEDLLock lock(m_lock);
         Singleton* singleton = findSingleton(classID);
@@ -83,7 +83,7 @@ public:
             return nullptr;
         if (!singleton->object) {
             shared_ptr<IEDLObject> object = createObject(classID, nullptr);
-            singleton = findSingleton(classID); // its creation may have registered others
+            singleton = findSingleton(classID); // The creation may have registered others.
             singleton->object = object;
         }
         return singleton->object;

@@ -17,14 +17,15 @@ constexpr Message messages[] = {
 #undef DIZ_ERROR
 };
 
-// "./src/controller/streams/cstream.cpp" -> "controller/streams/cstream": what users and logs see of our files.
+// Users and logs see the name of a source file in a short form: "./src/controller/streams/cstream.cpp" becomes
+// "controller/streams/cstream".
 CEDLString shortFileName(std::string_view file) {
     if (size_t src = file.rfind("src/"); src != file.npos && (src == 0 || file[src - 1] == '/'))
         file.remove_prefix(src + 4);
     return CEDLString(file.substr(0, file.rfind('.')));
 }
 
-// For our own texts, which are plain ASCII.
+// This serves our own texts, which are plain ASCII.
 CEDLWString widen(std::string_view text) { return CEDLWString(text.begin(), text.end()); }
 
 } // namespace

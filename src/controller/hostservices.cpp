@@ -118,7 +118,7 @@ void dizReadWholeFile(const CEDLString& path, CEDLBuffer& content) {
 
 void dizWriteWholeFile(const CEDLString& path, const CEDLBuffer& content) {
     platform::file file;
-    // Emptied only when the lock is held: a reader may be at it.
+    // The file is emptied only when the lock is held, because somebody may be reading it.
     if (!file.open(path, platform::open_write | platform::open_create) || !file.lock(true) || !file.truncate(0) ||
         !file.write(content.data(), content.size()) || !file.close())
         throwError(errIO);

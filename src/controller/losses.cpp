@@ -13,7 +13,7 @@ constexpr size_t mostNamesShown = 4;
 constexpr size_t longestName = 60;
 
 thread_local CLossReport* currentReport = nullptr;
-thread_local std::map<std::string_view, uint64_t> reportedLosses; // by kind
+thread_local std::map<std::string_view, uint64_t> reportedLosses; // The keys are the kinds.
 
 // Names come from documents, and must neither break the line nor steer a terminal.
 std::string printable(std::string_view name) {

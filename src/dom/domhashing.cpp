@@ -16,6 +16,8 @@
 #include "controller/values/edlhash.h"
 #include "dom/nodes/contentdetails.h"
 
+#include <optional>
+#include <unordered_map>
 #include <vector>
 
 namespace DIZ {
@@ -85,9 +87,9 @@ public:
                     return false;
                 continue;
             }
-            IDOMNode* node = level.node;
+            const Level ended = level;
             m_levels.pop_back();
-            if (!end(*node))
+            if (!end(*ended.node, ended.outerState))
                 return false;
         }
         return true;
@@ -97,6 +99,7 @@ private:
     struct Level {
         IDOMNode* node;
         IDOMNode* nextChild;
+        uint64_t outerState = 0; // Only the level of a form that counts by its content has one.
     };
 
     void tag(std::string_view text) { hashBytes(text.data(), uint32_t(text.size()), m_state); }
@@ -141,7 +144,7 @@ private:
         return hashed;
     }
 
-    bool end(IDOMNode& node) {
+    bool end(IDOMNode& node, uint64_t outerState) {
         switch (node.getNodeType()) {
         case eNodeFixedPage:
             tag("FixedPageOut");
@@ -152,6 +155,9 @@ private:
             return true;
         case eNodeForm:
             tag("FormOut");
+            m_forms[&node] = m_state;
+            hashValue(m_state, outerState);
+            m_state = outerState;
             return true;
         case eNodeFormInstance:
             if (!hashBrush("OpacityMask", static_cast<IDOMFormInstance&>(node).getOpacityMask()))
@@ -226,9 +232,13 @@ private:
             hashValue(form.getUniqueID(), m_state);
             return true;
         }
-        for (const Level& level : m_levels)
-            if (level.node == &form)
-                return false; // it places itself
+        const auto [known, isNew] = m_forms.try_emplace(&form);
+        if (!isNew) {
+            if (!known->second)
+                return false; // It places itself.
+            hashValue(*known->second, m_state);
+            return true;
+        }
         Rect bounds;
         try {
             bounds = form.getBounds(true, true);
@@ -237,9 +247,10 @@ private:
                 throw;
             return false;
         }
+        m_levels.push_back({&form, m_recurse ? form.firstChild() : nullptr, m_state});
+        m_state = 0;
         hashMatrix(form.getMatrix(), m_state);
         hashRect(bounds, m_state);
-        m_levels.push_back({&form, m_recurse ? form.firstChild() : nullptr});
         return true;
     }
 
@@ -297,6 +308,9 @@ private:
     const bool m_recurse;
     uint64_t& m_state;
     std::vector<Level> m_levels;
+    // Each form is hashed once, however often it is placed: forms that place forms would take for ever otherwise. The
+    // hash is absent until the form has been hashed to its end.
+    std::unordered_map<const IDOMNode*, std::optional<uint64_t>> m_forms;
 };
 
 } // namespace

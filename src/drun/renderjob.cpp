@@ -289,15 +289,17 @@ CRenderJob::CProfileFile CRenderJob::getProfileFileForSpace(const shared_ptr<IDO
 
 // The page device's entry for them, or nothing.
 CEDLString CRenderJob::bindDeviceLinks() {
+    const auto bindNamed = [this](const CProfileFile& file) {
+        bind(file);
+        return "%diz%" + file.name;
+    };
     CEDLString text;
     for (uint32_t i = 0; i < m_colorManager->getNumDeviceLinks(); ++i) {
         shared_ptr<IDOMColorSpace> source, destination;
         shared_ptr<IDOMICCProfile> profile;
         m_colorManager->getDeviceLink(i, source, destination, profile);
-        const CProfileFile link = getProfileFile(profile);
-        bind(link);
-        text += (i ? ";" : "") + getProfileFileForSpace(source).name + "," + getProfileFileForSpace(destination).name +
-                "=%diz%" + link.name;
+        text += (i ? ";" : "") + bindNamed(getProfileFileForSpace(source)) + "," +
+                bindNamed(getProfileFileForSpace(destination)) + "=" + bindNamed(getProfileFile(profile));
     }
     return text.empty() ? text : "/DeviceLinkProfileSetup (" + text + ")\n";
 }

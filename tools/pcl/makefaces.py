@@ -81,8 +81,9 @@ PIECES = {0xEFBF, 0x2223, 0x2225, 0xEFD4, *range(0xEFDC, 0xEFE8)}
 LEFT_CORNERS, RIGHT_CORNERS, BAR = {0xEFE6, 0xEFE7}, {0xEFE4, 0xEFE5}, 0xEFDD
 # The foot of a tall radical sign, which no source has, stands on such a bar, too.
 RADICAL_FOOT = 0xEFDC
-# The radical sign ends where its cell ends, and the lines that continue it, or an arrow, fill theirs.
-RADICAL, LINES = 0xEFBF, {0xEFEA, 0xEFE8}
+# The radical sign ends where its cell ends. The lines that continue it, or an arrow, fill theirs, and so do underscores,
+# which forms are drawn with.
+RADICAL, LINES = 0xEFBF, {0xEFEA, 0xEFE8, 0x5F, 0x2017}
 # Where a face's own source lacks these, they are set from its letters.
 LIGATURES = {0xFB00: 'ff', 0xFB01: 'fi', 0xFB02: 'fl', 0xFB03: 'ffi', 0xFB04: 'ffl'}
 BOX_DRAWING = range(0x2500, 0x25A0)
@@ -207,7 +208,8 @@ def text_glyphs(face):
                                   known.height * em - outline.top * tall)
         elif unicode in LINES and known:
             stretch = width / (outline.right - outline.left)
-            glyph = outline.glyph(grid, stretch, 1, -outline.left * stretch, known.height * em - outline.top)
+            rise = -known.depth * em - outline.bottom if known.depth else known.height * em - outline.top
+            glyph = outline.glyph(grid, stretch, 1, -outline.left * stretch, rise)
         else:
             # A much wider cell gets space around the glyph, not a fat glyph.
             stretch = min(stretch, max(usual_stretch, 1) * 1.15)

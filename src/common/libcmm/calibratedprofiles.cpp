@@ -53,7 +53,7 @@ CEDLString point(const char* name, const Numbers& xyz) {
     return CEDLString(name) + "[ " + numbers + " ] ";
 }
 
-// With the black point, and the same space for PostScript.
+// Adds the black point and the PostScript form of the space, and returns the file.
 CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, const CEDLString& postScript) {
     check(bool(profile), errUndefined);
     if (!blackPoint.empty()) {
@@ -61,7 +61,7 @@ CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, co
         check(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black), errUndefined);
     }
     if (!postScript.empty()) {
-        CEDLString tag("data\0\0\0\0\0\0\0\0", 12); // kind, reserved, text
+        CEDLString tag("data\0\0\0\0\0\0\0\0", 12); // This head announces text.
         tag += postScript;
         check(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)), errUndefined);
     }

@@ -32,7 +32,7 @@ uint64_t hashOf(const shared_ptr<IDOMColorSpace>& space) {
     return hash;
 }
 
-// Room for one pixel without the heap.
+// One pixel fits without memory from the heap.
 template<class T> class WorkBuffer {
 public:
     explicit WorkBuffer(size_t count) {
@@ -82,7 +82,7 @@ public:
     shared_ptr<CLcmsProfile> getProfileForSpace(const shared_ptr<IDOMColorSpace>& space) override {
         uint64_t key = 0;
         auto based = dynamicCast<IDOMColorSpaceICCBased>(space);
-        if (!based) // spaces over one profile share it, whatever their alternates
+        if (!based) // Spaces over one profile share it, whatever their alternate spaces are.
             key = hashOf(space);
         else if (!based->getProfile()->hash(key))
             throwError(errUndefined);
@@ -242,19 +242,19 @@ public:
 
 private:
     struct DeviceLink {
-        uint64_t sourceKey, destinationKey; // hashes of the profiles
+        uint64_t sourceKey, destinationKey; // These are hashes of the profiles.
         shared_ptr<IDOMColorSpace> source, destination;
         shared_ptr<IDOMICCProfile> link;
-        shared_ptr<CLcmsProfile> profile; // of the link
+        shared_ptr<CLcmsProfile> profile; // This is the opened link.
         bool matches(uint64_t from, uint64_t to) const { return sourceKey == from && destinationKey == to; }
     };
 
-    // What a conversion needs to know about its two ends.
+    // This is what a conversion needs to know about its source and its destination.
     struct Ends {
-        shared_ptr<IDOMColorSpace> source, destination; // effective spaces; the destination may be null
+        shared_ptr<IDOMColorSpace> source, destination; // These are effective spaces. The destination may be null.
         shared_ptr<CLcmsProfile> sourceProfile, destinationProfile;
-        uint32_t inputs, outputs; // components
-        bool same;                // nothing to convert
+        uint32_t inputs, outputs; // These are numbers of components.
+        bool same;                // The values can be copied.
     };
     Ends findEnds(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination);
     void convertRangedSamples(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination,
@@ -267,7 +267,7 @@ private:
         return m_convertGrayToBlack && source && destination && source->getColorSpaceType() == eColorSpaceDeviceGray &&
                destination->getColorSpaceType() == eColorSpaceDeviceCMYK;
     }
-    // The colours in the encoding of a float transform from the source.
+    // Returns the colours as a float transform from the source expects them.
     const float* encodeColors(const Ends& ends, const float* values, float* work, uint32_t count, uint32_t stride,
                               eRenderingIntent intent);
 
@@ -282,7 +282,7 @@ private:
         case eColorSpaceICCBased:
             return loadProfile(dynamicCast<IDOMColorSpaceICCBased>(space)->getProfile());
         case eColorSpaceLAB:
-            return CLcmsProfile::createXYZ(); // with a CLabXyzConverter before or behind it
+            return CLcmsProfile::createXYZ(); // A CLabXyzConverter stands before or behind it.
         default:
             throwError(errColorConversion);
         }
@@ -324,24 +324,24 @@ private:
 
     IEDLClassFactory* const m_factory;
 
-    // set before other threads use the manager
+    // These are set before other threads use the manager.
     bool m_convertGrayToBlack = false;
     eBlackPointCompensation m_blackPointCompensation = eBPCDefault;
     bool m_preserveBlackForText = false;
     bool m_preserveBlackForGraphics = false;
 
-    CEDLCriticalSection m_lock; // guards the next seven, which are made on demand
+    CEDLCriticalSection m_lock; // It guards the next seven, which are made on demand.
     shared_ptr<IDOMICCProfile> m_cmykProfile, m_sGrayProfile, m_sRGBProfile, m_scRGBProfile;
     shared_ptr<IDOMColorSpace> m_graySpace, m_rgbSpace, m_cmykSpace;
 
-    // By the hashes of what they were made from.
+    // The keys of these caches are hashes of what the entries were made from.
     CEDLCache<shared_ptr<CLcmsProfile>> m_profiles{60};
     CEDLCache<shared_ptr<CLabXyzConverter>> m_labConverters{20};
     CEDLCache<shared_ptr<CLcmsTransform>> m_transforms{30};
-    CEDLCriticalSection m_transformLock;             // so that a new one is made once
-    CEDLCache<CEDLVector<uint8_t>> m_csas{10 << 20}; // bytes
+    CEDLCriticalSection m_transformLock;             // It is held while a transform is made, so that each is made once.
+    CEDLCache<CEDLVector<uint8_t>> m_csas{10 << 20}; // The limit is in bytes.
 
-    CEDLCriticalSection m_deviceLinkLock; // guards the list
+    CEDLCriticalSection m_deviceLinkLock; // It guards the list.
     std::vector<DeviceLink> m_deviceLinks;
     std::atomic<bool> m_hasDeviceLinks{false};
 };
@@ -479,7 +479,7 @@ void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_pt
         return;
     }
 
-    // By way of 16 bits.
+    // All other depths are converted with 16 bits.
     auto reader = IBitScaler::createSampleReader(sourceBits);
     auto writer = IBitScaler::createSampleWriter(destinationBits);
     if (!reader || !writer)
@@ -585,7 +585,7 @@ bool CColorManager::isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& s
     Ends ends = findEnds(source, destination);
     if (ends.same)
         return true;
-    if (!ends.destinationProfile) { // a device link says nothing about gamuts
+    if (!ends.destinationProfile) { // A device link says nothing about gamuts.
         ends.sourceProfile = getProfileForSpace(ends.source);
         ends.destinationProfile = getProfileForSpace(ends.destination);
     }

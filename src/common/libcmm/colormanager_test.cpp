@@ -49,6 +49,20 @@ TEST_F(ColorManager, knownColorsArriveWhereTheyShould) {
     }
 }
 
+TEST_F(ColorManager, gamuts) {
+    const auto fits = [&](const shared_ptr<IDOMColorSpace>& from, const shared_ptr<IDOMColorSpace>& to,
+                          const std::vector<float>& colors) {
+        return manager->isInGamut(int32_t(colors.size()) / from->getNumComponents(), from, to,
+                                  eIntentRelativeColorimetric, eBPCDefault, colors.data());
+    };
+    EXPECT_TRUE(fits(d50Lab, sRGB, {50, 10, 10, 90, 0, 0}));
+    EXPECT_FALSE(fits(d50Lab, sRGB, {50, 10, 10, 50, 120, -120}));
+    EXPECT_TRUE(fits(cmyk, d50Lab, {1, 0, 0, 0}));
+    EXPECT_TRUE(fits(sRGB, cmyk, {0.6f, 0.5f, 0.4f}));
+    EXPECT_FALSE(fits(sRGB, cmyk, {0, 0, 1}));
+    EXPECT_TRUE(fits(rgb, sRGB, {0, 0, 1}));
+}
+
 TEST_F(ColorManager, samplesOfAllDepthsConvertAlike) {
     std::mt19937 random(1);
     const std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>> ends[] = {
@@ -232,6 +246,12 @@ TEST_F(ColorManager, deviceLinksTakeOver) {
     EXPECT_EQ(found, link);
     EXPECT_EQ(errorOf([&] { manager->getDeviceLink(1, source, destination, found); }), errBadArguments);
     manager->removeDeviceLink(sRGB, scRGB);
+    EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
+    // Profiles name the same link as the spaces that stand for them.
+    manager->addDeviceLink(manager->getSRGBProfile(), manager->getScRGBProfile(), link);
+    manager->convertColors(1, false, sRGB, scRGB, eIntentPerceptual, eBPCDefault, in, out);
+    EXPECT_NEAR(out[0], 0.75, 0.01);
+    manager->removeDeviceLink(manager->getSRGBProfile(), manager->getScRGBProfile());
     EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
 }
 

@@ -24,7 +24,7 @@ CEDLVector<CEDLString> colorantNames(const IDOMColorSpace& space) {
     return names;
 }
 
-// The colour that the function makes of it, in another space, with the same alpha.
+// Returns what the function makes of the colour, in another space and with the same alpha.
 shared_ptr<IDOMColor> mapColor(IEDLClassFactory* factory, const IDOMColor& color, IDOMFunction& function,
                                const shared_ptr<IDOMColorSpace>& space) {
     CEDLVector<float> in(color.getColorSpace()->getNumComponents()), out(function.getNumOutputs());
@@ -152,7 +152,7 @@ shared_ptr<IDOMColorSpace> CComplexColorConverter::getTargetSpace() const {
     return m_targetSpace;
 }
 
-// Four values for each colour, in place.
+// Converts colours of four values in place.
 void CComplexColorConverter::convertProcess(uint32_t count, float* values, bool preserveBlack) const {
     shared_ptr<IDOMColorSpace> space = m_processSpace;
     CEDLVector<float> in(count * processChannels), out(count * processChannels);

@@ -1,6 +1,7 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "dom/domclassid.h"
+#include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/dompath.h"
@@ -106,6 +107,17 @@ TEST_F(ComplexColors, spotsThatNobodyUsesPaintNothing) {
     EXPECT_EQ(output->getColorantName(0), "Cyan");
     EXPECT_EQ(output->getColorantName(4), "Red");
     expectValues(simplifyComplexColor(factory, color(output, {0, 0, 0, 0, 1})), {0, 0, 0, 0});
+}
+
+TEST_F(ComplexColors, spotsLookAsTheyDoOnThePage) {
+    auto path = createInstance<IDOMPathNode>(factory, classid::CDOMPathNode);
+    const auto spot = space({"Cyan", "Red"});
+    path->setFill(IDOMSolidColorBrush::create(factory, color(rgb, {1, 1, 1})));
+    path->setStroke(IDOMSolidColorBrush::create(
+        factory, color(IDOMColorSpaceIndexed::createFromTable(factory, spot, {0, 0, 0, 255}), {1})));
+    ASSERT_EQ(findSpotColours(factory, path).size(), 1u);
+    const auto output = createProcessAndSpotColorSpace(factory, cmyk, {"Blue", "Red"}, path);
+    expectValues(simplifyComplexColor(factory, color(output, {0, 0, 0, 0, 0, 1})), {0, 1, 1, 0});
 }
 
 } // namespace

@@ -10,13 +10,13 @@ namespace DIZ {
 namespace {
 
 constexpr float d50[3] = {0.9642f, 1.0f, 0.8249f};
-// How the eye's receptors answer to XYZ.
+// This matrix turns XYZ into the responses of the eye's cones.
 constexpr float bradford[3][3] = {
     {0.8951f, 0.2664f, -0.1614f}, {-0.7502f, 1.7135f, 0.0367f}, {0.0389f, -0.0685f, 1.0296f}};
 constexpr float inverseBradford[3][3] = {
     {0.9869929f, -0.1470543f, 0.1599627f}, {0.4323053f, 0.5183603f, 0.0492912f}, {-0.0085287f, 0.0400428f, 0.9684867f}};
 
-// CIE's cube root with its straight beginning, and back.
+// These are the CIE's cube root, which begins with a straight line, and its inverse.
 float root(float t) { return t > 0.008856451679f ? std::cbrt(t) : 7.787037f * t + 0.137931034f; }
 float cube(float t) { return t >= 0.20689656f ? t * t * t : (t - 0.13793103f) * 0.12841855f; }
 
@@ -35,7 +35,7 @@ CLabXyzConverter::CLabXyzConverter(const IDOMColorSpaceLAB& space) {
     m_isD50 = true;
     for (int i = 0; i < 3; ++i)
         m_isD50 = m_isD50 && std::abs(m_white[i] - d50[i]) <= 0.001f;
-    // Each receptor's answer is scaled by those to the two whites.
+    // Each cone's response is scaled by the ratio of its responses to the two whites.
     Triple answer, answerToD50;
     multiply(bradford, m_white, answer);
     multiply(bradford, d50, answerToD50);

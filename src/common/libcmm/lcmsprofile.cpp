@@ -14,7 +14,7 @@
 namespace DIZ {
 
 CEDLCriticalSection& lcmsGlobalLock() {
-    static auto* lock = new CEDLCriticalSection; // outlives whatever still uses it at the end
+    static auto* lock = new CEDLCriticalSection; // It outlives whatever still uses it when the process ends.
     return *lock;
 }
 
@@ -41,7 +41,7 @@ uint8_t componentCount(uint32_t colorSpace) {
     case cmsSig4colorData:
         return 4;
     }
-    // "5CLR" to "FCLR"
+    // The others are called "5CLR" to "FCLR".
     uint32_t digit = colorSpace >> 24;
     if ((colorSpace & 0xFFFFFF) == (cmsSig5colorData & 0xFFFFFF)) {
         if (digit >= '5' && digit <= '9')
@@ -138,7 +138,7 @@ CEDLVector<CEDLString> CLcmsProfile::getColorantNames() const {
     }
     if (!cmsIsTag(m_handle, cmsSigColorantTableTag))
         throwError(errColorantName, "ICC profile has no 'clrt' tag, so no colorant names could be determined");
-    // A head of 12 bytes with the count, then entries of 38 bytes that begin with a name of 32.
+    // The tag has a head of 12 bytes with the count, and entries of 38 bytes that begin with a name of 32.
     constexpr uint32_t headSize = 12, entrySize = 38, nameSize = 32;
     std::vector<uint8_t> tag(cmsReadRawTag(m_handle, cmsSigColorantTableTag, nullptr, 0));
     uint32_t size = uint32_t(tag.size());
@@ -192,7 +192,7 @@ constexpr uint32_t formats[] = {
     FLOAT_SH(1) | BYTES_SH(4) | EXTRA_SH(1),
 };
 
-// The library's way to a good table: finer where more inks meet.
+// Returns the flags that make the library's tables fine enough for the number of inks.
 uint32_t optimisation(const CLcmsProfile& source, uint32_t outputs) {
     uint32_t inputs = source.getNumComponents();
     if (source.getColorSpace() == cmsSigXYZData || inputs >= 6)

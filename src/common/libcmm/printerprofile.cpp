@@ -76,7 +76,7 @@ cmsStage* makeLabCurves() {
     return stage;
 }
 
-// 0 within the gamut: the colour comes back from the device as it was.
+// Gives 0 for colours within the gamut, which come back from the device as they were.
 cmsInt32Number sampleGamut(const cmsUInt16Number* in, cmsUInt16Number* out, void* transforms) {
     constexpr int tolerance = 0xFFFF / 50;
     cmsUInt16Number device[3], back[3];

@@ -20,7 +20,7 @@ bool isLab(const shared_ptr<IDOMColorSpace>& space) {
     return icc && icc->isLab();
 }
 
-// Black by the number of components alone.
+// Tells whether the values mean black in a gray, RGB or CMYK space.
 bool isBlackValue(const IDOMColor& color) {
     switch (color.getColorSpace()->getNumComponents()) {
     case 1:
@@ -34,7 +34,7 @@ bool isBlackValue(const IDOMColor& color) {
     }
 }
 
-// As white as it gets.
+// Makes white of a pure black colour, in its own space.
 void takeBlackOut(IDOMColor& color) {
     const uint8_t count = color.getColorSpace()->getNumComponents();
     if (count == 4)
@@ -96,7 +96,7 @@ bool preserveBlack(IEDLClassFactory* factory, shared_ptr<IDOMColor>& color,
         color = IDOMColor::createFourComponent(factory, step.space, alpha, 0, 0, 0, 1);
         return true;
     }
-    // White as the conversion makes it, and black ink on top.
+    // The result is white, as the conversion makes it, with black ink on top.
     CEDLVector<float> values(black->getColorSpace()->getNumComponents());
     color = IDOMColor::createFromVector(factory, black->getColorSpace(), alpha, values);
     takeBlackOut(*color);

@@ -355,7 +355,7 @@ TEST_F(ImageFilters, composite) {
               (Rows{{1, 2}, {3, 4}, {5, 6}, {1, 2}, {3, 4}}));
     auto mixed = IDOMCompositeImage::create(factory, {top, image(gray, 8, {{1}})});
     EXPECT_EQ(errorOf([&] { mixed->getImageFrame(factory); }), errImageDecode);
-    EXPECT_EQ(errorOf([&] { IDOMCompositeImage::create(factory, {}); }), errCreateDOMObject);
+    EXPECT_EQ(errorOf([&] { IDOMCompositeImage::create(factory, {}); }), errBadArguments);
 }
 
 TEST_F(ImageFilters, recombine) {

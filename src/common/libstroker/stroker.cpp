@@ -20,8 +20,8 @@ double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
 double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
 double length(const Point& a) { return std::sqrt(dot(a, a)); }
 
-// Works in pixels. Each subpath becomes a line of points, the line is cut where the stroke has gaps, and each piece is
-// walked once along one side and back along the other.
+// The stroker works in pixels. Each subpath becomes a line of points, the line is cut where the stroke has gaps, and
+// each piece is walked once along one side and back along the other.
 class Stroker {
 public:
     Stroker(const CStrokeStyle& style, double width) : m_style(style), m_half(width / 2) {
@@ -46,7 +46,7 @@ public:
 
     void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
         Point start;
-        bool drawn = false; // a figure that only moves and closes has no stroke
+        bool drawn = false; // A figure that only moves and closes has no stroke.
         for (uint32_t i = 0; i < elements.size(); ++i) {
             bool gap = !elements.flag(i);
             Point point = toPixels.map(elements.point(i));
@@ -88,8 +88,8 @@ public:
 private:
     struct Vertex {
         Point point;
-        bool smooth; // inside a curve
-        bool gap;    // the line to it isn't stroked
+        bool smooth; // The point lies inside a curve.
+        bool gap;    // The line to the point isn't stroked.
     };
 
     // ---- The line of a subpath
@@ -133,7 +133,7 @@ private:
         });
         addPoint(end, false, gap);
     }
-    // Of a curve at its start, or with step -1 at its end; 0 for a point.
+    // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
         for (int i = 1; i < 4; ++i) {
             Point way = step > 0 ? curve[i] - curve[0] : curve[3] - curve[3 - i];
@@ -222,13 +222,13 @@ private:
 
     void endLastPiece(eLineCap endCap, const Point& way) {
         if (m_closes && !m_piece.empty() && !m_first.empty()) {
-            // The last piece goes on in the first one.
+            // The last piece continues in the first one.
             m_piece.back().smooth = false;
             for (size_t i = 1; i < m_first.size(); ++i)
                 extend(m_first[i]);
             m_first.clear();
             outlinePiece(m_cap, m_style.dashCap);
-        } else if (m_closes && m_first.empty() && m_piece.size() > 2) { // a dash all around
+        } else if (m_closes && m_first.empty() && m_piece.size() > 2) { // One dash runs all around.
             m_piece.pop_back();
             outlineRing();
         } else {
@@ -243,7 +243,7 @@ private:
         m_piece.clear();
     }
 
-    // At the start of the line, or after a gap.
+    // Starts the pattern of dashes, at the start of the line or after a gap.
     void beginRun(bool dashed, size_t vertex = 0) {
         m_piece.clear();
         m_entry = 0;
@@ -301,7 +301,7 @@ private:
         walkSide(true, true);
         close();
     }
-    // All of a piece that has no length.
+    // Outlines a piece that has no length, of which only the caps show.
     void outlinePoint(const Point& way, eLineCap startCap, eLineCap endCap) {
         if (startCap == eCapFlat && endCap == eCapFlat)
             return;
@@ -323,7 +323,7 @@ private:
         }
     }
 
-    // From a point on the path to the side that is being walked.
+    // Returns the vector from a point on the path to the side that is being walked.
     Point sideOf(const Point& way) const { return {-way.y * m_half, way.x * m_half}; }
 
     void walkSide(bool back, bool ring) {
@@ -348,7 +348,7 @@ private:
         constexpr double straight = 1e-5;
         if (std::abs(sine) < straight && cosine > 0)
             return add(corner + to);
-        // Where the edges of both lines meet.
+        // This is where the edges of both lines meet.
         Point tip = (from + to) * (1 / (1 + cosine));
         if (vertex.smooth && cosine > 0.9 && (sine < 0 || m_half * sine < shorter))
             return add(corner + tip);
@@ -377,7 +377,7 @@ private:
             } else if (double size = length(tip); size < reach) {
                 add(corner + tip);
             } else if (m_clipsMiters) {
-                // Cut off across, but no farther back than the lines end.
+                // The tip is cut off across, but no farther back than the lines end.
                 double edge = std::sqrt(size * size - m_half * m_half);
                 double cut = std::min((1 - reach / size) * size * size / std::max(edge, 1e-9), edge);
                 add(corner + tip - in * cut);
@@ -387,7 +387,7 @@ private:
         add(corner + to);
     }
 
-    // Around the end of a line, from the side that was walked to the other.
+    // Goes around the end of a line, from the side that was walked to the other.
     void addCap(const Point& end, const Point& way, eLineCap cap) {
         Point side = sideOf(way), ahead = way * m_half;
         if (cap == eCapSquare) {
@@ -410,10 +410,10 @@ private:
         }
         m_outline.append(count == m_begin ? eMoveTo : eLineTo, true, point);
     }
-    // At most a quarter of a circle, in the sense in which outlines turn.
+    // Adds at most a quarter of a circle, in the sense in which outlines turn.
     void addArc(const Point& centre, const Point& from, const Point& to) {
-        double half = std::sqrt(std::max((dot(from, to) / (m_half * m_half) + 1) / 2, 0.0)); // cosine of half the angle
-        double k = 4.0 / 3 * std::sqrt(std::max((1 - half) / (1 + half), 0.0));
+        const double cosineOfHalf = std::sqrt(std::max((dot(from, to) / (m_half * m_half) + 1) / 2, 0.0));
+        const double k = 4.0 / 3 * std::sqrt(std::max((1 - cosineOfHalf) / (1 + cosineOfHalf), 0.0));
         add(centre + from);
         m_outline.append(eCurveTo, true, centre + from + Point{from.y * k, -from.x * k});
         m_outline.append(eCurveTo, true, centre + to + Point{-to.y * k, to.x * k});
@@ -428,22 +428,22 @@ private:
     const CStrokeStyle& m_style;
     double m_half;
     bool m_clipsMiters;
-    std::vector<double> m_dashes; // an even number; even entries are drawn
+    std::vector<double> m_dashes; // Their number is even, and even entries are drawn.
     double m_period, m_offset;
 
     std::vector<Vertex> m_line;
-    bool m_drawn = false; // something of the line is stroked
+    bool m_drawn = false; // Some part of the line is stroked.
 
     std::vector<Vertex> m_piece, m_first;
-    bool m_closes = false;     // the line's first piece begins at its start, to which it returns
-    eLineCap m_cap = eCapFlat; // at the start of m_piece
+    bool m_closes = false;     // The line's first piece begins at its start, to which the line returns.
+    eLineCap m_cap = eCapFlat; // This cap is at the start of m_piece.
     size_t m_entry = 0;
-    double m_remaining = 0; // of that entry
+    double m_remaining = 0; // This length of the entry remains.
 
     std::vector<Point> m_ways;
     std::vector<double> m_lengths;
     CDOMPointsList m_outline;
-    uint32_t m_begin = 0; // of the outline's open figure
+    uint32_t m_begin = 0; // The outline's open figure begins here.
 };
 
 } // namespace
@@ -527,7 +527,7 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
     if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
         !geometry)
         return false;
-    // Between the two lines of a corner.
+    // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
     constexpr Point none;
     auto isSharp = [&](const Point& in, const Point& out) {
@@ -536,7 +536,7 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
 
     CDOMPointsList elements = getSimpleElements(*geometry, false);
     Matrix m = geometry->getTransform();
-    Point start, current, first, in; // the first direction of the figure, and that of the last line
+    Point start, current, first, in; // `first` and `in` are directions, of the first line and the last one.
     auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end) {
         bool sharp = isSharp(in, leaving);
         if (first == none)

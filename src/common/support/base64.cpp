@@ -8,7 +8,7 @@ namespace {
 
 constexpr char alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// -1 for characters outside the alphabet.
+// Returns -1 for characters outside the alphabet.
 int symbolValue(char c) {
     if (c >= 'A' && c <= 'Z')
         return c - 'A';

@@ -11,7 +11,7 @@ namespace {
 
 bool isSupported(int32_t bits) { return (bits >= 1 && bits <= 8) || bits == 12 || bits == 16; }
 
-// One sample of each depth, by its number in the line.
+// Returns a sample by its place in the line. The depth is a constant, so that each has code of its own.
 template<int bits> uint16_t getSample(const uint8_t* data, uint64_t index) {
     if constexpr (bits == 16) {
         return uint16_t(data[2 * index] << 8 | data[2 * index + 1]);
@@ -45,7 +45,7 @@ template<int bits> void putSample(uint8_t* data, uint64_t index, uint16_t cell) 
     }
 }
 
-// The same for a run: whole bytes at a time where the run begins with one.
+// These work on a run of samples, a whole byte at a time where the run begins with one.
 template<int bits> void getSamples(const uint8_t* data, uint64_t index, uint16_t* cells, uint32_t count) {
     uint32_t done = 0;
     if constexpr (bits < 8) {

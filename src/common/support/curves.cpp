@@ -17,7 +17,7 @@ bool convertArcToBezierPoints(const Point& start, const CEllipticalArc& arc, CED
         return false;
     }
 
-    // The centre, by the way of SVG's implementation notes: in a space where the ellipse is upright.
+    // The centre is found as in SVG's implementation notes, in a space where the ellipse is upright.
     double angle = arc.rotationAngle * pi / 180, sine = std::sin(angle), cosine = std::cos(angle);
     double dx = (start.x - end.x) / 2, dy = (start.y - end.y) / 2;
     double x = cosine * dx + sine * dy, y = cosine * dy - sine * dx;
@@ -46,12 +46,12 @@ bool convertArcToBezierPoints(const Point& start, const CEllipticalArc& arc, CED
         sweep += 2 * pi;
     else if (!arc.clockwise && sweep > 0)
         sweep -= 2 * pi;
-    if (!std::isfinite(sweep)) { // radii beyond all numbers
+    if (!std::isfinite(sweep)) { // The radii are too large for a double.
         points.push_back(end);
         return false;
     }
 
-    // A cubic for each quarter turn or less.
+    // Each cubic curve covers a quarter turn at most.
     int pieces = std::max(1, int(std::ceil(std::abs(sweep) / (pi / 2) - 1e-9)));
     double step = sweep / pieces, reach = 4.0 / 3 * std::tan(step / 4);
     for (int i = 0; i < pieces; ++i) {
@@ -72,7 +72,7 @@ void quadraticToCubicControlPoints(const Point& start, const Point& control, con
 
 namespace {
 
-// A cubic in powers of t.
+// This is a cubic curve as a polynomial in t.
 struct PowerCubic {
     explicit PowerCubic(const Point p[4]) {
         c0 = p[0];
@@ -96,7 +96,7 @@ void approximate(const PowerCubic& curve, double from, double to, int depth, CED
         points.push_back(b);
         return;
     }
-    // Where the tangents meet, unless that is farther away than the curve is long.
+    // The control point is where the tangents meet, unless that is farther away than the curve is long.
     Point u = curve.direction(from), v = curve.direction(to);
     double cross = u.x * v.y - u.y * v.x;
     if (cross != 0) {

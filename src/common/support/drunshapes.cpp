@@ -15,10 +15,10 @@ namespace DIZ {
 
 namespace {
 
-// Beyond this nothing is drawn: rows and columns stay numbers that can be added.
+// Nothing is drawn beyond this, so that rows and columns can be added without overflow.
 constexpr int32_t farthest = 500000;
 
-// The spans where inside(in a, in b) holds.
+// Gives the spans where inside(is in a, is in b) holds.
 template<class F>
 void combineSpans(std::span<const int32_t> a, std::span<const int32_t> b, F inside, std::vector<int32_t>& result) {
     result.clear();
@@ -37,9 +37,9 @@ void combineSpans(std::span<const int32_t> a, std::span<const int32_t> b, F insi
     }
 }
 
-// Walks the bands of both shapes from the top down: row(y, spans of a, spans of b) until it answers false.
+// Calls row(y, spans of a, spans of b) for the bands of both shapes, from the top down, until it returns false.
 template<class F> int32_t forEachBand(const DrunShape& a, const DrunShape& b, F&& row) {
-    size_t i = 0, j = 0; // the next band of each
+    size_t i = 0, j = 0; // These are the next band of each shape.
     std::span<const int32_t> inA, inB;
     int32_t y = INT32_MIN;
     while (i < a.bands.size() || j < b.bands.size()) {
@@ -382,7 +382,7 @@ namespace {
 
 void scanElements(DrunScanConverter& scan, const CDOMPointsList& elements, const Matrix& m) {
     Point start;
-    bool closed = false; // what follows draws from the start again
+    bool closed = false; // What follows starts again where the subpath began.
     for (uint32_t i = 0; i < elements.size(); ++i) {
         eElementKind kind = elements.kind(i);
         if (kind == eMoveTo)
@@ -433,7 +433,7 @@ DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, co
                                float resolution) {
     Matrix toPage = concat(path.getRenderTransform(), transform);
     DrunShapePtr result = dizShapeEmpty();
-    // False when the geometry can't be read.
+    // Returns false when the geometry can't be read.
     auto add = [&](const shared_ptr<IDOMPathGeometry>& geometry, auto combine) {
         DrunShapePtr shape = makeShapeFromGeometry(*geometry, toPage, resolution);
         if (shape)

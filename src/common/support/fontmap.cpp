@@ -25,7 +25,7 @@ CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath) : m
 }
 CFontMap::~CFontMap() = default;
 
-// Two lines for each name: the font's, and its file with ",index" for a font of a collection.
+// The file has two lines for each font: its name, and its path with ",index" for a font of a collection.
 void CFontMap::load() {
     CEDLBuffer content;
     dizReadWholeFile(m_mapFilePath, content);
@@ -72,7 +72,7 @@ void CFontMap::load() {
 void CFontMap::update() { update(platform::font_folders()); }
 
 void CFontMap::update(const std::vector<CEDLString>& folders) {
-    // A time yet to come says nothing.
+    // A time in the future says nothing about changes.
     auto fileTime = [now = platform::time_now()](const platform::file_info& info) {
         return info.modified > now ? 0 : info.modified;
     };

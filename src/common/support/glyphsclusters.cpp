@@ -33,7 +33,7 @@ bool readNumber(const char*& next, long& number) {
     return found;
 }
 
-// "(2:1)"; false, with nothing read, when it isn't one.
+// Reads a cluster's head, such as "(2:1)". Returns false and reads nothing when it is malformed.
 bool readSpec(const char*& next, long& units, long& glyphs) {
     const char* at = next + 1;
     glyphs = 1;
@@ -47,7 +47,7 @@ bool readSpec(const char*& next, long& units, long& glyphs) {
     return true;
 }
 
-// "36,50,,2;" with any field left out.
+// Reads an entry such as "36,50,,2;", in which any field may be left out.
 CIndicesGlyph readGlyph(const char*& next) {
     CIndicesGlyph glyph;
     const char* at = next;

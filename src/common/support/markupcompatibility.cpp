@@ -152,7 +152,7 @@ std::vector<DizName> DizMarkupCompatibility::readPrefixes(std::string_view value
     return namespaces;
 }
 
-// "a:b c :*": blanks may stand before a colon, not after it.
+// Reads a list such as "a:b c :*". Blanks may stand before a colon, but not after it.
 void DizMarkupCompatibility::readQualifiedNames(std::string_view value, std::vector<Item>& items) const {
     for (value = skipWhiteSpace(value); !value.empty(); value = skipWhiteSpace(value)) {
         const size_t prefixLength = std::min(value.find_first_of(" \t\n\r:"), value.size());

@@ -19,13 +19,13 @@ struct Range {
     }
 };
 
-// How many samples along each input.
+// Returns the number of samples along each input.
 uint32_t gridSize(uint32_t inputs) {
     static constexpr uint8_t sizes[] = {255, 45, 13, 7, 5, 4, 3};
     return inputs <= std::size(sizes) ? sizes[inputs - 1] : 2;
 }
 
-// T: unsigned samples that use all their bits.
+// T is an unsigned sample that uses all its bits.
 template<class T> struct Formulas {
     static constexpr int32_t full = std::numeric_limits<T>::max();
 

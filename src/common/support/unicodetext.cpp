@@ -15,10 +15,10 @@ struct ScriptRange {
     int32_t script;
 };
 
-// The line-break classes of Unicode Standard Annex #14.
+// These are the line-break classes of Unicode Standard Annex #14. The pair table covers those of the first line.
 // clang-format off
 enum LineBreak : uint8_t {
-    OP, CL, CP, QU, GL, NS, EX, SY, IS, PR, PO, NU, AL, ID, IN, HY, BA, BB, B2, ZW, CM, WJ, H2, H3, JL, JV, JT, // in pairs
+    OP, CL, CP, QU, GL, NS, EX, SY, IS, PR, PO, NU, AL, ID, IN, HY, BA, BB, B2, ZW, CM, WJ, H2, H3, JL, JV, JT,
     BK, CR, LF, NL, SG, SP, CB, AI, SA, XX
 };
 // clang-format on
@@ -30,8 +30,8 @@ struct LineBreakRange {
 
 #include "common/support/unicodedata.inc"
 
-// What may happen between two classes: "_" a break, "%" one only after blanks, "#" the same before combining marks,
-// "^" and "!" none.
+// The table says whether a line may be broken between two classes: "_" always, "%" only after blanks, "#" only after
+// blanks and before combining marks, and "^" and "!" never.
 constexpr char pairTable[27][28] = {
     // clang-format off
     // OP CL CP QU GL NS EX SY IS PR PO NU AL ID IN HY BA BB B2 ZW CM WJ H2 H3 JL JV JT

@@ -13,10 +13,10 @@ bool isHexDigit(char c) { return isDigit(c) || (c >= 'a' && c <= 'f') || (c >= '
 
 bool isOneOf(char c, std::string_view set) { return set.find(c) != set.npos; }
 
-// unreserved and sub-delims, which may stand everywhere.
+// These are the characters that RFC 3986 calls unreserved and sub-delims. They may stand everywhere.
 bool isPlain(char c) { return isLetter(c) || isDigit(c) || isOneOf(c, "-._~!$&'()*+,;="); }
 
-// The length of the run that holds plain characters, percent-encoded ones and those of the set.
+// Returns the length of the run of plain characters, percent-encoded ones and those of the set.
 size_t runLength(std::string_view text, std::string_view set) {
     size_t i = 0;
     while (i < text.size()) {
@@ -49,8 +49,8 @@ bool isIPv4Address(std::string_view text) {
     return text.empty();
 }
 
-// Eight groups of up to four digits; "::" stands once for one or more groups of zeros, an IPv4 address for the last
-// two.
+// An address has eight groups of up to four digits. "::" may stand once for one or more groups of zeros, and an IPv4
+// address for the last two groups.
 bool isIPv6Address(std::string_view text) {
     int groups = 0;
     bool gap = text.starts_with("::");
@@ -91,7 +91,7 @@ bool isFutureAddress(std::string_view text) {
            std::all_of(text.begin() + dot + 1, text.end(), [](char c) { return isPlain(c) || c == ':'; });
 }
 
-// user@host:port
+// Tells whether the text has the form "user@host:port".
 bool isAuthority(std::string_view text) {
     const size_t at = text.find('@');
     if (at != text.npos && runLength(text, ":") == at)
@@ -112,7 +112,7 @@ bool isAuthority(std::string_view text) {
     return text.empty();
 }
 
-// What "." and ".." segments stand for is gone from the result.
+// Resolves the segments "." and "..".
 CEDLString removeDotSegments(std::string_view path) {
     CEDLString result;
     while (!path.empty()) {

@@ -11,9 +11,9 @@ namespace DIZ {
 
 namespace {
 
-constexpr ptrdiff_t longestNumber = 99; // characters
+constexpr ptrdiff_t longestNumber = 99; // in characters
 
-// Whether there were any.
+// Returns whether there were any digits.
 bool skipDigits(const char*& cursor) {
     const char* const start = cursor;
     while (isDigit(*cursor))
@@ -61,7 +61,7 @@ bool read_number(const char*& cursor, double& value, bool allowExponent) {
     if (!hasDigits || next - start > longestNumber)
         return false;
 
-    double number = 0; // stays when it is too small to be told from 0
+    double number = 0; // It stays 0 when the text is too small for a double.
     if (std::from_chars(magnitude, next, number).ec != std::errc() && !negativeExponent)
         return false;
     value = negative ? -number : number;

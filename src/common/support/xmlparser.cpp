@@ -16,7 +16,7 @@ namespace DIZ {
 
 namespace {
 
-constexpr char separator = '|'; // between namespace and local name; a local name can't hold it
+constexpr char separator = '|'; // It stands between the namespace and the local name, which can't hold it.
 constexpr int32_t firstBlockSize = 32768, largestBlockSize = 1 << 28;
 
 bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
@@ -24,7 +24,7 @@ bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
     return attribute.namespaceUri == xmlNamespace() && (attribute.localName == space || attribute.localName == lang);
 }
 
-// Less than a whole block only at the end of the stream.
+// Reads a whole block, or less at the end of the stream.
 int32_t readBlock(IInputStream& stream, char* buffer, int32_t size) {
     int32_t filled = 0;
     while (filled < size) {
@@ -60,8 +60,8 @@ const DizElmFunc* CNameSpaceTbl::find(DizName namespaceUri, DizName localName) c
     return at == m_namespaces.end() ? nullptr : &at->second.get(localName);
 }
 
-// Exceptions can't cross Expat: it is written in C. The first one is kept, and Expat stopped; it may still call on its
-// way out.
+// Exceptions can't cross Expat, which is written in C. The first one is kept and Expat is stopped, but it may still
+// make calls on its way out.
 struct DizXMLParser::Callbacks {
     template<class Function> static void run(void* reader, Function&& function) {
         auto& self = *static_cast<DizXMLParser*>(reader);
@@ -202,7 +202,7 @@ void DizXMLParser::startElement(const char* name, const char** attributes) {
 
     if (!m_compatibility.isUnderstood(element.namespaceUri)) {
         if (m_compatibility.unwrapsElement(element.namespaceUri, element.localName)) {
-            // They would go on for content that now belongs to another element.
+            // These attributes hold for the content, which now belongs to another element.
             const auto at = std::find_if(m_attributes.begin(), m_attributes.end(), isXMLSpaceOrLang);
             if (at != m_attributes.end())
                 throwError(errInvalidAttribute, at->localName->text, element.localName->text);
@@ -362,7 +362,7 @@ void DizXMLParser::callEnd(const Name& element) {
     }
 }
 
-// The element whose start is being handled is over for its client.
+// The client hears nothing more of the element whose start is being handled.
 void DizXMLParser::skipContent() {
     m_skipping = true;
     m_skipDepth = m_depth;

@@ -16,7 +16,7 @@ constexpr size_t bufferSize = 64 * 1024;
 // Trees nest without limit, and their indentation would grow with the square of that.
 constexpr size_t deepestIndentation = 32;
 
-// The bytes of the character at the start of the text; 0 when that isn't one of XML's.
+// Returns the length in bytes of the text's first character, or 0 when XML doesn't allow it.
 size_t measureCharacter(std::string_view text) {
     const auto first = uint8_t(text[0]);
     if (first < 0x80)

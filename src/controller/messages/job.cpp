@@ -9,7 +9,7 @@
 namespace DIZ {
 
 CJob::CJob(const shared_ptr<ISession>& session) : m_session(session) {
-    m_abortSignal.open(platform::abort_job_signal); // without one it is never set
+    m_abortSignal.open(platform::abort_job_signal); // If there is none, the signal is never set.
 }
 CJob::~CJob() = default;
 
@@ -33,7 +33,7 @@ int32_t CJob::run(uint32_t maxPasses) {
     return result;
 }
 
-// Moves the index on, or the entry to those that have finished.
+// Advances the index, or moves the entry to those that have finished.
 CJob::Next CJob::step(size_t& index, int32_t& result, std::vector<Entry>& finished) {
     Entry entry = m_active[index];
     result = IRunnable::stepFailed;

@@ -70,7 +70,7 @@ void CLiteMessageHandler::postMessage(const shared_ptr<CLiteMessage>& message) {
     const auto found = m_subscribers.find(uint32_t(message->getType()));
     if (found == m_subscribers.end())
         return;
-    const auto subscribers = found->second; // callbacks may change them
+    const auto subscribers = found->second; // The callbacks may change the original.
     for (const Subscriber& each : subscribers) {
         message->setUserData(each.context);
         try {

@@ -87,14 +87,14 @@ void CMessageHandler::processMessages() {
     while (!m_queue.empty()) {
         shared_ptr<CMessage> message = m_queue.front();
         message->setState(CMessage::delivering);
-        dispatch(*message); // when it throws, the message stays the first
+        dispatch(*message); // When this throws, the message stays the first.
         m_queue.pop_front();
     }
 }
 
 void CMessageHandler::dispatch(CMessage& message) {
     bool delivered = false;
-    auto subscriptions = m_subscriptions; // callbacks may change them
+    auto subscriptions = m_subscriptions; // The callbacks may change the original.
     for (const auto& each : subscriptions) {
         if ((each->messageType && each->messageType != message.getMessageType()) ||
             (each->sourceID && each->sourceID != message.getSourceID()) ||

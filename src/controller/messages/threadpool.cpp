@@ -53,11 +53,11 @@ private:
         platform::thread worker;
         if (worker.start([this] { work(); }, "vexa worker"))
             m_workers.push_back(std::move(worker));
-        else if (m_workers.empty()) // otherwise the others do the work
+        else if (m_workers.empty()) // Otherwise the others do the work.
             throwError(errUndefined);
     }
 
-    // Leaves when the pool ends and nothing is queued any more.
+    // Each worker runs this. It returns when the pool ends and nothing is queued any more.
     void work() {
         std::unique_lock lock(m_lock);
         for (;;) {
@@ -87,11 +87,11 @@ private:
     }
 
     const int32_t m_threadLimit;
-    std::mutex m_lock; // guards what follows
+    std::mutex m_lock; // It guards the members below.
     std::condition_variable m_wake;
     std::deque<shared_ptr<ITPWorkItem>> m_queue;
     std::vector<platform::thread> m_workers;
-    size_t m_idle = 0; // workers that wait for an item
+    size_t m_idle = 0; // This many workers wait for an item.
     bool m_stop = false;
 };
 
@@ -127,7 +127,7 @@ shared_ptr<IThreadPool> CThreadPool::getInstance() {
 }
 
 void CThreadPool::releaseInstance() {
-    shared_ptr<IThreadPool> last; // its end waits for work that may ask for the pool
+    shared_ptr<IThreadPool> last; // Its destructor waits for work items, which may ask for the pool.
     std::lock_guard lock(instanceLock);
     last.swap(instance);
 }

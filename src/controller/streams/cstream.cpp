@@ -1,4 +1,4 @@
-// What all streams share: complete transfers, hashing, reading and copying whole streams.
+// This file holds what all streams share: complete transfers, hashing, and reading and copying whole streams.
 #include "controller/streams/edlstream.h"
 
 #include "controller/values/edlbuffer.h"
@@ -73,7 +73,7 @@ void IInputStream::completeReadOrThrow(void* buffer, int32_t count) {
 
 namespace {
 
-// Reads until the buffer is full or the stream ends: the bytes that came, or -1.
+// Reads until the buffer is full or the stream ends. Returns the number of bytes, or -1 for a failure.
 int64_t fill(IInputStream& stream, void* buffer, uint32_t count) {
     auto* to = static_cast<uint8_t*>(buffer);
     uint32_t filled = 0;

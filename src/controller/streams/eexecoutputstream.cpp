@@ -82,10 +82,10 @@ private:
     }
 
     shared_ptr<IOutputStream> m_target;
-    CEDLString m_text; // of the current write
+    CEDLString m_text; // This is the text of the current write.
     uint16_t m_state = 0;
     int m_column = 0;
-    int64_t m_written = 0; // plain bytes, with the first four
+    int64_t m_written = 0; // This counts plain bytes, the first four included.
 };
 
 } // namespace

@@ -1,5 +1,5 @@
-// The PostScript of an EPS file. A binary header in front of it gives its place beside the previews; without that
-// header the whole file is PostScript.
+// This stream delivers the PostScript of an EPS file. A binary header at its start tells where the PostScript lies
+// beside the previews; without that header the whole file is PostScript.
 #include "controller/values/byteorder.h"
 #include "controller/streams/sourcestream.h"
 
@@ -92,7 +92,7 @@ protected:
         }
     }
 
-    // Where the source must stand for the next read.
+    // Returns the position at which the source must stand for the next read.
     int64_t sourcePosition() const { return m_base + m_offset + m_position + m_lookaheadCount; }
 
     virtual bool skipSource(int64_t count) { return m_source->skip(count) == count; }
@@ -103,13 +103,13 @@ protected:
         }
         return m_source->isAtEnd();
     }
-    // Without a header.
+    // Returns the length of a file without a header.
     virtual int64_t remainingLength() { return unknownLength; }
 
-    int64_t m_position = 0; // in the PostScript
-    int64_t m_length = 0;   // of the PostScript; unknownLength until the source ends
-    int64_t m_offset = 0;   // of the PostScript from the base
-    int64_t m_base = 0;     // where in the source the file begins
+    int64_t m_position = 0; // The position counts from the start of the PostScript.
+    int64_t m_length = 0;   // The PostScript is this long; unknownLength until the source ends.
+    int64_t m_offset = 0;   // The PostScript lies this far behind the base.
+    int64_t m_base = 0;     // The file begins at this position of the source.
     // The bytes that were no header. They are delivered first.
     uint8_t m_lookahead[sizeof magic];
     int32_t m_lookaheadCount = 0;
@@ -139,7 +139,7 @@ private:
     bool finishSource() override { return m_raSource->seek(m_raSource->getLength()); }
     int64_t remainingLength() override { return m_raSource->getLength() - m_base; }
 
-    shared_ptr<IRAInputStream> m_raSource; // the source again
+    shared_ptr<IRAInputStream> m_raSource; // This is m_source once more.
 };
 
 } // namespace

@@ -15,7 +15,7 @@ namespace DIZ {
 
 namespace {
 
-// Shared by a stream and its clones.
+// A stream and its clones share this.
 class CFileStreamFileName : public IRCObject {
 public:
     explicit CFileStreamFileName(const CEDLString& given) : path(given) {
@@ -128,10 +128,11 @@ private:
     platform::file m_file;
     int64_t m_length = 0;
     int64_t m_position = 0;
-    // The file's bytes from m_bufferStart to m_bufferEnd.
+    // The buffer holds the file's bytes from m_bufferStart to m_bufferEnd.
     int64_t m_bufferStart = 0;
     int64_t m_bufferEnd = 0;
-    std::unique_ptr<uint8_t[]> m_buffer; // only while it is open: a document has a closed stream for each of its own
+    // The buffer exists only while the stream is open, because a document keeps many closed ones.
+    std::unique_ptr<uint8_t[]> m_buffer;
 };
 
 class CFileStreamWithCallback : public CFileStream {
@@ -235,7 +236,7 @@ public:
     }
 
 private:
-    // At the file's own position: pipes take what comes in order.
+    // Writes at the file's own position, because pipes take their data in order.
     bool writeOut(const void* bytes, int32_t count) {
         if (!m_file.write(bytes, size_t(count)))
             m_failed = true;
@@ -245,7 +246,7 @@ private:
 
     const CFileStreamParams m_params;
     platform::file m_file;
-    int64_t m_position = 0; // where the buffer begins in the file
+    int64_t m_position = 0; // The buffer begins at this position of the file.
     int32_t m_buffered = 0;
     bool m_failed = false;
     uint8_t m_buffer[32768];

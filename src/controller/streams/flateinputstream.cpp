@@ -15,7 +15,7 @@ namespace {
 class CFlateInputStream : public CSourceInputStream {
 public:
     CFlateInputStream(const CFlateInputStreamParams& params, IEDLClassFactory* factory) : m_params(params) {
-        m_params.source.reset(); // a clone is read, so that the caller's stream stays where it is
+        m_params.source.reset(); // A clone is read, so that the caller's stream stays where it is.
         m_source = cloneInputStream(params.source, factory);
     }
     ~CFlateInputStream() override { endInflater(); }
@@ -120,7 +120,7 @@ private:
             }
         } while (status == Z_OK && m_inflater.avail_out);
         m_atEnd = status == Z_STREAM_END;
-        m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR: the source ended before the data did
+        m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR means that the source ended before the data did.
         int32_t delivered = count - int32_t(m_inflater.avail_out);
         if (m_failed && !delivered)
             throwError(errDeflate);
@@ -140,12 +140,12 @@ private:
 
     CFlateInputStreamParams m_params;
     z_stream m_inflater = {};
-    bool m_inflating = false; // open
-    bool m_atEnd = false;     // of the data; some may wait in m_ahead
-    bool m_failed = false;    // the data go on damaged
+    bool m_inflating = false; // The stream is open.
+    bool m_atEnd = false;     // The data has ended, but some may wait in m_ahead.
+    bool m_failed = false;    // What follows is damaged.
     CEDLBuffer m_input;
     uint8_t m_ahead[512];
-    int32_t m_next = 0, m_last = 0; // what is left of m_ahead
+    int32_t m_next = 0, m_last = 0; // These bytes of m_ahead are left.
     int64_t m_position = -1;
 };
 

@@ -1,5 +1,5 @@
-// Fast compression of our own intermediate data: LZ4 blocks of up to 64 KiB of input, each behind its compressed length
-// (four bytes, most significant first). Nothing else is in the stream.
+// These streams compress our own intermediate data quickly. The data consists of LZ4 blocks of up to 64 KiB of input,
+// each behind its compressed length (four bytes, most significant first), and of nothing else.
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/sourcestream.h"
@@ -82,7 +82,7 @@ public:
     bool isAtEnd() override { return !isOpen() || (m_remaining == 0 && m_source->isAtEnd()); }
 
 private:
-    // Decodes the next block into blockSize bytes. 0 at the end, -1 for damaged data.
+    // Decodes the next block into blockSize bytes. Returns 0 at the end, and -1 for damaged data.
     int32_t readBlock(uint8_t* block) {
         uint8_t word[4];
         int32_t got = 0;
@@ -103,7 +103,7 @@ private:
     }
 
     int64_t m_position = -1; // -1 while closed
-    CEDLBuffer m_block;      // decoded; what is left of it is m_remaining bytes from m_offset
+    CEDLBuffer m_block;      // Of this decoded block, m_remaining bytes from m_offset on are left.
     CEDLBuffer m_compressed;
     int32_t m_offset = 0;
     int32_t m_remaining = 0;
@@ -153,7 +153,7 @@ public:
                 m_fill = 0;
                 continue;
             }
-            if (m_fill == 0 && count - taken > blockSize) { // no need to gather it first
+            if (m_fill == 0 && count - taken > blockSize) { // The block needn't be gathered first.
                 if (!emit(in + taken, blockSize))
                     return -1;
             } else {

@@ -10,7 +10,7 @@ namespace DIZ {
 
 namespace {
 
-// Shared by a stream and its copies.
+// A stream and its clones share this.
 class CMemoryBuffer : public IRCObject {
 public:
     CMemoryBuffer(const void* data, bool owned) : m_data(static_cast<const uint8_t*>(data)), m_owned(owned) {}
@@ -25,7 +25,7 @@ private:
     bool m_owned;
 };
 
-// Usable from the start; opening only goes back to the first byte.
+// This stream is usable from the start. Opening it only goes back to the first byte.
 class CInputMemoryStream : public virtual IRAInputStream {
 public:
     explicit CInputMemoryStream(const CInputMemoryParams& params) {
@@ -95,7 +95,7 @@ public:
 private:
     shared_ptr<CMemoryBuffer> m_buffer;
     int64_t m_position = 0;
-    int64_t m_length = -1; // -1: the stream couldn't be made
+    int64_t m_length = -1; // It is -1 when the stream couldn't be made.
 };
 
 } // namespace
@@ -107,7 +107,7 @@ public:
 
 namespace {
 
-// Copies share the bytes: what one writes the others read. Not for several threads.
+// Clones share the bytes, so what one writes the others read. Only one thread at a time may use them.
 class CIORAMemoryStream : public virtual IRAInputOutputStream {
 public:
     explicit CIORAMemoryStream(const CIORAMemoryStreamClassParams& params) : m_data(params.data) {
@@ -184,7 +184,7 @@ public:
     }
 
 private:
-    shared_ptr<CMemoryStreamData> m_data; // never shrinks
+    shared_ptr<CMemoryStreamData> m_data; // The data never shrinks.
     size_t m_position = 0;
     bool m_wasOpened = false;
 };

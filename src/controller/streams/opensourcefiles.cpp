@@ -16,7 +16,7 @@ namespace {
 struct Register {
     std::mutex lock;
     bool on = true;
-    std::map<DIZ::CEDLString, int64_t> counts; // by absolute path
+    std::map<DIZ::CEDLString, int64_t> counts; // The keys are absolute paths.
     // The path that each registration has counted. Asking the stream again could give another one: a relative name
     // changes its meaning with the working directory.
     std::multimap<const DIZ::IInputStream*, DIZ::CEDLString> paths;
@@ -35,7 +35,7 @@ DIZ::CEDLString pathOf(const DIZ::shared_ptr<DIZ::IInputStream>& stream) {
     return stream->getFileName(path) ? platform::absolute_path(path) : DIZ::CEDLString();
 }
 
-// Two names of one file: one of them is a link.
+// Tells whether two paths lead to one file because one of them is a link.
 bool isSameFile(const DIZ::CEDLString& a, const DIZ::CEDLString& b) {
     std::error_code ignored;
     return std::filesystem::equivalent(a, b, ignored);

@@ -1,4 +1,5 @@
-// The data of a PDF stream object. The length that the file declares counts only if "endstream" stands behind it.
+// This stream delivers the data of a PDF stream object. The length that the file declares counts only if "endstream"
+// stands behind it.
 #include "controller/hostservices.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/streams/sourcestream.h"
@@ -99,7 +100,7 @@ public:
     }
 
 private:
-    // Negative when closed or past the end, where getByte can lead.
+    // Returns a negative number when the stream is closed or past its end, where getByte can lead.
     int64_t bytesLeft(const char* function) {
         if (!m_open)
             return -1;
@@ -109,7 +110,7 @@ private:
         return left;
     }
 
-    // Confirms the length or corrects it to where the keyword begins; false when there is none.
+    // Confirms the length, or corrects it to where the keyword begins. Returns false when there is no keyword.
     bool findEnd(IRAInputStream& source) {
         char text[30];
         auto readAt = [&](int64_t position) {
@@ -128,7 +129,7 @@ private:
             return true;
         }
 
-        // Anywhere behind the start. Each piece begins with the end of the one before.
+        // The keyword may stand anywhere behind the start. Each piece begins with the end of the one before.
         if (!source.seek(m_start))
             return false;
         char piece[8192];
@@ -150,8 +151,8 @@ private:
         }
     }
 
-    shared_ptr<IRAInputStream> m_source; // null when the stream couldn't be made
-    int64_t m_start = -1;                // in the source
+    shared_ptr<IRAInputStream> m_source; // It is null when the stream couldn't be made.
+    int64_t m_start = -1;                // The data begins at this position of the source.
     int64_t m_length = -1;
     bool m_open = false;
 };

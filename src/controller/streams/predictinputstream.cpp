@@ -18,7 +18,7 @@ uint8_t paeth(int left, int up, int upperLeft) {
     return uint8_t(toUp <= toUpperLeft ? up : upperLeft);
 }
 
-// size bytes of a row, in place; prior is the row above. False for a filter that doesn't exist.
+// Restores size bytes of a row in place; prior is the row above. Returns false for a filter that doesn't exist.
 bool undoPNGFilter(uint8_t filter, uint8_t* __restrict row, const uint8_t* __restrict prior, size_t size,
                    size_t bytesPerPixel) {
     size_t first = std::min(bytesPerPixel, size);
@@ -174,7 +174,7 @@ private:
         return row;
     }
 
-    // The next row decoded, the last one possibly short. False when the source fails.
+    // Reads and decodes the next row, of which the last may be short. Returns false when the source fails.
     bool readRow() {
         if (m_png)
             m_row.swap(m_prior);
@@ -208,10 +208,10 @@ private:
     int32_t m_rowBytes;
     bool m_png;
     bool m_open = false;
-    bool m_atEnd = false; // the source has no further row
+    bool m_atEnd = false; // The source has no further row.
     int64_t m_delivered = 0;
     Row m_row, m_prior;
-    int32_t m_next = 0, m_end = 0; // what is left of m_row
+    int32_t m_next = 0, m_end = 0; // These bytes of m_row are left.
 };
 
 } // namespace

@@ -63,7 +63,7 @@ public:
         return skipped < 0 ? -1 : dropped + skipped;
     }
 
-    // No more than there is room for before the position.
+    // Refuses more bytes than there is room for before the position.
     bool pushBack(const void* bytes, int32_t count) override {
         if (!bytes || count < 0 || count > tell())
             return false;
@@ -74,7 +74,7 @@ public:
     bool pushBackByte(uint8_t byte) override { return pushBack(&byte, 1); }
 
 protected:
-    std::vector<uint8_t> m_pushedBack; // the last is read first
+    std::vector<uint8_t> m_pushedBack; // The last byte is read first.
 };
 
 class CRAPushbackInputStream : public CPushbackInputStream, public virtual IRAInputPushbackStream {
@@ -92,7 +92,7 @@ public:
     }
 
 private:
-    shared_ptr<IRAInputStream> m_raSource; // the source again
+    shared_ptr<IRAInputStream> m_raSource; // This is m_source once more.
 };
 
 } // namespace

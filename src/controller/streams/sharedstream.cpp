@@ -1,5 +1,5 @@
-// Readers of one source, on as many threads as there are readers. Each has its own position; the arbitrator opens the
-// source for the first of them, closes it after the last, and lets one read at a time.
+// Several readers share one source here, and each may run on a thread of its own. Each has its own position. The
+// arbitrator opens the source for the first of them, closes it after the last, and lets one read at a time.
 #include "controller/values/edlbuffer.h"
 #include "controller/edllock.h"
 #include "controller/streams/sourcestream.h"
@@ -17,7 +17,7 @@ public:
             throwError(errBadArguments);
     }
 
-    // The length of the source.
+    // Returns the length of the source.
     int64_t addReader(const CSharedStream* reader) {
         CEDLLock lock(m_lock);
         if (m_readers.empty())
@@ -58,8 +58,8 @@ public:
 
 private:
     CEDLCriticalSection m_lock;
-    shared_ptr<IRAInputStream> m_source; // open while there are readers
-    int64_t m_length = -1;               // asked once
+    shared_ptr<IRAInputStream> m_source; // It is open while there are readers.
+    int64_t m_length = -1;               // The source is asked once.
     std::set<const CSharedStream*> m_readers;
 };
 
@@ -129,7 +129,7 @@ public:
 private:
     static constexpr int32_t aheadSize = 4096;
 
-    // Small steps stay away from the lock and the source. Null when the bytes must be read directly.
+    // Serves small reads without the lock and the source. Returns null when the bytes must be read directly.
     const uint8_t* readAhead(int32_t count) {
         int64_t offset = m_position - m_aheadStart;
         if (offset >= 0 && offset + count <= int64_t(m_ahead.length()))
@@ -147,7 +147,7 @@ private:
     shared_ptr<CSharedStreamArbitrator> m_arbitrator;
     bool m_open = false;
     int64_t m_position = 0;
-    int64_t m_length = -1; // known from the first open
+    int64_t m_length = -1; // It is known from the first open.
     CEDLBuffer m_ahead;
     int64_t m_aheadStart = 0;
 };

@@ -1,4 +1,4 @@
-// A window of another stream, read through a clone of it.
+// This stream shows a part of another stream, which it reads through a clone.
 #include "controller/streams/sourcestream.h"
 
 namespace DIZ {
@@ -57,7 +57,7 @@ protected:
 
     int64_t m_start;
     int64_t m_length;
-    int64_t m_position = 0; // in the window
+    int64_t m_position = 0; // The position counts from the start of the part.
     bool m_open = false;
 };
 
@@ -87,7 +87,7 @@ public:
 private:
     bool goToStart() override { return m_raSource->seek(m_start); }
 
-    shared_ptr<IRAInputStream> m_raSource; // the source again
+    shared_ptr<IRAInputStream> m_raSource; // This is m_source once more.
 };
 
 } // namespace

@@ -46,7 +46,7 @@ public:
     bool isAtEnd() override { return m_open && m_atEnd; }
 
 private:
-    // In place: the result is never longer.
+    // Decodes in place, because the result is never longer.
     int32_t decode(uint8_t* bytes, int32_t count) {
         if (!m_escaped && !std::memchr(bytes, escape, size_t(count)))
             return count;
@@ -65,7 +65,7 @@ private:
     }
 
     bool m_atEnd = false;
-    bool m_escaped = false; // the last byte read was the escape
+    bool m_escaped = false; // The last byte that was read is the escape.
     int64_t m_position = -1;
 };
 

@@ -20,7 +20,7 @@ void CTempStoreObject::moveToDisk() {
             return;
 }
 
-// move(block, offset in the block, offset from the start of the range, count)
+// Calls move(block, offset in the block, offset from the start of the range, count) for each block of the range.
 template<class Move> bool CTempStoreObject::forEachBlock(int64_t offset, int64_t count, Move move) {
     for (int64_t done = 0; done < count;) {
         auto inBlock = uint32_t((offset + done) % blockSize());
@@ -100,9 +100,9 @@ public:
     }
 
 protected:
-    CTempObjectStream() = default; // being a virtual base; the classes below set the object
+    CTempObjectStream() = default; // As this is a virtual base, the classes below set the object.
 
-    // No more than the object has.
+    // Cuts the count to what the object still has.
     int32_t available(int32_t count) const {
         return int32_t(std::clamp<int64_t>(m_object->size() - m_position, 0, count));
     }
@@ -148,7 +148,7 @@ public:
     }
 };
 
-// Keeps a copy of the block that it is in; long reads go past it.
+// This reader keeps a copy of the block that it is in. Long reads go around it.
 class CTempObjectReader : public CTempObjectUnbufferedReader {
 public:
     using CTempObjectUnbufferedReader::CTempObjectUnbufferedReader;
@@ -213,7 +213,7 @@ private:
 
     CEDLBuffer m_buffer;
     int64_t m_bufferStart = 0;
-    int64_t m_buffered = 0; // bytes in the buffer
+    int64_t m_buffered = 0; // The buffer holds this many bytes.
 };
 
 class CTempObjectWriter : public virtual CTempObjectStream, public virtual IRAOutputStream {
@@ -250,7 +250,7 @@ public:
         : CTempObjectUnbufferedReader(object), CTempObjectWriter(object), m_readOnly(readOnly) {}
 
     const CClassID& getClassID() const override { return classID; }
-    // Copies only read.
+    // Clones can only read.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
         copy = new CRCObjectSingle<CTempObjectReaderWriter>(m_object, true);
         return true;

@@ -1,5 +1,5 @@
-// The store's blocks: in memory while the budget lasts, then the ones least in use go to the file, for good. The file
-// is nameless from the start, so nothing stays behind however the process ends.
+// The store's blocks stay in memory while the budget lasts. Then those that are used least go to the file, for good.
+// The file is nameless from the start, so nothing stays behind however the process ends.
 #include "controller/streams/tempstore.h"
 
 #include "controller/edlerror.h"
@@ -67,7 +67,7 @@ bool TempBlocks::reserveMemory() {
 }
 
 void TempBlocks::release(Block* block) {
-    block->lock.lock(); // waits until it has gone to the disk, if that is happening
+    block->lock.lock(); // This waits for a block that is going to the disk.
     if (block->bytes) {
         std::lock_guard list(m_listLock);
         m_list.remove(*block);
@@ -113,8 +113,8 @@ bool TempBlocks::write(Block& block, uint32_t offset, const void* buffer, uint32
     return true;
 }
 
-// A block that wasn't used since it was last passed over; locked, and out of the list. Blocks that somebody is working
-// with are passed over, too: null when that is all of them.
+// Returns a block that wasn't used since it was last passed over. It is locked, and taken out of the list. Blocks that
+// somebody is working with are passed over, too; when that is all of them, the result is null.
 TempBlocks::Block* TempBlocks::takeVictim() {
     std::lock_guard list(m_listLock);
     for (uint64_t i = 0; i < 2 * m_inMemory && !m_list.empty(); ++i) {

@@ -1,5 +1,5 @@
-// A job in a print stream: the source up to the Universal Exit Language sequence that ends it. The sequence is taken
-// from the source and not delivered, and not a byte behind it: whoever reads on starts there.
+// This stream delivers one job of a print stream: the source up to the Universal Exit Language sequence. The sequence
+// is taken from the source but not delivered. No byte behind it is taken, so whoever reads on starts there.
 #include "controller/streams/sourcestream.h"
 
 #include <cstring>
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    // Some bytes, at least one unless the data ends.
+    // Delivers some bytes, at least one unless the data ends.
     int32_t readChunk(uint8_t* out, int32_t count) {
         while (true) {
             if (m_heldCount)
@@ -76,7 +76,7 @@ private:
         return n;
     }
 
-    // One more byte of what may be the sequence. When it isn't, its bytes are data and held for delivery.
+    // Reads one more byte of what may be the sequence. If it isn't, its bytes are data, and are held for delivery.
     bool continueMatch() {
         uint8_t byte;
         int32_t n = m_source->read(&byte, 1);
@@ -96,8 +96,8 @@ private:
         return true;
     }
 
-    // Data from the source up to what may be the sequence. A source that can't go back is asked for no more than the
-    // sequence's length, so that nothing behind it is taken.
+    // Reads data from the source up to what may be the sequence. A source that can't go back is asked for no more than
+    // the sequence's length, so that nothing behind it is taken.
     int32_t readAndScan(uint8_t* out, int32_t count) {
         int32_t n = m_source->read(out, m_seekable ? count : std::min(count, sequenceLength));
         for (int32_t i = 0; i < n; ++i) {
@@ -119,9 +119,10 @@ private:
 
     bool m_open = false;
     bool m_seekable;
-    int32_t m_matched = 0; // bytes of the sequence taken and not delivered; all of them: the end
+    // This many bytes of the sequence were taken and not delivered. Once all of them were, the job has ended.
+    int32_t m_matched = 0;
     int32_t m_heldCount = 0;
-    uint8_t m_held[sequenceLength]; // delivered before the source is read again
+    uint8_t m_held[sequenceLength]; // These bytes are delivered before the source is read again.
     int64_t m_position = 0;
 };
 

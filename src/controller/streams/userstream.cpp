@@ -11,7 +11,7 @@ public:
         : m_callback(params.callback), m_context(params.context) {}
 
     const CClassID& getClassID() const override { return CUserStreamReadParams::classID; }
-    // The host's data come once: a copy is the same stream.
+    // The host delivers its data only once, so a clone is the same stream.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
         copy = this;
         return true;
@@ -94,7 +94,7 @@ public:
 
 private:
     CRAUserStreamReadParams m_params;
-    int64_t m_position = 0; // 0 to the length
+    int64_t m_position = 0; // It runs from 0 to the length.
 };
 
 class COutputUserStream : public virtual IOutputStream {

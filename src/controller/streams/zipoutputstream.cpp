@@ -53,7 +53,7 @@ int32_t CZipOutputStream::write(const void* buffer, int32_t count) {
     m_crc = uint32_t(crc32(m_crc, static_cast<const Bytef*>(buffer), uInt(count)));
     m_uncompressedSize += uint32_t(count);
     if (m_deflater) {
-        m_deflater->next_in = static_cast<Bytef*>(const_cast<void*>(buffer)); // zlib only reads it
+        m_deflater->next_in = static_cast<Bytef*>(const_cast<void*>(buffer)); // zlib only reads from it.
         m_deflater->avail_in = uInt(count);
         int status = pump(Z_NO_FLUSH);
         if (status != Z_OK)

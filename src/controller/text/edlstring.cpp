@@ -8,7 +8,7 @@ uint32_t dizHashBytes(const void* bytes, size_t count) {
     const auto* text = static_cast<const signed char*>(bytes);
     uint32_t hash = 0;
     for (uint32_t i = 0; i < uint32_t(count); ++i) {
-        uint32_t c = uint32_t(int32_t(text[i])); // sign and all
+        uint32_t c = uint32_t(int32_t(text[i])); // The sign is extended.
         hash = (hash ^ c ^ c << 6) * multipliers[(c ^ i) & 15];
     }
     return hash;

@@ -9,7 +9,7 @@ namespace DIZ {
 
 namespace {
 
-// PDFDocEncoding where it differs from Latin-1; 0 stands for undefined bytes.
+// These are the parts of PDFDocEncoding that differ from Latin-1. A 0 stands for an undefined byte.
 constexpr char16_t pdfDocFrom18[8] = {0x02d8, 0x02c7, 0x02c6, 0x02d9, 0x02dd, 0x02db, 0x02da, 0x02dc};
 constexpr char16_t pdfDocFrom80[33] = {0x2022, 0x2020, 0x2021, 0x2026, 0x2014, 0x2013, 0x0192, 0x2044, 0x2039,
                                        0x203a, 0x2212, 0x2030, 0x201e, 0x201c, 0x201d, 0x2018, 0x2019, 0x201a,
@@ -26,7 +26,7 @@ constexpr char16_t fromPDFDocEncoding(uint8_t byte) {
     return 0;
 }
 
-// 0 when the encoding doesn't have the character; U+0000 isn't in it either.
+// Returns 0 when the encoding doesn't have the character. U+0000 isn't in it either.
 uint8_t toPDFDocEncoding(char16_t c) {
     if (c < 0x100 && fromPDFDocEncoding(uint8_t(c)) == c)
         return uint8_t(c);
@@ -39,7 +39,7 @@ uint8_t toPDFDocEncoding(char16_t c) {
 
 bool startsWith(const CEDLString& bytes, std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; }
 
-// Well-formed up to the first zero.
+// Tells whether the text is well-formed up to its first zero.
 bool isValidUtf16Text(const CEDLWString& text) { return dizMeasureUtf16(text.c_str(), nullptr).invalid == 0; }
 
 // Escape characters open and close a language tag, which is no part of the text.

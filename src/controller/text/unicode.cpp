@@ -6,7 +6,7 @@ namespace {
 
 constexpr char32_t smallestOfLength[5] = {0, 0, 0x80, 0x800, 0x10000};
 
-// 0 for bytes that never start a sequence.
+// Returns 0 for bytes that never start a sequence.
 int sequenceLength(uint8_t lead) {
     if (lead < 0x80)
         return 1;

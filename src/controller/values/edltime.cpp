@@ -55,7 +55,7 @@ void setZone(Data& time, int minutes) {
     time.zoneMinutes = uint16_t(std::abs(minutes) % 60);
 }
 
-// Two digits within the limits; false leaves the value.
+// Reads two digits. Returns false, and leaves the value, when their number is outside the limits.
 bool readTwoDigits(const char*& text, int least, int most, uint16_t& value) {
     if (!std::isdigit(uint8_t(text[0])) || !std::isdigit(uint8_t(text[1])))
         return false;

@@ -53,7 +53,7 @@ CPSValue calculate(PSOperator op, const CPSValue& a, const CPSValue& b) {
     return integers ? toInteger(int64_t(sum)) : toReal(float(sum));
 }
 
-// For operators that leave integers alone.
+// This serves the operators that leave integers alone.
 template<class Function> CPSValue roundReal(const CPSValue& value, Function round) {
     if (value.kind == CPSValue::integer)
         return value;
@@ -115,7 +115,7 @@ int32_t shift(int32_t value, int32_t places) {
     return int32_t(places > 0 ? bits << places : bits >> -places);
 }
 
-// The number of a string operand; 0 where there is none.
+// Reads the number in a string operand, which is 0 when there is none.
 double numberOf(const CPSValue& value, const char* message) {
     if (value.kind == CPSValue::string)
         return dizStrtod(value.text->c_str(), nullptr);
@@ -315,7 +315,7 @@ void CPSObjectExec::execArithmetic(PSOperator op) {
     case PSOperator::floor:
         m_stack.top() = roundReal(m_stack.top(), [](float x) { return std::floor(x); });
         return;
-    case PSOperator::round: // halves go away from zero
+    case PSOperator::round: // Halves are rounded away from zero.
         m_stack.top() = roundReal(m_stack.top(), [](float x) { return std::round(x); });
         return;
     case PSOperator::truncate:

@@ -10,6 +10,8 @@
 #include "controller/uniqueid.h"
 #include "dom/nodes/contentdetails.h"
 
+#include <unordered_map>
+
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMForm::Data, Data);
@@ -138,19 +140,32 @@ public:
 
 protected:
     bool getOwnBounds(Rect& bounds, bool applyTransform, bool /*applyClip*/) const override {
-        // Forms without a box ask their children, which may place forms: one that places itself would never end.
-        constexpr int maxFormDepth = 500;
-        thread_local int depth = 0;
-        const CDOMDepthGuard guard(depth);
-        if (depth > maxFormDepth)
-            throwError(errNodeBounds);
-        bounds = m_data.form ? m_data.form->getBounds(true, true) : emptyRect;
+        bounds = m_data.form ? measure(*m_data.form) : emptyRect;
         if (applyTransform)
             transformRectBounds(m_data.renderTransform, bounds);
         return true;
     }
 
 private:
+    // Forms without a box ask their children, which may place further forms. One that places itself would never end,
+    // and each level that places the next one twice would double the work, if nested forms weren't measured only once.
+    static Rect measure(const IDOMForm& form) {
+        constexpr int maxFormDepth = 500;
+        thread_local int depth = 0;
+        thread_local std::unordered_map<const IDOMForm*, Rect> nested; // This is of use during the outermost call only.
+        const CDOMDepthGuard guard(depth);
+        if (depth > maxFormDepth)
+            throwError(errNodeBounds);
+        if (depth == 1) {
+            if (!nested.empty())
+                nested.clear();
+            return form.getBounds(true, true);
+        }
+        if (const auto known = nested.find(&form); known != nested.end())
+            return known->second;
+        return nested[&form] = form.getBounds(true, true);
+    }
+
     Data m_data;
 };
 

@@ -227,6 +227,30 @@ TEST_F(NodeTest, aFormThatPlacesItselfIsAnErrorNotAnEnd) {
     form->extractChild(instance); // else they keep each other alive
 }
 
+// A tiny file can place its content a million times.
+TEST_F(NodeTest, formsThatDoubleAreMeasuredAndHashedOnce) {
+    constexpr int levels = 200;
+    const auto makeTower = [&](double width) {
+        Node top = box(0, 0, width, 1);
+        for (int i = 0; i < levels; ++i) {
+            const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), emptyRect);
+            form->appendChild(top);
+            form->appendChild(top->cloneNode(factory));
+            top = IDOMFormInstance::create(factory, form);
+        }
+        return top;
+    };
+    const auto hash = [](const Node& node) {
+        uint64_t state = 0;
+        EXPECT_TRUE(hashNode(*node, true, true, state));
+        return state;
+    };
+    const Node tower = makeTower(3);
+    EXPECT_EQ(tower->getBounds(true, true), (Rect{0, 0, 3, 1}));
+    EXPECT_EQ(hash(tower), hash(makeTower(3)));
+    EXPECT_NE(hash(tower), hash(makeTower(4)));
+}
+
 // Documents come from anywhere: no depth may exhaust the stack.
 TEST_F(NodeTest, nestsAsDeepAsOneLikes) {
     constexpr int depth = 100000;

@@ -189,6 +189,7 @@ shared_ptr<IDOMFilteredImage> IDOMFilteredImage::createWithFilters(IEDLClassFact
 }
 
 shared_ptr<IDOMCompositeImage> IDOMCompositeImage::create(IEDLClassFactory* factory, const Images& images) {
+    requireArgument(!images.empty());
     Data data;
     data.images = images;
     return createImage<IDOMCompositeImage>(factory, classid::CDOMCompositeImage, data);

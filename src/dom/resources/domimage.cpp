@@ -278,10 +278,10 @@ shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t p
 shared_ptr<IDOMJPEGImage> IDOMJPEGImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                 bool xps) {
     if (!factory || !stream)
-        throwError(errBadArguments);
+        throwError(errUndefined);
     Data data;
     data.stream = stream;
-    auto image = createImage<IDOMJPEGImage>(factory, classid::CDOMJPEGImage, data);
+    auto image = createImage<IDOMJPEGImage>(factory, classid::CDOMJPEGImage, data, errUndefined);
     if (xps)
         image->getImageProperties()->setBool(u"XpsJpeg", true);
     return image;
@@ -291,6 +291,7 @@ IDOMJPEGImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImage
                                     const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                     uint8_t bitsPerComponent, double xResolution, double yResolution, int32_t quality,
                                     const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output) {
+    requireArgument(factory && space && input && output);
     auto image = create(factory, input);
     writer = beginWriter(factory, *image, output, createJPEGOptions(quality),
                          {space, width, height, bitsPerComponent, xResolution, yResolution, eECNone});
@@ -299,16 +300,17 @@ IDOMJPEGImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImage
 
 shared_ptr<IDOMPNGImage> IDOMPNGImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
     if (!factory || !stream)
-        throwError(errBadArguments);
+        throwError(errUndefined);
     Data data;
     data.stream = stream;
-    return createImage<IDOMPNGImage>(factory, classid::CDOMPNGImage, data);
+    return createImage<IDOMPNGImage>(factory, classid::CDOMPNGImage, data, errUndefined);
 }
 shared_ptr<IDOMPNGImage>
 IDOMPNGImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                                    const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                    uint8_t bitsPerComponent, double xResolution, double yResolution, bool alpha,
                                    const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output) {
+    requireArgument(factory && space && input && output);
     auto image = create(factory, input);
     writer =
         beginWriter(factory, *image, output, nullptr,
@@ -319,12 +321,12 @@ IDOMPNGImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageF
 shared_ptr<IDOMTIFFImage> IDOMTIFFImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                 uint16_t pageIndex, bool extraChannelsAllowed) {
     if (!factory || !stream)
-        throwError(errBadArguments);
+        throwError(errUndefined);
     Data data;
     data.stream = stream;
     data.pageIndex = pageIndex;
     data.extraChannelsAllowed = extraChannelsAllowed;
-    return createImage<IDOMTIFFImage>(factory, classid::CDOMTIFFImage, data);
+    return createImage<IDOMTIFFImage>(factory, classid::CDOMTIFFImage, data, errUndefined);
 }
 shared_ptr<IDOMTIFFImage>
 IDOMTIFFImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
@@ -332,8 +334,7 @@ IDOMTIFFImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImage
                                     uint8_t bitsPerComponent, double xResolution, double yResolution,
                                     int32_t compression, int32_t prediction, bool alpha, bool bigTiff,
                                     const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output) {
-    if (!space)
-        throwError(errBadArguments);
+    requireArgument(factory && space && input && output);
     auto image = create(factory, input);
     auto options = createTIFFOptions(compression, prediction, bigTiff, bitsPerComponent == 1,
                                      space->getNumComponents() == 1 && !alpha);

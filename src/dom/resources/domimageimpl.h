@@ -73,12 +73,15 @@ protected:
     virtual bool isComplete(const Data& data) const = 0;
 };
 
-template<class T> shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data) {
+// Throws the error `refused` if the image can't be made from the record.
+template<class T>
+shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data,
+                          ErrorSite refused = errCreateDOMObject) {
     if (!factory)
         throwError(errBadArguments);
     auto image = createInstance<T>(factory, id, &data);
     if (!image)
-        throwError(errCreateDOMObject);
+        throwErrorAt(refused, {});
     return image;
 }
 

@@ -167,7 +167,7 @@ shared_ptr<IDOMPDFImage> IDOMPDFImage::create(IEDLClassFactory* factory, const s
     data.rendered = rendered;
     data.imageSerial = ++serials;
     data.sourceSerial = sourceSerial;
-    return createImage<IDOMPDFImage>(factory, classid::CDOMPDFImage, data);
+    return createImage<IDOMPDFImage>(factory, classid::CDOMPDFImage, data, errUndefined);
 }
 
 shared_ptr<IDOMPCLImage> IDOMPCLImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,

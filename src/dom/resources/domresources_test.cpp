@@ -112,6 +112,17 @@ TEST_F(Resources, jpegAndPNGImagesAnswerNullForAStreamThatCannotBeCloned) {
     }
 }
 
+TEST_F(Resources, imagesTellWhatTheyMiss) {
+    const shared_ptr<IInputStream> none;
+    EXPECT_EQ(errorOf([&] { IDOMJPEGImage::create(factory, none); }), errUndefined);
+    EXPECT_EQ(errorOf([&] { IDOMPNGImage::create(nullptr, stream("data")); }), errUndefined);
+    shared_ptr<IImageFrameWriter> writer;
+    const auto write = [&] {
+        IDOMPNGImage::createWriterAndImage(factory, writer, nullptr, 1, 1, 8, 96, 96, false, none, nullptr);
+    };
+    EXPECT_EQ(errorOf(write), errBadArguments);
+}
+
 TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {
     const auto filter = IDOMImageBleederFilter::create(factory, 1);
     for (const bool xps : {false, true}) {

@@ -4,6 +4,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domform.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/dompage.h"
 #include "drun/domadapter/glyphoperators.h"
@@ -78,6 +79,7 @@ struct paint_frame {
                 ps_unref(frame.ctx, pattern);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
+            page->mirroredTiles.clear();
             page->reducedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();

@@ -190,7 +190,7 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
 
     // What is invisible by its opacity is written only where it knocks out, and colours only where they count.
     uint64_t key = form.getUniqueID();
-    hashValue(std::array<bool, 2>{m_page.knockout && !group, (state().device_flags & dev_no_transfer) != 0}, key);
+    hashValue(std::array<bool, 2>{m_page.knockout, (state().device_flags & dev_no_transfer) != 0}, key);
     auto& captured = m_page.output->capturedForms;
     if (!captured.contains(key)) {
         CDictBuilder entries(m_ctx, 0);
@@ -213,7 +213,7 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
     beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
     written = m_page.output->captures.back().form;
     if (group) {
-        const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
+        const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || group->getKnockout());
         co_await paintGroup(*group);
         m_page.knockout = outerKnockout;
     } else {

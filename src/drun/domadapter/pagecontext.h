@@ -77,7 +77,8 @@ struct CPageContext : rip::dom_globals {
     // ----- the adapter's own
     rip::tr_params transparency, sentTransparency;
     int32_t softMaskDepth = 0, lastSoftMask = 0;
-    bool knockout = false; // True if the innermost group is a knockout group.
+    // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
+    bool knockout = false;
     bool pageHasTransparency = false;
     // The devices were last told this setting; eBPCNone means that it is unknown.
     eBlackPointCompensation blackPointCompensation = eBPCNone;
@@ -87,6 +88,12 @@ struct CPageContext : rip::dom_globals {
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
     // The patterns are counted, and known by what they were made of.
     std::unordered_map<std::string, rip::ps_value> patterns;
+    // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
+    struct CMirroredTiles {
+        shared_ptr<IDOMBrush> brush;
+        shared_ptr<IDOMTilingPatternBrush> tiles;
+    };
+    std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.

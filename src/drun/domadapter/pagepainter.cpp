@@ -230,7 +230,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
                 params.flags |= tr_group_converts;
         }
         beginGroup(params, bounds);
-        const bool outerKnockout = std::exchange(m_page.knockout, knockout);
+        const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
         co_await paintNodes(group.firstChild());
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;

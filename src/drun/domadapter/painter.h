@@ -162,6 +162,7 @@ private:
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
+    shared_ptr<IDOMTilingPatternBrush> tilesOfVisual(IDOMVisualBrush& brush) const;
     // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
     shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);

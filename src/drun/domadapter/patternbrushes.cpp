@@ -8,6 +8,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/dommeshshading.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
@@ -16,6 +17,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/kernel/numbers.h"
@@ -165,6 +167,24 @@ shared_ptr<IDOMTilingPatternBrush> makeSingleCell(IEDLClassFactory* factory, IDO
                                           IDOMTilingPatternBrush::eNoDistortion, Matrix());
 }
 
+// Gives each mirror image in a cell its own pixels. Where two of them touch the same ones, translucent content would
+// show a line.
+shared_ptr<IDOMTilingPatternBrush> separateMirrors(IEDLClassFactory* factory, IDOMTilingPatternBrush& tiles) {
+    const auto makeGroup = [factory](bool knockout) {
+        return IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false,
+                                             knockout);
+    };
+    const shared_ptr<IDOMTransparencyGroup> cell = makeGroup(true);
+    for (IDOMNode* image = tiles.getVisual()->firstChild(); image; image = image->nextSibling()) {
+        const shared_ptr<IDOMTransparencyGroup> group = makeGroup(false);
+        image->cloneTreeInto(factory, group);
+        cell->appendChild(group);
+    }
+    const shared_ptr<IDOMTilingPatternBrush> separated = cloneObject(tiles, factory);
+    separated->setVisual(cell);
+    return separated;
+}
+
 } // namespace
 
 bool showsOnce(IDOMBrush& brush) {
@@ -187,8 +207,31 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
         return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
                               clipBounds());
     if (brush.getBrushType() == eVisualBrush)
-        return static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
+        return tilesOfVisual(static_cast<IDOMVisualBrush&>(brush));
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
+}
+
+shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brush) const {
+    if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
+        return brush.getEquivalentTilingBrush(m_page.factory);
+    // Nobody sees which way round a tile lies that is no larger than two pixels.
+    const Matrix m = concat(brush.getTransform(), matrixOf(state().ctm));
+    const Rect port = brush.getViewport();
+    const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
+    CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
+    if (known.tiles)
+        return known.tiles;
+    known.brush = &brush;
+    if (isTiny) {
+        const shared_ptr<IDOMVisualBrush> plain = cloneObject(brush, m_page.factory);
+        plain->setTileMode(eTileTile);
+        known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
+    } else {
+        known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
+        if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual()))
+            known.tiles = separateMirrors(m_page.factory, *known.tiles);
+    }
+    return known.tiles;
 }
 
 // A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.

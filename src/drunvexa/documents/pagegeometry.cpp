@@ -5,6 +5,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
+#include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
@@ -75,7 +76,7 @@ int32_t CPage::getRotate() {
     if (!m_content)
         return getPageBoxes().rotate;
     PValue value;
-    return m_content->getProperty("Rotate", value) && value.kind() == PValue::integer ? value.getInt() : 0;
+    return m_content->getProperty(nodekey::rotate, value) && value.kind() == PValue::integer ? value.getInt() : 0;
 }
 
 void CPage::setRotate(int32_t degrees) {
@@ -85,7 +86,7 @@ void CPage::setRotate(int32_t degrees) {
     CEDLLock lock(m_lock);
     getEditablePageLevelMetadata()->boxes.rotate = rotate;
     if (m_content)
-        m_content->setProperty("Rotate", PValue(rotate));
+        m_content->setProperty(nodekey::rotate, PValue(rotate));
 }
 
 PDFBox CPage::getMediaBox() {

@@ -52,8 +52,7 @@ template<class T> shared_ptr<T> required(shared_ptr<T> object) {
 
 // The PDF objects that a document brings along, or null.
 shared_ptr<CPDFDocumentStorage> findStorage(const IDOMFixedDocument& document) {
-    PValue value;
-    return document.getProperty("PDFMETADATA", value) ? dynamicCast<CPDFDocumentStorage>(value.getObject()) : nullptr;
+    return dynamicCast<CPDFDocumentStorage>(findPDFMetadataStorage(document));
 }
 
 CPageBoxes boxesOf(const IDOMFixedPage& page) {

@@ -150,11 +150,11 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto map = m_source->get<IPDFBoolean>(action, "IsMap");
         isMap = map && map->getValue();
     } else if (type->getValue() == "Launch") {
-        const auto file = m_source->get<IPDFDictionary>(action, "F");
-        if (!file)
-            return nullptr;
-        CEDLString name = readText(m_source->get(*file, "UF"));
-        if (const auto plain = m_source->get<IPDFString>(*file, "F"); name.empty() && plain) {
+        // A file that is named by a plain string has its names in the action itself.
+        const auto specification = m_source->get<IPDFDictionary>(action, "F");
+        const IPDFDictionary& file = specification ? *specification : action;
+        CEDLString name = readText(m_source->get(file, "UF"));
+        if (const auto plain = m_source->get<IPDFString>(file, "F"); name.empty() && plain) {
             name = plain->getValue();
             std::erase_if(name, [](char c) { return c <= 0; });
         }

@@ -15,6 +15,7 @@
 #include "controller/streams/opensourcefiles.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
+#include "dom/domproperties.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/documents/domdocument.h"
@@ -215,7 +216,7 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
     content->setBleedBox(boxes.bleedBox);
     content->setTrimBox(boxes.trimBox);
     content->setContentBox(boxes.artBox);
-    content->setProperty("Rotate", PValue(boxes.rotate));
+    content->setProperty(nodekey::rotate, PValue(boxes.rotate));
     return content;
 }
 

@@ -34,6 +34,7 @@ std::optional<PValue> withDay(IEDLClassFactory* factory, const PValue& date) {
 
 shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAssembly& assembly,
                                           const CEDLString& producer) {
+    assembly.documentExists(0); // so that the header of a print job has been read, which may name a title
     const shared_ptr<IDOMMetadata> given = assembly.getCoreProperties();
     const shared_ptr<IDOMMetadata> information =
         given ? cloneObject(*given, factory) : createInstance<IDOMMetadata>(factory, classid::CDOMMetadata);

@@ -11,9 +11,11 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
 #include "drun/pdfoutputjob.h"
@@ -182,7 +184,8 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
     requireState(false);
     throwIfAborted(m_monitor);
     closeOnError([&] {
-        // Later documents bring only their pages, so their layers have to be settled like those of an early version.
+        // Later documents bring only their pages and bookmarks, so their layers have to be settled like those of an
+        // early version.
         const bool isFirst = !m_packer.getStorage();
         const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
         if (layers || m_layerFixer || m_standard)
@@ -197,6 +200,8 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
             m_standard->prepareForDocument(*document);
         if (isFirst)
             setUpDocument(document);
+        else
+            m_packer.addOutline(document->getOutline());
     });
     m_inDocument = true;
     throwIfAborted(m_monitor);
@@ -395,7 +400,7 @@ void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
         scaleToUserUnit(m_root.get(), *content, unit);
     content->setProperty("MediaBoxOriginX", PValue(boxes.mediaBox.x / unit));
     content->setProperty("MediaBoxOriginY", PValue(boxes.mediaBox.y / unit));
-    content->setProperty("Rotate", PValue(boxes.rotate));
+    content->setProperty(nodekey::rotate, PValue(boxes.rotate));
     m_job->writePDFPage(content);
 }
 

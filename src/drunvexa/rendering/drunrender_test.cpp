@@ -252,8 +252,27 @@ TEST_F(Renderer, deviceLinksStandForTheirProfiles) {
     writer->flush();
     page->appendChild(IDOMPathNode::createImageRectangle(factory, image, {6, 0, 6, 6}));
     EXPECT_EQ(render(printer, {0, 0, 12, 6}, 2, 1), (std::vector<std::string>{"55\n", "44\n", "00\n"}));
+    // A link also serves colours that bring their own profile.
+    const shared_ptr<IDOMColorSpace> camera = IDOMColorSpaceICCBased::create(
+        factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {2.6, 2.6, 2.6}, {}, {}));
+    fill({0, 0, 12, 6}, camera, {0.4f, 1, 0.8f});
+    EXPECT_NE(renderPixels(printer, {0, 0, 12, 6}, 1, 1), (std::vector<uint8_t>{153, 0, 51}));
+    manager->addDeviceLink(camera, printer, link);
+    EXPECT_EQ(renderPixels(printer, {0, 0, 12, 6}, 1, 1), (std::vector<uint8_t>{153, 0, 51}));
+    fill({0, 0, 12, 6}, rgb, {0, 0.2f, 1});
+
     manager->removeDeviceLink(manager->getDefaultRGBSpace(), printer);
     EXPECT_LT(renderPixels(printer, {0, 0, 12, 6}, 2, 1)[0], 128);
+}
+
+TEST_F(Renderer, compensatesBlackPointsAsTheManagerSays) {
+    const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    fill({0, 0, 12, 6}, IDOMColorSpaceDeviceCMYK::create(root.get()), {0.7f, 0.6f, 0.6f, 1});
+    manager->setDefaultBlackPointCompensation(eBPCOn);
+    EXPECT_LT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 8);
+    manager->setDefaultBlackPointCompensation(eBPCOff);
+    EXPECT_GT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 16);
 }
 
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {

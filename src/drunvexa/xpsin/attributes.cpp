@@ -5,6 +5,7 @@
 #include "controller/hostservices.h"
 #include "controller/text/numbertext.h"
 #include "controller/values/pvalue.h"
+#include "dom/domproperties.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -157,7 +158,7 @@ void convert_ext_attributes(CXPSProcessor& processor, IDOMNode& node, const DizX
         container->append(processor.make<IDOMExtAttr>(classid::CDOMExtAttr, &data));
     }
     if (container)
-        node.setProperty("ExtAttributes", PValue(shared_ptr<IEDLObject>(container)));
+        node.setProperty(nodekey::extAttributes, PValue(shared_ptr<IEDLObject>(container)));
 }
 
 } // namespace DIZ

@@ -171,6 +171,21 @@ TEST_F(XPSPainting, slantedImagesTileWithoutGaps) {
     }
 }
 
+TEST_F(XPSPainting, translucentTilesMeetWithoutLines) {
+    const auto tiles = [](const CEDLString& mode, const CEDLString& viewport, const CEDLString& content) {
+        return "<VisualBrush TileMode='" + mode + "' Viewbox='0,0,4,4' Viewport='" + viewport + "'" + units +
+               "><VisualBrush.Visual><Canvas>" + content + "</Canvas></VisualBrush.Visual></VisualBrush>";
+    };
+    const CEDLString veil = "<Path Data='M0,0 H4 V4 H0' Fill='#80000000'/>";
+    for (const char* mode : {"Tile", "FlipX", "FlipXY"})
+        for (const CEDLString& brush : {tiles(mode, "1.3,2.6,5.7,6.2", veil), tiles(mode, "0,0,0.8,0.8", veil),
+                                        tiles(mode, "0,0,0.8,0.8", fill(tiles(mode, "0,0,0.3,0.3", veil)))}) {
+            const Picture picture = draw(firstPage(packageWith(fill(brush))));
+            const auto [darkest, lightest] = std::ranges::minmax(picture.samples);
+            EXPECT_TRUE(darkest > 0x7c && lightest < 0x84) << brush << int(darkest) << " " << int(lightest);
+        }
+}
+
 TEST_F(XPSPainting, alphaGoesEvenlyFromStopToStop) {
     for (const char* mode : {"SRgbLinearInterpolation", "ScRgbLinearInterpolation"}) {
         const CEDLString fading =

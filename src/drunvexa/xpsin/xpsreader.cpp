@@ -7,6 +7,7 @@
 #include "drunvexa/xpsin/xpsinfilter.h"
 
 #include "controller/messages/litemessage.h"
+#include "dom/domproperties.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/documents/domdocument.h"
@@ -116,7 +117,7 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
         result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
     const bool sound = DrunVexa::attempt([&] {
         if (const CXPSInputPart part = getOptionalPart(related.ownAnnotations))
-            result->setProperty("PDFMETADATA", PValue(readOwnAnnotations(document, part)));
+            result->setProperty(nodekey::pdfMetadata, PValue(readOwnAnnotations(document, part)));
     });
     if (!sound)
         reportLoss(lossAnnotations);

@@ -95,11 +95,15 @@ rip_status cms_add_profile_data(rip_context* ctx, cms_profile_table& table, std:
 
 void cms_add_device_link(rip_context* ctx, cms_profile_table& table, std::string_view source,
                          std::string_view destination, const std::string& link) {
-    const auto find = [&table](std::string_view text) {
+    const auto find = [&](std::string_view text) {
         for (size_t i = 0; i < table.entries.size(); ++i)
             if (table.entries[i].name.find(text) != std::string::npos)
                 return static_cast<int32_t>(i) + 1;
-        return -1;
+        // Colours of the page may bring this profile, and are then recognised by its content.
+        int32_t slot = -1;
+        if (named_by_content(text))
+            static_cast<void>(set_named(ctx, table, {&slot, 0, std::string(text)}));
+        return slot;
     };
     const int32_t from = find(source), to = find(destination);
     std::shared_ptr<const cms_profile> profile;

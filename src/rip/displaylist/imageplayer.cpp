@@ -115,7 +115,8 @@ rip_status image_player::begin() {
 }
 
 void image_player::choose_rows() {
-    if (!player.culls || record.all_rows || (rows && mask_rows))
+    // A mask of another resolution needs all its rows, as one of them may hold for several rows of samples.
+    if (!player.culls || record.all_rows || (rows && mask_rows && rows != mask_rows))
         return;
     const gstate* gs = player.ctx->gs;
     path_stroke_outline(player.ctx, gs->clip);

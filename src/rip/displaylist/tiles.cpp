@@ -21,6 +21,19 @@ namespace {
 // Halves go up on either side of 0. Otherwise the cells next to 0 would be a pixel too far apart.
 int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::floor(v + 0.5), -1e9, 1e9)); }
 
+// The pixels that a box reaches into, at least one each way. Edges this close to the end of a pixel don't count.
+struct pixel_extent {
+    explicit pixel_extent(const device_box& box)
+        : x0(first(box.x0)), x1(end(box.x0, box.x1)), y0(first(box.y0)), y1(end(box.y0, box.y1)) {}
+
+    int32_t x0, x1, y0, y1;
+
+private:
+    static constexpr float tolerance = 1.0F / 256;
+    static int32_t first(float low) { return whole(std::floor(low + tolerance)); }
+    static int32_t end(float low, float high) { return std::max(first(low) + 1, whole(std::ceil(high - tolerance))); }
+};
+
 struct tile_frame {
     pattern_record* pattern; // kept by whoever paints
     dev_node* node;
@@ -28,6 +41,7 @@ struct tile_frame {
     dl_tiles tiles;
     int32_t i, j;
     bool began, ended;
+    bool shares_pixels; // False if each pixel is to show one cell only.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -48,6 +62,7 @@ struct tile_frame {
         display_list* cell = t.cell;
         while (j >= tiles.j0) {
             const int32_t dx = tiles.dx(i, j), dy = tiles.dy(i, j);
+            const int32_t width = tiles.distance_right(i, j), height = tiles.distance_up(i, j);
             if (++i > tiles.i1) {
                 i = tiles.i0;
                 --j;
@@ -57,11 +72,40 @@ struct tile_frame {
             cell->replayed = cell->recorded;
             cell->replayed.ctm.tx += static_cast<float>(dx);
             cell->replayed.ctm.ty += static_cast<float>(dy);
-            const rip_status status = dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+            const rip_status status = shares_pixels ? dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node)
+                                                    : play_apart(ctx, width, height);
             if (status != rip_status::ok && status != rip_status::handled)
                 return status;
         }
         return rip_status::ok;
+    }
+
+    // Draws a cell only up to where the marks of its neighbours begin. Where two cells touch the same pixels,
+    // translucent marks would show a line.
+    rip_status play_apart(rip_context* ctx, int32_t width, int32_t height) const {
+        display_list* cell = pattern->tiling->cell;
+        path_stroke_outline(ctx, cell->clip);
+        const pixel_extent marks(cell->box);
+        pixel_extent shown(cell->clip->box);
+        const bool meets_right = marks.x1 - marks.x0 > width, meets_above = marks.y1 - marks.y0 > height;
+        if (!meets_right && !meets_above)
+            return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+        if (meets_right)
+            shown.x1 = std::min(shown.x1, marks.x0 + width);
+        if (meets_above)
+            shown.y1 = std::min(shown.y1, marks.y0 + height);
+
+        rip_path* const clip =
+            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        if (!clip)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, clip);
+        rip_path* const whole_clip = std::exchange(cell->clip, clip);
+        const bool inside = std::exchange(cell->marks_inside_clip, false);
+        const rip_status status = dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+        cell->marks_inside_clip = inside;
+        cell->clip = whole_clip;
+        return status;
     }
 
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
@@ -124,6 +168,7 @@ struct tile_grid {
             return !axis->is_dense && std::min(axis->high - axis->low, high - low) > 1 + 1e-6;
         });
     }
+    bool is_upright() const { return (across.y == 0 && up.x == 0) || (across.x == 0 && up.y == 0); }
 };
 
 tile_grid grid_of(const pattern_record& pattern) {
@@ -207,10 +252,9 @@ bool dl_box_misses_clip(rip_context* ctx, rip_path* box, int32_t dx, int32_t dy)
     rip_path* clip = ctx->gs->clip;
     path_stroke_outline(ctx, clip);
     path_stroke_outline(ctx, box);
-    const auto fx = static_cast<float>(dx), fy = static_cast<float>(dy);
-    const device_box &outer = clip->box, &inner = box->box;
-    return inner.x0 + fx > outer.x1 + 1 || inner.x1 + fx < outer.x0 - 1 || inner.y0 + fy > outer.y1 + 1 ||
-           inner.y1 + fy < outer.y0 - 1;
+    const pixel_extent outer(clip->box), inner(box->box);
+    return inner.x0 + dx >= outer.x1 || inner.x1 + dx <= outer.x0 || inner.y0 + dy >= outer.y1 ||
+           inner.y1 + dy <= outer.y0;
 }
 
 int32_t dl_tiles::dx(int32_t i, int32_t j) const {
@@ -218,6 +262,13 @@ int32_t dl_tiles::dx(int32_t i, int32_t j) const {
 }
 int32_t dl_tiles::dy(int32_t i, int32_t j) const {
     return whole(static_cast<double>(b) * i + static_cast<double>(d) * j);
+}
+
+int32_t dl_tiles::distance_right(int32_t i, int32_t j) const {
+    return std::abs((a != 0 ? dx(i + (a > 0 ? 1 : -1), j) : dx(i, j + (c > 0 ? 1 : -1))) - dx(i, j));
+}
+int32_t dl_tiles::distance_up(int32_t i, int32_t j) const {
+    return std::abs((d != 0 ? dy(i, j + (d > 0 ? 1 : -1)) : dy(i + (b > 0 ? 1 : -1), j)) - dy(i, j));
 }
 
 rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const {
@@ -312,7 +363,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->tiles = tiles;
     frame->i = tiles.i0;
     frame->j = tiles.j1;
-    if (!has_only_shapes(*t.cell) || grid.cells_overlap(marks) || !(gs->device_flags & dev_takes_regions))
+    const bool overlap = grid.cells_overlap(marks);
+    frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap || !grid.is_upright();
+    if (!has_only_shapes(*t.cell) || overlap || !(gs->device_flags & dev_takes_regions))
         return rip_status::again;
 
     const rip_status status = play_once(ctx, *frame);

@@ -15,6 +15,9 @@ struct dl_tiles {
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
+    // The pixels from an upright cell to its neighbour in each direction of device space.
+    int32_t distance_right(int32_t i, int32_t j) const;
+    int32_t distance_up(int32_t i, int32_t j) const;
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
 };

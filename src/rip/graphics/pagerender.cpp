@@ -533,6 +533,21 @@ image_row_place row_place(const page_state& page, const image_record& image) {
     return place;
 }
 
+// A fine image has many rows that lie between the centres of two rows of pixels. Those need no colours.
+bool covers_pixels(const image_row_place& place) {
+    const auto has_pixels = [&place](float step, float origin) {
+        return image_row_edge(place.first.row, step, origin) != image_row_edge(place.first.row + 1, step, origin);
+    };
+    switch (place.orientation) {
+    case image_orientation::rows:
+        return has_pixels(place.matrix.d, place.matrix.ty);
+    case image_orientation::columns:
+        return has_pixels(place.matrix.c, place.matrix.tx);
+    default:
+        return true;
+    }
+}
+
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
     const colour_record& colour = colour_of(ctx, image);
     const plate_use use = use_of(ctx, colour, w);
@@ -631,7 +646,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         }
         return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
-    if (!image->has_row)
+    if (!image->has_row || !covers_pixels(row_place(page, *image)))
         return rip_status::ok;
     if (page.image.planes) {
         for (band_writer& w : *page.image.planes)

@@ -714,8 +714,14 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     });
 }
 
+// Clear marks matter only where their shape knocks out what lies beneath.
+bool compositor::changes_pixels() const {
+    const layer& l = *layers.back();
+    return paints_any && (opacity || l.knockout || l.has_shape);
+}
+
 void compositor::fill(const region& shape) {
-    if (paints_any && (opacity || top()->knockout))
+    if (changes_pixels())
         each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
 }
 
@@ -745,7 +751,7 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 
 void compositor::fill_cover(const region& within) {
     take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
-        if (paints_any && (opacity || top()->knockout))
+        if (changes_pixels())
             flat_run(x0, x1, y);
     });
 }

@@ -89,6 +89,7 @@ private:
     std::unique_ptr<layer> pop_layer();
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source);
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
+    bool changes_pixels() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
     void image_run(int32_t x, int32_t y, int32_t count);
     rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;

@@ -247,8 +247,8 @@ private:
             static_cast<IDOMGlyphs&>(node).setOverprintMode(false);
     }
 
-    // Told from the converted brush, since it may have come from the cache. The overprint mode doesn't apply to images,
-    // and the marks of a pattern have their own.
+    // Told from the converted brush, since it may have come from the cache. Of images, only those whose spots were
+    // merged count, and the marks of a pattern have an overprint mode of their own.
     bool changesInks(IDOMBrush& result) const {
         shared_ptr<IDOMColorSpace> space;
         if (const auto* solid = dynamic_cast<IDOMSolidColorBrush*>(&result))
@@ -258,6 +258,8 @@ private:
         else if (const auto* pattern = dynamic_cast<IDOMTilingPatternBrush*>(&result);
                  pattern && pattern->getPatternColor())
             space = pattern->getPatternColor()->getColorSpace();
+        else if (const auto* image = dynamic_cast<IDOMImageBrush*>(&result))
+            return hasMergedSpots(image->getImageSource());
         else if (dynamic_cast<IDOMGradientBrush*>(&result))
             return !m_settings.preserveBlackText && !m_settings.preserveBlackGraphics;
         const bool onlyRelabelled = space && isDeviceN(space) && !m_settings.handlesSpots();

@@ -189,6 +189,25 @@ TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
     }
 }
 
+TEST_F(ColorConverter, mergedSpotsCostAnImageItsOverprintMode) {
+    converter->setKeepOverprintMode(false);
+    for (const bool merges : {false, true}) {
+        converter->setSpotColorHandling(merges, merges, {}, {}, {}, false);
+        converter->setConvertColorSpaceKind(eColorSpaceDeviceN, merges);
+        const shared_ptr<IDOMFixedPage> page = openSpotPage()->editContent();
+        IDOMPathNode* painted = nullptr;
+        containsNode(*page, [&painted](IDOMNode& node) {
+            painted = dynamic_cast<IDOMPathNode*>(&node);
+            return painted && painted->getFill() && painted->getFill()->getBrushType() == eImageBrush;
+        });
+        ASSERT_TRUE(painted);
+        painted->setOverprintMode(true);
+        bool changed = false;
+        converter->transform(page, changed);
+        EXPECT_EQ(painted->getOverprintMode(), !merges);
+    }
+}
+
 TEST_F(ColorConverter, theSimplifierLeavesOnlyAlternates) {
     const shared_ptr<IPage> page = openSpotPage();
     const CPicture before = render(page->getContent(), 1, cmyk);

@@ -93,6 +93,13 @@ shared_ptr<IDOMColorSpace> convertPalette(IEDLClassFactory* factory, shared_ptr<
 
 } // namespace
 
+bool hasMergedSpots(const shared_ptr<IDOMImage>& image) {
+    const auto cached = dynamicCast<IDOMCachedImage>(image);
+    const auto filtered = cached ? dynamicCast<IDOMFilteredImage>(cached->getSourceImage()) : nullptr;
+    return filtered && filtered->getFilterCount() == 1 &&
+           filtered->getFilter(0)->getClassID() == classid::CDOMImageSpotMergerFilter;
+}
+
 shared_ptr<IDOMImage> convertImage(const CColorRouter& router, ISession& session, const shared_ptr<IDOMImage>& image,
                                    const shared_ptr<IDOMColorSpace>& space, const CTransformState& state) {
     if (const auto route = router.findSpotRoute(space, state))

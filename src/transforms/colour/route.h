@@ -132,6 +132,8 @@ shared_ptr<DIZ::IDOMColor> convertColor(const CColorRouter& router, const shared
 shared_ptr<DIZ::IDOMImage> convertImage(const CColorRouter& router, DIZ::ISession& session,
                                         const shared_ptr<DIZ::IDOMImage>& image,
                                         const shared_ptr<DIZ::IDOMColorSpace>& space, const CTransformState& state);
+// Tells whether the converter has made this image by merging spot inks into others.
+bool hasMergedSpots(const shared_ptr<DIZ::IDOMImage>& image);
 shared_ptr<DIZ::IDOMBrush> convertShadingBrush(const CColorRouter& router,
                                                const shared_ptr<DIZ::IDOMShadingPatternBrush>& brush,
                                                const CTransformState& state);

@@ -147,10 +147,10 @@ std::optional<CPDFBorder> readBorder(const IPDFDictionary& annotation, const PDF
             border.verticalCornerRadius = readNumber(array->get(1), resolve).value_or(0);
             border.width = readNumber(array->get(2), resolve).value_or(1);
         }
-        if (array->getLength() >= 4)
+        if (array->getLength() >= 4) {
             dashes = dynamicCast<IPDFArray>(resolve(array->get(3)));
-        if (dashes)
             border.style = CBorderStyle::eDashed;
+        }
     } else {
         return std::nullopt;
     }

@@ -11,6 +11,7 @@
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
 

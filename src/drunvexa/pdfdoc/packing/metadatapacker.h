@@ -10,8 +10,9 @@
 #include <memory>
 
 namespace DIZ {
+class IDOMOutline;
 class IXmp;
-}
+} // namespace DIZ
 
 namespace DrunVexa {
 
@@ -51,6 +52,9 @@ public:
     // An object that neither the page's store nor the document's holds is skipped.
     void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
                                   const std::vector<CPDFFarReference>& objects);
+
+    // Puts the bookmarks of another document behind those of this one. The outline may be null.
+    void addOutline(const shared_ptr<DIZ::IDOMOutline>& outline);
 
     // These two must be called before endDocument.
     void setLinkInfo(ILinkScannerTransform::Links links, ILinkScannerTransform::Targets targets);
@@ -121,6 +125,7 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     std::set<uint32_t> m_writtenPages;   // These are the pages whose content is written anew.
 
+    std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;
     shared_ptr<IPDFObjectStore> m_associatedFilesStore;

@@ -61,6 +61,11 @@ void CMetadataPacker::packScannedLinks() {
 
 // ----- bookmarks
 
+void CMetadataPacker::addOutline(const shared_ptr<IDOMOutline>& outline) {
+    requireDocument();
+    m_laterOutlines.push_back(outline);
+}
+
 void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) const {
     item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
 
@@ -112,9 +117,14 @@ std::vector<shared_ptr<OutlineNode>> getEntriesBelow(const OutlineNode& parent) 
 } // namespace
 
 shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
-    const shared_ptr<IDOMOutlineTree> tree = m_document->outline ? m_document->outline->getTree() : nullptr;
-    const shared_ptr<OutlineNode> root = tree ? tree->getRoot() : nullptr;
-    if (!root || root->getChildCount() == 0)
+    std::vector<shared_ptr<OutlineNode>> topEntries;
+    const auto addEntries = [&topEntries](const shared_ptr<IDOMOutline>& outline) {
+        if (const shared_ptr<IDOMOutlineTree> tree = outline ? outline->getTree() : nullptr; tree && tree->getRoot())
+            std::ranges::copy(getEntriesBelow(*tree->getRoot()), std::back_inserter(topEntries));
+    };
+    addEntries(m_document->outline);
+    std::ranges::for_each(m_laterOutlines, addEntries);
+    if (topEntries.empty())
         return nullptr;
 
     struct Item {
@@ -129,11 +139,11 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
         const shared_ptr<IPDFDictionary> dictionary = IPDFDictionary::create(m_factory);
         items.push_back({node, dictionary, m_storage->addObject(dictionary), parent});
     };
-    addItem(root, 0);
+    addItem(nullptr, 0);
     items[0].dictionary->put("Type", IPDFName::create(m_factory, "Outlines"));
     for (size_t parent = 0; parent < items.size(); ++parent) {
         const size_t first = items.size();
-        for (const shared_ptr<OutlineNode>& node : getEntriesBelow(*items[parent].node)) {
+        for (const shared_ptr<OutlineNode>& node : parent ? getEntriesBelow(*items[parent].node) : topEntries) {
             addItem(node, parent);
             const Item& item = items.back();
             fillOutlineItem(*item.dictionary, *node->getValue());

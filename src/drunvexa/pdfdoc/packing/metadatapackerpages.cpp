@@ -10,6 +10,7 @@
 #include "drunvexa/pdfmeta/annotationimport.h"
 
 #include "controller/edlclassfactory.h"
+#include "dom/domproperties.h"
 #include "dom/annotations/domannotation.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
@@ -59,7 +60,7 @@ shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const CPageBo
     page->setWidth(std::max(boxes.mediaBox.width, 0.0) * pointsToPageUnits);
     page->setHeight(std::max(boxes.mediaBox.height, 0.0) * pointsToPageUnits);
     if (boxes.rotate != 0)
-        page->setProperty("Rotate", PValue(boxes.rotate));
+        page->setProperty(nodekey::rotate, PValue(boxes.rotate));
     return page;
 }
 

@@ -167,6 +167,23 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
     EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
 }
 
+TEST_F(Unpacker, bookmarksLaunchFilesNamedByStringsAndDictionaries) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/F (a.pdf)", "a.pdf"},
+        {"/F (a.pdf) /UF (b.pdf)", "b.pdf"},
+        {"/F << /F (c.pdf) >>", "c.pdf"},
+        {"/F 5", ""},
+    };
+    for (const auto& [file, uri] : cases) {
+        open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /Launch " + std::string(file) +
+             " >> >> >> >> endobj trailer << /Root 1 0 R >>");
+        const shared_ptr<IDOMTarget> target =
+            document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
+        const auto external = dynamicCast<IDOMExternalTarget>(target);
+        EXPECT_EQ(external ? external->getURI() : "", uri) << file;
+    }
+}
+
 TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     open(
         "1 0 obj << /Threads [30 0 R] >> endobj 30 0 obj << /T (thread) >> endobj "

@@ -5,6 +5,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domnode.h"
 
 using namespace DIZ;
@@ -76,7 +77,7 @@ public:
         if (!node)
             throwError(errUndefined);
         PValue property;
-        if (!node->getProperty("ObjectRef", property) || property.kind() != PValue::counted)
+        if (!node->getProperty(nodekey::objectRef, property) || property.kind() != PValue::counted)
             return false;
         const auto reference = dynamicCast<IPDFFarReference>(property.getCounted());
         if (!reference)

@@ -7,6 +7,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domnode.h"
 
 using namespace DIZ;
@@ -18,12 +19,12 @@ namespace {
 // A node that came from no document is given an identity of its own.
 shared_ptr<IPDFFarReference> identify(IDOMNode& node) {
     PValue property;
-    node.getProperty("ObjectRef", property);
+    node.getProperty(nodekey::objectRef, property);
     if (const auto known = dynamicCast<IPDFFarReference>(property.getCounted()))
         return known;
     const auto id = int64_t(dizNewUniqueID());
     const shared_ptr<IPDFFarReference> reference = IPDFFarReference::create({id, id, {1, 0}});
-    node.setProperty("ObjectRef", PValue(shared_ptr<IRCObject>(reference)));
+    node.setProperty(nodekey::objectRef, PValue(shared_ptr<IRCObject>(reference)));
     return reference;
 }
 

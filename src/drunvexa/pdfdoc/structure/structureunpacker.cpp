@@ -90,22 +90,30 @@ shared_ptr<IPDFObject> CStructureUnpacker::unpackStructureKid(const shared_ptr<I
     else if (!dictionary->get("S") && (dictionary->get("MCID") || dictionary->get("Obj")))
         type = dictionary->get("MCID") ? "MCR" : "OBJR";
     if (type == "MCR" || type == "OBJR")
-        return unpackContentReference(*dictionary, type);
+        return unpackContentReference(*dictionary, type, parent.store);
     if ((type != "StructElem" && parent.depth > 0) || parent.depth >= mostStructureLevels)
         return nullptr;
     return addNode(kid, dictionary, parent.depth + 1);
 }
 
 // What it names belongs to a page, and stays there.
-shared_ptr<IPDFObject> CStructureUnpacker::unpackContentReference(const IPDFDictionary& source,
-                                                                  const CEDLString& type) {
+shared_ptr<IPDFObject> CStructureUnpacker::unpackContentReference(const IPDFDictionary& source, const CEDLString& type,
+                                                                  const shared_ptr<IPDFObjectStore>& store) {
     const shared_ptr<IPDFDictionary> copy = createDictionary();
     copy->put("Type", IPDFName::create(m_root.get(), type));
-    for (const char* key : {"Pg", "Stm", "StmOwn", "Obj"})
-        if (const auto reference = dynamicCast<IPDFReference>(source.get(key)))
-            copy->put(key, toFarReference(*reference));
     if (const auto id = m_source->get<IPDFInteger>(source, "MCID"))
         copy->put("MCID", id);
+    static constexpr std::string_view names[] = {"Pg", "Stm", "StmOwn", "Obj"};
+    for (uint32_t i = 0; i < source.getLength(); ++i) {
+        const shared_ptr<IPDFName> name = source.getKeyAt(i);
+        if (!name || name->getValue() == "Type" || name->getValue() == "MCID")
+            continue;
+        const shared_ptr<IPDFObject> value = source.getValueAt(i);
+        if (std::ranges::find(names, name->getValue()) == std::end(names))
+            attempt([&] { copy->put(name, unpackObject(value, store, true, true)); });
+        else if (const auto reference = dynamicCast<IPDFReference>(value))
+            copy->put(name, toFarReference(*reference));
+    }
     return copy;
 }
 

@@ -35,7 +35,8 @@ private:
     void unpackKids(const CNode& node);
     // Returns null for a child that is left out.
     shared_ptr<IPDFObject> unpackStructureKid(const shared_ptr<IPDFObject>& kid, const CNode& parent);
-    shared_ptr<IPDFObject> unpackContentReference(const IPDFDictionary& source, const CEDLString& type);
+    shared_ptr<IPDFObject> unpackContentReference(const IPDFDictionary& source, const CEDLString& type,
+                                                  const shared_ptr<IPDFObjectStore>& store);
     void unpackEntries(const CNode& node);
     shared_ptr<IPDFFarReference> toFarReference(const IPDFReference& reference) const;
 
