@@ -152,7 +152,10 @@ bool file::lock(bool exclusive) {
     struct flock range {};
     range.l_type = exclusive ? F_WRLCK : F_RDLCK;
     range.l_whence = SEEK_SET;
-    return retry([&] { return fcntl(m_handle, F_OFD_SETLKW, &range); }) == 0;
+    if (retry([&] { return fcntl(m_handle, F_OFD_SETLKW, &range); }) == 0)
+        return true;
+    // Some network file systems and sandboxes have no locks. Their files can still be read and written.
+    return errno == ENOLCK || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
 }
 
 bool get_file_info(const std::string& path, file_info& info) {

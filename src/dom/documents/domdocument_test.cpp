@@ -149,6 +149,8 @@ TEST_F(DocumentTest, closedOutlineEntriesKeepTheirChildren) {
     chapter->getValue()->setOpen(false);
     EXPECT_FALSE(section->removeChild(0)); // its parent is closed
     EXPECT_EQ(part->getParent(), section);
+    EXPECT_FALSE(part->appendChild(chapter)) << "a ring";
+    EXPECT_FALSE(part->appendChild(part));
     EXPECT_TRUE(chapter->removeChild(0)); // itself doesn't count
     EXPECT_FALSE(section->getParent());
     chapter->appendChild(section);

@@ -47,6 +47,16 @@ public:
         }
         return true;
     }
+    // A node that is placed below itself would make a tree without an end.
+    bool insertChild(uint32_t index, const shared_ptr<Node>& child) override {
+        if (child.get() == this)
+            return false;
+        if (child && child->getChildCount())
+            for (shared_ptr<Node> node = getParent(); node; node = node->getParent())
+                if (node == child)
+                    return false;
+        return CEDLTreeNodeSingle::insertChild(index, child);
+    }
     bool removeChild(uint32_t index) override {
         return index < getChildCount() && getChild(index)->getValue() && canEdit() &&
                CEDLTreeNodeSingle::removeChild(index);

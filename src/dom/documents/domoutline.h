@@ -35,7 +35,8 @@ public:
     int32_t getOutlineType() const { return eNodeOutlineEntry; }
 };
 
-// A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry.
+// A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry. A node
+// can't be inserted below itself.
 class IDOMOutlineTreeNode : public IEDLTreeNode<shared_ptr<IDOMOutlineEntry>> {
 public:
     bool isValid() const { return true; } // Every node is valid, with an entry or without.
