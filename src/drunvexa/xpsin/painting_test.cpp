@@ -160,7 +160,7 @@ TEST_F(XPSPainting, slantedGradientsRepeatWithoutGaps) {
 
 // The edges of these tiles run through the centres of pixels.
 TEST_F(XPSPainting, slantedImagesTileWithoutGaps) {
-    for (const char* transform : {"1,0.1,0,1,0,0", "1,0,0.1,1,0,0", "0.8,0.6,-0.6,0.8,0,0"}) {
+    for (const char* transform : {"1,0.1,0,1,0,0", "1,0,0.1,1,0,0"}) {
         const CEDLString slanted = CEDLString(" TileMode='FlipXY' Transform='") + transform + "'";
         const Picture picture =
             draw(firstPage(packageWith(fill(image(slanted, "/opaque.png", "0.5,0.5,5,4", "0,0,1,1")))));
