@@ -8,10 +8,12 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
@@ -273,6 +275,26 @@ TEST_F(Renderer, compensatesBlackPointsAsTheManagerSays) {
     EXPECT_LT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 8);
     manager->setDefaultBlackPointCompensation(eBPCOff);
     EXPECT_GT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 16);
+}
+
+TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    page->setPageGroup(IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                     IDOMColorSpaceDeviceRGB::create(factory), true, false));
+    const float veil[] = {0, 0, 0, 0};
+    page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 12, 6}),
+                                           IDOMSolidColorBrush::createFromValues(factory, cmyk, 0.5f, veil)));
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+    inks[0].name = "Black";
+    for (const float ink : {0, 0, 0, 1})
+        inks[0].components.push_back(ink);
+    fill({0, 0, 6, 6}, cmyk, {0, 0, 0, 1});
+    fill({6, 0, 6, 6}, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk), {1});
+    const std::vector<uint8_t> planes = renderPixels(cmyk, {0, 0, 12, 6}, 2, 1);
+    EXPECT_GT(planes[6], 200);
+    for (size_t plane = 0; plane < planes.size(); plane += 2)
+        EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
 }
 
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {

@@ -124,10 +124,13 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
     found = {};
     if (!table.valid || !(c.flags & cspace_code) || c.flags & cspace_pattern)
         return;
-    // Process colorants by name are what the device's inks are called, unless the user wants them managed, too.
+    // Process colorants by name are what the device's inks are called, unless the user wants them managed, too. But a
+    // group that blends in another space than the device's doesn't have these inks.
     const auto is_managed_colorant = [&](ps_value name) {
-        return ctx->params.color_correct_process_separations && colorant_process_index(name) >= 0 &&
-               contains(output_colorants(ctx), name);
+        if (colorant_process_index(name) < 0)
+            return false;
+        return contains(output_colorants(ctx), name) ? ctx->params.color_correct_process_separations
+                                                     : blend.family != 0;
     };
     if (c.flags & cspace_devicen) {
         const std::span<const ps_value> names(c.dn_names, c.dn_count);
