@@ -4,6 +4,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
@@ -13,6 +14,7 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -399,6 +401,24 @@ TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
         renderPixels(rgb, {0, 0, 12, 6}, 600, 300);
     }
     EXPECT_LT(countUsedBytes() - before, 1 << 20);
+}
+
+TEST_F(Renderer, aFormWithinItselfIsLeftOut) {
+    const shared_ptr<IDOMForm> form = IDOMForm::create(root.get(), Matrix(), {0, 0, 12, 6});
+    const float black = 0;
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    form->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 1, 1}),
+                                           IDOMSolidColorBrush::createFromValues(root.get(), gray, 1, &black)));
+    form->appendChild(IDOMFormInstance::create(root.get(), form, {1, 0, 0, 1, 1, 0}));
+    page->appendChild(IDOMFormInstance::create(root.get(), form));
+    page->appendChild(IDOMFormInstance::create(root.get(), form, {1, 0, 0, 1, 2, 0}));
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "0505\n");
+    }
+    EXPECT_FALSE(losses.isEmpty());
+    form->extractChild(form->getLastChild()); // Otherwise they keep each other alive.
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

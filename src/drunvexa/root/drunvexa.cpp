@@ -91,8 +91,10 @@ CDrunVexa::~CDrunVexa() {
     m_images.reset();
     m_session.reset();
     m_metaFactory.reset();
-    if (!m_privateDirectory.empty())
+    if (!m_privateDirectory.empty()) {
+        platform::remove_file(platform::join_path(m_privateDirectory, fontMapName));
         platform::remove_directory(m_privateDirectory);
+    }
 }
 
 void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& cacheDirectory,
@@ -239,14 +241,21 @@ void CDrunVexa::evictSourceImages(uint64_t sourceSerial) {
 CEDLString CDrunVexa::getFontMapPath() {
     CEDLLock lock(m_fontMapLock);
     factory(); // throws before initialisation
-    CEDLString path = m_cacheDirectory + fontMapName;
-    if (!m_fontMapBuilt) {
-        CFontMap map(this, path);
+    const auto build = [this] {
+        CFontMap map(this, m_cacheDirectory + fontMapName);
         map.update();
         map.save();
         m_fontMapBuilt = true;
+    };
+    if (!m_fontMapBuilt) {
+        try {
+            build();
+        } catch (const IEDLError&) { // The disk may be full, but the one for temporary files may have room.
+            m_cacheDirectory = makePrivateDirectory(m_tempDirectory) + "/";
+            build();
+        }
     }
-    return path;
+    return m_cacheDirectory + fontMapName;
 }
 
 bool CDrunVexa::hasFont(const CEDLString& name) { return CFontMap(this, getFontMapPath()).getFonts().contains(name); }
