@@ -72,9 +72,9 @@ public:
             result = rename(static_cast<IDOMColorSpaceDeviceN&>(*space));
         } else {
             const auto& indexed = static_cast<IDOMColorSpaceIndexed&>(*space);
-            const shared_ptr<IDOMColorSpace> base = transformColorSpace(generic, indexed.getBaseSpace(), state);
-            if (base != indexed.getBaseSpace())
-                result = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getLookupFunction());
+            const shared_ptr<IDOMColorSpace> base = transformColorSpace(generic, indexed.getUnderlyingSpace(), state);
+            if (base != indexed.getUnderlyingSpace())
+                result = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getMappingFunction());
         }
         // A refused space isn't kept, so that it is refused again when its page is written once more.
         m_results[key] = result;
@@ -270,7 +270,7 @@ shared_ptr<IDOMDeviceNColorant> Scanner::useColorant(const CEDLString& name) {
 shared_ptr<IDOMColorSpace> Scanner::transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) {
     shared_ptr<IDOMColorSpace> inks = space;
     if (inks->getColorSpaceType() == eColorSpaceIndexed)
-        inks = static_cast<IDOMColorSpaceIndexed&>(*inks).getBaseSpace();
+        inks = static_cast<IDOMColorSpaceIndexed&>(*inks).getUnderlyingSpace();
     if (inks->getColorSpaceType() == eColorSpaceDeviceN)
         scan(static_cast<IDOMColorSpaceDeviceN&>(*inks));
     return space;
