@@ -109,7 +109,7 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
         {withLayers, "optionalcontenterrorhandling", "4", "/Configs", "Configuration A Clash 2 has Auto State(s)"},
         {twoGolds, "devicenerrorhandling", "2", "/Gold", "Inconsistent tint transform found for colorant Gold"},
         {latinInk, "devicenerrorhandling", "32", "/Gr#c3#bcn1", "Colorant names must be UTF8"},
-        {bothInks, "devicenerrorhandling", "32", "[/Gr#c3#bcn1/Gr#c3#bcn]", "Colorant names must be UTF8"},
+        {bothInks, "devicenerrorhandling", "32", "[ /Gr#c3#bcn1 /Gr#c3#bcn ]", "Colorant names must be UTF8"},
         {withTransfer, "extendedgraphicsstateerrorhandling", "1", " re", "Transfer function found"},
         {withAlternate, "alternateimageerrorhandling", "1", "/Image", "Alternate images encountered"},
         {withAlternate, "alternateimageerrorhandling", "2", "/Image", "Alternate image with DefaultForPrinting found"},
