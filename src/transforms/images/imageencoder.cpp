@@ -244,7 +244,7 @@ private:
     }
     static shared_ptr<IDOMColorSpace> getProcessSpace(shared_ptr<IDOMColorSpace> space) {
         if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-            space = indexed->getBaseSpace();
+            space = indexed->getUnderlyingSpace();
         if (const auto inks = dynamicCast<IDOMColorSpaceDeviceN>(space))
             space = inks->getAlternateSpace();
         return space;
@@ -262,7 +262,7 @@ private:
     }
     static bool hasRGBPalette(IImageFrame& frame) {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
-        const eColorSpaceType base = indexed ? indexed->getBaseSpace()->getColorSpaceType() : eColorSpaceIndexed;
+        const eColorSpaceType base = indexed ? indexed->getUnderlyingSpace()->getColorSpaceType() : eColorSpaceIndexed;
         return !frame.hasExtraChannel() && (base == eColorSpaceDeviceRGB || base == eColorSpacesRGB);
     }
 
