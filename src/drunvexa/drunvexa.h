@@ -50,8 +50,6 @@ public:
     // A source calls this when it is destroyed.
     void evictSourceImages(uint64_t sourceSerial);
 
-    // The path ends with '/'.
-    const CEDLString& getCacheDirectory() const { return m_cacheDirectory; }
     // Makes a further session over the same factory and temporary store.
     shared_ptr<DIZ::CSession> createSession();
 
@@ -105,16 +103,16 @@ private:
     // initialise sets these, and nothing changes them later.
     CTempStoreSettings m_tempStoreSettings;
     CEDLString m_tempDirectory;
-    CEDLString m_privateDirectory; // This folder, if there is one, was made by the root and is removed with it.
-    CEDLString m_cacheDirectory;
     std::unique_ptr<DIZ::IEDLMetaFactory> m_metaFactory;
     DIZ::IEDLClassFactory* m_classFactory = nullptr; // The meta factory owns it.
     shared_ptr<DIZ::CSession> m_session;
     std::unique_ptr<CImageCache> m_images;
     std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
 
-    DIZ::CEDLCriticalSection m_fontMapLock;
-    bool m_fontMapBuilt = false; // It is set once this process has brought the map up to date.
+    DIZ::CEDLCriticalSection m_fontMapLock; // It guards the next three members once the root is initialised.
+    CEDLString m_cacheDirectory;            // The path ends with '/'.
+    CEDLString m_privateDirectory; // This folder, if there is one, was made by the root and is removed with it.
+    bool m_fontMapBuilt = false;   // It is set once this process has brought the map up to date.
 
     DIZ::CEDLCriticalSection m_registryLock; // It guards the two registries.
     std::set<CPage*> m_loadedPages;

@@ -32,6 +32,10 @@ constexpr StringRange expertSubset[] = {
 };
 
 [[noreturn]] void fail() { throwError(errFontProcessing); }
+[[noreturn]] void fail(const char* function, const char* message) {
+    dizDebugMessage(function, message);
+    fail();
+}
 
 int offsetSize(size_t last) { return 1 + (last > 0xff) + (last > 0xffff) + (last > 0xffffff); }
 
@@ -307,7 +311,7 @@ void CCFFFont::readEncoding(const Reader& file) {
     size_t at = offsetOf(m_top.dict, eCFFEncoding);
     uint32_t format = file.number(at, 1), count = file.number(at + 1, 1);
     if ((format & 0x7f) > 1)
-        fail();
+        fail("CCFFFont::readEncoding", "Encoding format out of range!");
     size_t size = 2 + count * (format & 0x7f ? 2 : 1);
     if (format & 0x80)
         size += 1 + 3 * file.number(at + size, 1);
@@ -328,17 +332,28 @@ void CCFFFont::readCharset(const Reader& file) {
             fail();
         values.resize(count);
     } else {
-        uint32_t format = file.number(at++, 1);
+        const char* const function = "CCFFFont::readCharSet";
+        const uint32_t format = file.number(at++, 1);
         if (format > 2)
-            fail();
+            fail(function, "Unknown charsets!");
         if (count)
             values.push_back(0);
         while (values.size() < count) {
+            // A list of ranges may end early. The glyphs without an entry are numbered like the first.
+            if (format && at + 2 + format > file.size()) {
+                dizDebugMessagef(function, "Format %u CharSet incomplete!", format);
+                values.resize(count);
+                break;
+            }
             uint32_t first = file.number(at, 2), further = format ? file.number(at + 2, int(format)) : 0;
             at += 2 + format;
-            // Some fonts claim a glyph too many.
-            if (values.size() + further > count)
-                fail();
+            if (values.size() + further >= count) {
+                dizDebugMessagef(function, "Badly formatted format %u charsets!", format);
+                // Some fonts claim a glyph too many.
+                if (values.size() + further > count)
+                    fail();
+                dizDebugMessage(function, "Attempting to continue.");
+            }
             for (uint32_t i = 0; i <= further && values.size() < count; ++i)
                 values.push_back(uint16_t(first + i));
         }
@@ -398,7 +413,7 @@ void CCFFFont::readFDSelect(const Reader& file) {
                 m_fdSelect[i] = fd;
         }
     } else {
-        fail();
+        fail("CCFFFont::readFDSelect", "Unknown FDSelect format!");
     }
     for (uint8_t fd : m_fdSelect)
         if (fd >= m_fonts.size())
@@ -413,8 +428,10 @@ CEDLString CCFFFont::getStringForSID(double sid) const {
     if (sid >= 0 && sid < double(standardCount))
         return standardStrings[size_t(sid)];
     auto place = size_t(std::max(sid, 0.0)) - standardCount;
-    if (sid < 0 || place >= m_strings.size())
+    if (sid < 0 || place >= m_strings.size()) {
+        dizDebugMessage("CCFFFont::getNameForSID", "No STRINGS index entry for non-standard SID!");
         throwError(errUndefined);
+    }
     return m_strings[place];
 }
 

@@ -155,6 +155,26 @@ TEST_F(FontFiles, compactFontsAreWrittenAnew) {
     EXPECT_EQ(font.getNumGlyphs(), 1);
 }
 
+TEST_F(FontFiles, glyphsWithoutNamesGetSome) {
+    CCFFFont font;
+    font.initFromData(tableOf(sans, tagOf("CFF ")));
+    CEDLString data = font.write();
+    // The font gets another charset at its end, which names only the first glyph after .notdef.
+    constexpr char longInteger = 29, charset = 15;
+    size_t entry = 0;
+    while (data[entry] != longInteger || data[entry + 5] != charset)
+        ++entry;
+    dizWriteInteger(&data[entry + 1], uint32_t(data.size()), dizBigEndian);
+    data += CEDLString("\1\0\1\0", 4);
+
+    CCFFFont damaged;
+    damaged.initFromData(data);
+    EXPECT_EQ(damaged.getNumGlyphs(), font.getNumGlyphs());
+    EXPECT_EQ(damaged.getGlyphName(1), "space");
+    EXPECT_NE(damaged.getGlyphName(2), damaged.getGlyphName(3));
+    expectSameGlyphs(sans, withCFF(sans, damaged.write()));
+}
+
 // A font with CIDs, written out by hand as small as it can be.
 TEST_F(FontFiles, cidFonts) {
     auto index = [](std::initializer_list<CEDLString> objects) {

@@ -26,14 +26,27 @@ namespace {
     throwError(errFontProcessing);
 }
 
+// The name of a table in messages, such as "os2" for 'OS/2'.
+CEDLString describe(uint32_t tag) {
+    CEDLString name;
+    for (int shift = 24; shift >= 0; shift -= 8)
+        if (const char letter = char(tag >> shift); letter != '/' && letter != ' ')
+            name += char(letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter);
+    return name;
+}
+[[noreturn]] void failWithout(uint32_t tag) { fail(("No " + describe(tag) + " table?").c_str()); }
+[[noreturn]] void failToUnpack(uint32_t tag) { fail(("Could not unpack " + describe(tag) + " table!").c_str()); }
+
 using Accessor = shared_ptr<IFontOpenTypeTableAccessor>;
 
 template<class T> void unpack(T& table, const Accessor& accessor) {
     uint32_t tag;
     table.getTag(tag);
     auto blob = readTableBlob(accessor, tag);
-    if (!blob || !table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
-        fail(blob ? "Could not unpack a table!" : "A table is missing!");
+    if (!blob)
+        failWithout(tag);
+    if (!table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
+        failToUnpack(tag);
 }
 template<class T> void unpack(std::optional<T>& table, const Accessor& accessor) {
     uint32_t tag;
@@ -112,11 +125,11 @@ void COTFFont::initFromOpenTypeFont(const shared_ptr<ISession>& session, const s
     unpack(m_maxp, accessor);
     uint16_t glyphs = m_maxp.numGlyphs;
     if (!accessor->hasTable(tagOf("cmap")))
-        fail("No cmap table?");
+        failWithout(tagOf("cmap"));
     m_cmap = *readCmapTable(accessor, glyphs);
     auto name = findBlob(accessor, tagOf("name"));
     if (!name)
-        fail("No name table?");
+        failWithout(tagOf("name"));
     m_name = name->clone();
     unpack(m_os2, accessor);
     unpack(m_vhea, accessor);
@@ -206,7 +219,7 @@ void COTFFont::loadCFFGlyphs(const std::vector<TTMetric>& horizontal, const std:
 void COTFFont::loadTrueTypeGlyphs(const std::vector<TTMetric>& horizontal, const std::vector<TTMetric>& vertical,
                                   const CEDLString& outlines, const Font::TTLocaTable& places) {
     if (outlines.empty())
-        fail("No glyf table??");
+        failWithout(tagOf("glyf"));
     std::unordered_map<uint16_t, uint16_t> cids; // by glyph: the lowest
     if (m_isCIDKeyed) {
         const auto& glyphs = m_fontData.cidMap->glyphs;
@@ -234,9 +247,12 @@ void COTFFont::loadTrueTypeGlyphs(const std::vector<TTMetric>& horizontal, const
 
 void COTFFont::readSubstitutions(const CEDLString& bytes) {
     Font::TTGSUBTable table;
-    if (bytes.empty() ||
-        !table.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size())))
+    if (bytes.empty())
         return;
+    if (!table.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()))) {
+        dizDebugMessage("DIZ::COTFFont::initFromOpenTypeFont", "Could not unpack GSUB table. Ignoring.");
+        return;
+    }
     // The scripts of the code pages that the font is for.
     enum : uint32_t { japanese = 1 << 17, korean = 1 << 19 | 1 << 12, chinese = 1 << 18 | 1 << 20 };
     uint32_t pages = m_os2.ulCodePageRange[0];

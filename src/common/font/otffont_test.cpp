@@ -207,9 +207,11 @@ TEST_F(FontModel, legacyCharacterMapsFindGlyphs) {
             record[1] = 9;
     }
     const auto library = IFontLibrary::create(root.get());
-    constexpr uint32_t halfWidthA = 0xff71, itsCode = 0xb1;
-    EXPECT_EQ(library->getGlyphForUnicode(openBytes(bytes), 0, halfWidthA),
-              library->getGlyphForUnicode(plain, 0, itsCode));
+    const Font japanese = openBytes(bytes);
+    constexpr struct { uint32_t character, code; } cases[] = {{0xff71, 0xb1}, {'A', 'A'}, {'\\', '\\'}, {'~', '~'}};
+    for (const auto& c : cases)
+        EXPECT_EQ(library->getGlyphForUnicode(japanese, 0, c.character), library->getGlyphForUnicode(plain, 0, c.code))
+            << c.character;
 }
 
 TEST_F(FontModel, installedFontsAreFound) {

@@ -88,7 +88,7 @@ CodePageSet makeSet(int bit) {
         int bit;
         const char* name;
     } pages[] = {{0, "windows-1252"}, {1, "windows-1250"}, {5, "windows-1255"}, {6, "windows-1256"},
-                 {7, "windows-1257"}, {8, "windows-1258"}, {17, "ibm-943"},     {18, "windows-936"},
+                 {7, "windows-1257"}, {8, "windows-1258"}, {17, "windows-932"}, {18, "windows-936"},
                  {19, "windows-949"}, {20, "windows-950"}, {21, "windows-949"}, {30, "ibm-437"},
                  {48, "ibm-869"},     {49, "ibm-866"},     {50, "ibm-865"},     {51, "ibm-864"},
                  {52, "ibm-863"},     {53, "ibm-862"},     {54, "ibm-861"},     {55, "ibm-860"},

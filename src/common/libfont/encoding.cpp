@@ -68,8 +68,8 @@ std::unique_ptr<CEncoding> chooseEncoding(FT_Face face) {
         int platform, encoding;
         const char* codePage; // null: Unicode
     } wanted[] = {
-        {3, 10, nullptr},  {3, 1, nullptr}, {3, 5, "windows-949"}, {3, 4, "windows-950"}, {3, 3, "gb18030"},
-        {3, 2, "ibm-943"}, {3, 0, nullptr}, {0, any, nullptr},     {1, 0, "macintosh"},
+        {3, 10, nullptr},      {3, 1, nullptr}, {3, 5, "windows-949"}, {3, 4, "windows-950"}, {3, 3, "gb18030"},
+        {3, 2, "windows-932"}, {3, 0, nullptr}, {0, any, nullptr},     {1, 0, "macintosh"},
     };
     for (const auto& row : wanted) {
         for (int i = 0; i < face->num_charmaps; ++i) {

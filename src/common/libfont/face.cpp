@@ -29,8 +29,10 @@ void CFace::getFontNames(CEDLString&, CEDLString&) { throwError(errUndefined); }
 bool CFace::isGlyphHintable(uint16_t) { throwError(errUndefined); }
 
 CFreeTypeLibrary::CFreeTypeLibrary() {
-    if (FT_Init_FreeType(&handle))
+    if (FT_Init_FreeType(&handle)) {
+        dizDebugMessage("CFontLibrary", "Could not initialise font library!");
         throwError(errUndefined);
+    }
 }
 CFreeTypeLibrary::~CFreeTypeLibrary() { FT_Done_FreeType(handle); }
 
@@ -134,6 +136,8 @@ public:
                     dizDebugMessage("CFreeTypeFace::getGlyphOutline",
                                     "Failed to load a glyph. Retrying without hinting...");
                 check(loadGlyph(glyph, hintedOutline | FT_LOAD_NO_HINTING));
+                if (!m_noHinting)
+                    dizDebugMessage("CFreeTypeFace::getGlyphOutline", "Loaded without hinting.");
             }
             outline = makeGeometry(m_face->glyph->outline);
         }

@@ -217,8 +217,10 @@ bool TTGSUBTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     try {
         Reader in(data, length, order);
         uint32_t version = in.getTag(0);
-        if (version != 0x10000 && version != 0x1000)
-            Reader::fail("Unsupported GSUB table version");
+        if (version != 0x10000 && version != 0x1000) {
+            dizDebugMessagef("DIZ::Font::TTGSUBTable::unpack", "Unsupported GSUB table version :%x", version);
+            return false;
+        }
         if (size_t list = in.get(4))
             in.visitRecords(list, list, [&](uint32_t tag, size_t at) {
                 CScript& script = scripts.emplace_back();
@@ -266,8 +268,10 @@ const std::vector<uint16_t>* findLookupsForScript(uint32_t featureTag, const TTG
     if (!script.hasDefaultLangSys)
         return nullptr;
     for (uint16_t index : script.defaultLangSys.featureIndices) {
-        if (index >= table.features.size())
+        if (index >= table.features.size()) {
+            dizDebugMessage("DIZ::Font::findLookupsForScript", "Feature index out of range!");
             return nullptr;
+        }
         if (table.features[index].tag == featureTag)
             return &table.features[index].lookupListIndices;
     }
@@ -277,14 +281,19 @@ const std::vector<uint16_t>* findLookupsForScript(uint32_t featureTag, const TTG
 bool applyLookups(uint16_t glyph, uint16_t& result, const std::vector<uint16_t>& lookups, const TTGSUBTable& table) {
     result = glyph;
     for (uint16_t index : lookups) {
+        if (index >= table.lookups.size() || table.lookups[index].lookupType != 1) {
+            dizDebugMessage("DIZ::Font::applyLookups", index >= table.lookups.size()
+                                                           ? "Lookup index out of range!"
+                                                           : "Unsupported lookup table type!");
+            return false;
+        }
         bool found = false;
-        if (index < table.lookups.size())
-            for (const auto& map : table.lookups[index].subTables)
-                if (auto entry = map.find(result); entry != map.end()) {
-                    result = entry->second;
-                    found = true;
-                    break;
-                }
+        for (const auto& map : table.lookups[index].subTables)
+            if (auto entry = map.find(result); entry != map.end()) {
+                result = entry->second;
+                found = true;
+                break;
+            }
         if (!found)
             return false;
     }

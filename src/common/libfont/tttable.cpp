@@ -29,7 +29,13 @@ bool TTTable::write(const shared_ptr<IOutputStream>& output) {
         return false;
     }
     static constexpr uint8_t padding[4] = {};
-    return output->completeWrite(bytes, size) && output->completeWrite(padding, getPaddingSize());
+    if (!output->completeWrite(bytes, size))
+        return false;
+    if (!output->completeWrite(padding, getPaddingSize())) {
+        dizDebugMessage("DIZ::Font::TTTable::write", "Failed to pad table!");
+        return false;
+    }
+    return true;
 }
 
 } // namespace DIZ::Font

@@ -152,6 +152,9 @@ bool TTOS2Table::unpack(DizByteOrder order, const uint8_t* data, uint32_t length
         return false;
     FieldReader reader(data, order);
     visitFields(reader, version);
+    if (version > 5)
+        dizDebugMessage("DIZ::Font::TTOS2Table::unpack",
+                        "TrueType OS2 table has version > 5. Needs audit of unpacker code.");
     // Some old fonts claim more than they have.
     while (version > 0 && sizeOfOS2(version) > length)
         --version;
@@ -292,8 +295,11 @@ bool TTLocaTable::getTag(uint32_t& tag) const {
 }
 
 const uint8_t* TTVORGTable::pack(DizByteOrder order) {
-    if (version != 0x10000 || vertOriginY.size() > 0xffff)
+    if (version != 0x10000 || vertOriginY.size() > 0xffff) {
+        dizDebugMessage("DIZ::Font::TTVORGTable::pack",
+                        version != 0x10000 ? "Unsupported VORG Table version!" : "Too many vertical origins metrics!");
         return nullptr;
+    }
     FieldWriter writer(store(uint32_t(8 + 4 * vertOriginY.size())), order);
     visitFields(writer, version, defaultVertOriginY, uint16_t(vertOriginY.size()));
     for (const auto& [glyph, y] : vertOriginY)
@@ -308,7 +314,11 @@ bool TTVORGTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
     uint16_t count;
     FieldReader reader(data, order);
     visitFields(reader, version, defaultVertOriginY, count);
-    if (version != 0x10000 || 8 + 4 * uint32_t(count) > length)
+    if (version != 0x10000) {
+        dizDebugMessage("DIZ::Font::TTVORGTable::unpack", "Unsupported VORG table version!");
+        return false;
+    }
+    if (8 + 4 * uint32_t(count) > length)
         return false;
     vertOriginY.clear();
     for (; count; --count) {

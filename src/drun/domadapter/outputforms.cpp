@@ -155,6 +155,9 @@ CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
     const float opacity = instance.getOpacity();
     if (!form || (opacity == 0 && !m_page.knockout) || clipIsEmpty())
         co_return;
+    const COpenForm open(m_page.openForms, *form);
+    if (open.isWithinItself())
+        reportMissing("a form that places itself");
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace place = enter(instance.getRenderTransform(), nullptr);
     const tr_params outside = m_page.transparency;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -77,6 +78,7 @@ struct CPageContext : rip::dom_globals {
     // ----- the adapter's own
     rip::tr_params transparency, sentTransparency;
     int32_t softMaskDepth = 0, lastSoftMask = 0;
+    std::set<const IDOMForm*> openForms; // These forms are being painted, each within the one before.
     // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
     bool knockout = false;
     bool pageHasTransparency = false;
@@ -98,6 +100,23 @@ struct CPageContext : rip::dom_globals {
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.
     std::unordered_map<uint64_t, shared_ptr<IRCObject>> reducedMasks;
+};
+
+// Marks a form as being painted while it lives. A form that is painted within itself would never end.
+class COpenForm {
+public:
+    COpenForm(std::set<const IDOMForm*>& forms, const IDOMForm& form) : m_forms(forms), m_place(forms.insert(&form)) {}
+    COpenForm(const COpenForm&) = delete;
+    COpenForm& operator=(const COpenForm&) = delete;
+    ~COpenForm() {
+        if (m_place.second)
+            m_forms.erase(m_place.first);
+    }
+    bool isWithinItself() const { return !m_place.second; }
+
+private:
+    std::set<const IDOMForm*>& m_forms;
+    const std::pair<std::set<const IDOMForm*>::iterator, bool> m_place;
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

@@ -250,6 +250,11 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const Rect bounds = form->getBounds(false, true);
     if (bounds.isEmpty())
         co_return;
+    const COpenForm open(m_page.openForms, *form);
+    if (open.isWithinItself()) {
+        reportMissing("a form that places itself");
+        co_return;
+    }
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace outer = enter(instance.getRenderTransform(), nullptr);
     const bool composited =

@@ -4,14 +4,18 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
@@ -275,6 +279,26 @@ TEST_F(Renderer, compensatesBlackPointsAsTheManagerSays) {
     EXPECT_GT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 16);
 }
 
+TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    page->setPageGroup(IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                     IDOMColorSpaceDeviceRGB::create(factory), true, false));
+    const float veil[] = {0, 0, 0, 0};
+    page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 12, 6}),
+                                           IDOMSolidColorBrush::createFromValues(factory, cmyk, 0.5f, veil)));
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+    inks[0].name = "Black";
+    for (const float ink : {0, 0, 0, 1})
+        inks[0].components.push_back(ink);
+    fill({0, 0, 6, 6}, cmyk, {0, 0, 0, 1});
+    fill({6, 0, 6, 6}, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk), {1});
+    const std::vector<uint8_t> planes = renderPixels(cmyk, {0, 0, 12, 6}, 2, 1);
+    EXPECT_GT(planes[6], 200);
+    for (size_t plane = 0; plane < planes.size(); plane += 2)
+        EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
+}
+
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
@@ -377,6 +401,24 @@ TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
         renderPixels(rgb, {0, 0, 12, 6}, 600, 300);
     }
     EXPECT_LT(countUsedBytes() - before, 1 << 20);
+}
+
+TEST_F(Renderer, aFormWithinItselfIsLeftOut) {
+    const shared_ptr<IDOMForm> form = IDOMForm::create(root.get(), Matrix(), {0, 0, 12, 6});
+    const float black = 0;
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    form->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 1, 1}),
+                                           IDOMSolidColorBrush::createFromValues(root.get(), gray, 1, &black)));
+    form->appendChild(IDOMFormInstance::create(root.get(), form, {1, 0, 0, 1, 1, 0}));
+    page->appendChild(IDOMFormInstance::create(root.get(), form));
+    page->appendChild(IDOMFormInstance::create(root.get(), form, {1, 0, 0, 1, 2, 0}));
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "0505\n");
+    }
+    EXPECT_FALSE(losses.isEmpty());
+    form->extractChild(form->getLastChild()); // Otherwise they keep each other alive.
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

@@ -38,6 +38,14 @@ namespace {
 constexpr uint64_t maxDiskBytes = uint64_t(256) << 30;
 constexpr uint64_t maxMemoryBytes = uint64_t(32) << 30;
 constexpr uint64_t nameLimit = 10'000;
+constexpr const char* fontMapName = "FontMap";
+
+// After a run with sudo, the folder or the map in it may belong to root. Fonts would then seem to be missing.
+bool canKeepFontMap(const CEDLString& folder) {
+    platform::file_info info;
+    return platform::get_file_info(folder, info) && info.writable &&
+           (!platform::get_file_info(platform::join_path(folder, fontMapName), info) || info.writable);
+}
 
 shared_ptr<IDrunVexa> asRoot(IEDLClassFactory* factory) {
     auto* root = dynamic_cast<IDrunVexa*>(factory);
@@ -83,8 +91,10 @@ CDrunVexa::~CDrunVexa() {
     m_images.reset();
     m_session.reset();
     m_metaFactory.reset();
-    if (!m_privateDirectory.empty())
+    if (!m_privateDirectory.empty()) {
+        platform::remove_file(platform::join_path(m_privateDirectory, fontMapName));
         platform::remove_directory(m_privateDirectory);
+    }
 }
 
 void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& cacheDirectory,
@@ -139,7 +149,7 @@ void CDrunVexa::chooseCacheDirectory(const CEDLString& given) {
         // A read-only home costs speed, not the run.
         const CEDLString cache = platform::cache_folder();
         m_cacheDirectory = platform::join_path(cache, "vexa");
-        if (cache.empty() || !platform::make_directories(m_cacheDirectory))
+        if (cache.empty() || !platform::make_directories(m_cacheDirectory) || !canKeepFontMap(m_cacheDirectory))
             m_cacheDirectory = platform::runtime_folder();
         if (m_cacheDirectory.empty())
             m_cacheDirectory = makePrivateDirectory(m_tempDirectory);
@@ -231,14 +241,21 @@ void CDrunVexa::evictSourceImages(uint64_t sourceSerial) {
 CEDLString CDrunVexa::getFontMapPath() {
     CEDLLock lock(m_fontMapLock);
     factory(); // throws before initialisation
-    CEDLString path = m_cacheDirectory + "FontMap";
-    if (!m_fontMapBuilt) {
-        CFontMap map(this, path);
+    const auto build = [this] {
+        CFontMap map(this, m_cacheDirectory + fontMapName);
         map.update();
         map.save();
         m_fontMapBuilt = true;
+    };
+    if (!m_fontMapBuilt) {
+        try {
+            build();
+        } catch (const IEDLError&) { // The disk may be full, but the one for temporary files may have room.
+            m_cacheDirectory = makePrivateDirectory(m_tempDirectory) + "/";
+            build();
+        }
     }
-    return path;
+    return m_cacheDirectory + fontMapName;
 }
 
 bool CDrunVexa::hasFont(const CEDLString& name) { return CFontMap(this, getFontMapPath()).getFonts().contains(name); }

@@ -171,6 +171,11 @@ TEST_F(XPSPainting, translucentTilesMeetWithoutLines) {
             const auto [darkest, lightest] = std::ranges::minmax(picture.samples);
             EXPECT_TRUE(darkest > 0x7c && lightest < 0x84) << brush << int(darkest) << " " << int(lightest);
         }
+    CEDLString turned = tiles("Tile", "1.3,2.6,5.7,6.2", veil);
+    turned.insert(turned.find(' '), " Transform='0.9,0.3,-0.3,0.9,0,0'");
+    const Picture picture = draw(firstPage(packageWith(fill(turned))));
+    const auto isLine = [](uint8_t sample) { return sample < 0x7c || sample > 0x84; };
+    EXPECT_LT(size_t(std::ranges::count_if(picture.samples, isLine)), picture.samples.size() / 100);
 }
 
 TEST_F(XPSPainting, alphaGoesEvenlyFromStopToStop) {

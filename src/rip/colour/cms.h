@@ -134,18 +134,6 @@ struct profile_details {
     int32_t index;        // It becomes -2 when no profile has this number.
 };
 
-// With control::mask_hook, a device has colorants of its own added to every colour and image that is converted. It must
-// keep the record until it has sent null.
-struct cms_colour_hook {
-    // Sets the added colorants in `values`, which holds `count` pixels with the colorants of output->dn_names. They are
-    // the 16-bit levels of a colour or, with `samples`, inks of 8 or 16 bits.
-    rip_status (*converted)(rip_context*, void* user, const colour_record* source, colour_record* output, void* values,
-                            bool samples, int64_t count, int bits);
-    int32_t name_count;
-    const ps_value* names;
-    void* user;
-};
-
 // Sets up the chain's colour management from the ProfileSetup among setpagedevice's keys. `converts` becomes the number
 // of colorants of the OutputFinal profile, or 0 or less when colours reach the device as process colours.
 rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts);

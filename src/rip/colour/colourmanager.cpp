@@ -109,7 +109,6 @@ void colour_manager::map_colorants(rip_context* ctx, std::span<const ps_value> n
             found.place.push_back(~static_cast<int>(plate - found.plates.begin()));
         }
     }
-    add_hook_plates(found);
 }
 
 // Without a profile, a job's colour rendering dictionary has turned a CIE-based colour into one of the output's own.
@@ -121,26 +120,22 @@ int32_t colour_manager::source_profile(const colour_record& c, int32_t family) c
     return is_rendered(c) ? table.output.get(family) : c.icc_index;
 }
 
-void colour_manager::add_hook_plates(colorant_map& found) const {
-    if (hook)
-        for (const ps_value name : std::span(hook->names, static_cast<size_t>(hook->name_count)))
-            if (!contains(found.plates, name))
-                found.plates.push_back(name);
-}
-
 void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant_map& found) const {
     found = {};
-    if (!is_managed() || !(c.flags & cspace_code) || c.flags & cspace_pattern)
+    if (!table.valid || !(c.flags & cspace_code) || c.flags & cspace_pattern)
         return;
-    // Process colorants by name are what the device's inks are called, unless the user wants them managed, too.
+    // Process colorants by name are what the device's inks are called, unless the user wants them managed, too. But a
+    // group that blends in another space than the device's doesn't have these inks.
     const auto is_managed_colorant = [&](ps_value name) {
-        return ctx->params.color_correct_process_separations && table.valid && colorant_process_index(name) >= 0 &&
-               contains(output_colorants(ctx), name);
+        if (colorant_process_index(name) < 0)
+            return false;
+        return contains(output_colorants(ctx), name) ? ctx->params.color_correct_process_separations
+                                                     : blend.family != 0;
     };
     if (c.flags & cspace_devicen) {
         const std::span<const ps_value> names(c.dn_names, c.dn_count);
         if (!c.dn_not_rendered) {
-            if (hook || std::any_of(names.begin(), names.end(), is_managed_colorant))
+            if (std::any_of(names.begin(), names.end(), is_managed_colorant))
                 map_colorants(ctx, names, found);
             return;
         }
@@ -149,16 +144,15 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;
     }
-    if (is_rendered(c) && !separates && !blend.family && !hook)
+    if (is_rendered(c) && !separates && !blend.family)
         return;
     // CIE-based colours have come as XYZ or sRGB.
     const cms_profile* profile = c.flags & cspace_cie ? table.profile(c.icc_index) : nullptr;
     found.family = profile ? profile->family : static_cast<int32_t>(c.flags & cspace_ncomps);
-    found.way = (separates && !blend.family) || hook ? colorant_map::to_plates : colorant_map::to_process;
+    found.way = separates && !blend.family ? colorant_map::to_plates : colorant_map::to_process;
     if (found.way == colorant_map::to_plates) {
         const std::span<const ps_value> own = output_colorants(ctx);
         found.plates.assign(own.begin(), own.end());
-        add_hook_plates(found);
     }
 }
 
@@ -289,7 +283,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
     colour.dn_levels = colour.dn_levels_out = levels.data();
     colour.dn_tints = tints.data();
     colour.flags |= c.flags & kept_flags;
-    return hook ? hook->converted(ctx, hook->user, &c, &colour, levels.data(), false, 1, 16) : rip_status::ok;
+    return rip_status::ok;
 }
 
 // ----- samples
@@ -343,8 +337,7 @@ void complement(std::vector<uint8_t>& samples) {
 
 } // namespace
 
-rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record& c, const uint8_t* samples, int bits,
-                                           int64_t count) {
+void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count) {
     const auto n = static_cast<size_t>(count), in_bytes = static_cast<size_t>(bits / 8);
     const auto out_bytes = static_cast<size_t>(image.bits / 8), ncomps = static_cast<size_t>(image.ncomps);
     const colorant_map& to = image.map;
@@ -359,7 +352,7 @@ rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record
     if (to.way == colorant_map::to_process) {
         request.output = image.row.data();
         cms_run(ctx, image.route, request);
-        return rip_status::ok;
+        return;
     }
     const size_t sources = to.place.size(); // These are the named colorants, if the samples have any.
     if (family) {
@@ -397,8 +390,6 @@ rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record
                 else
                     target[0] = target[1] = *source;
             }
-    return hook ? hook->converted(ctx, hook->user, &c, &image.colour, image.row.data(), true, count, image.bits)
-                : rip_status::ok;
 }
 
 // ----- the device
@@ -499,10 +490,7 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
         return in_converted_colour(ctx, node, [&] { return dev_fwd_slot12(ctx, image, node->next); });
     if (!manager.image.open || !image->has_row)
         return dev_fwd_slot12(ctx, image, node->next);
-    if (const rip_status status =
-            manager.convert_samples(ctx, *image->colour, image->row_data, image->bits, image->width);
-        failed(status))
-        return status;
+    manager.convert_samples(ctx, image->row_data, image->bits, image->width);
     const converted_image guard(*image, manager);
     image->row_data = manager.image.row.data();
     return dev_fwd_slot12(ctx, image, node->next);
@@ -523,10 +511,7 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     if (!std::exchange(manager.image.open, false))
         return forward(params);
     const blend_ramp ramp = blend_build_ramp(params);
-    if (const rip_status status =
-            manager.convert_samples(ctx, *params.colour, ramp.samples.data(), params.bits, ramp.steps);
-        failed(status))
-        return status;
+    manager.convert_samples(ctx, ramp.samples.data(), params.bits, ramp.steps);
     blend_params converted = params;
     converted.data = manager.image.row.data();
     converted.steps = ramp.steps;
@@ -675,8 +660,6 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         break;
     case control::colorant_has_plate: {
         const ps_value name = *static_cast<const ps_value*>(data);
-        if (manager.hook && contains({manager.hook->names, static_cast<size_t>(manager.hook->name_count)}, name))
-            return rip_status::handled;
         if (managed && ctx->gs->page_device && contains(ctx->gs->page_device->separation_names, name))
             return rip_status::handled;
         break;
@@ -689,18 +672,12 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         manager.blend = {0, -1};
         manager.up_to_date = false;
         return rip_status::ok;
-    case control::mask_hook:
-        manager.hook = static_cast<const cms_colour_hook*>(data);
-        manager.up_to_date = false;
-        break;
     case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
             *static_cast<int32_t*>(data) = 1;
         break;
     case control::colour_managed:
-        *static_cast<int32_t*>(data) = manager.is_managed();
-        break;
     case control::colour_managed_rgb:
     case control::colour_managed_cmyk:
         *static_cast<int32_t*>(data) = managed;

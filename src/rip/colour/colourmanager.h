@@ -30,14 +30,12 @@ struct colorant_map {
 class colour_manager {
 public:
     cms_profile_table table;
-    bool is_managed() const { return table.valid || hook; }
 
     // These describe the output. It `separates` when an OutputFinal profile gives it colorants in place of a process
     // model.
     bool separates = false;
-    bool takes16 = false, is8 = false;     // Its samples have 16 bits, or 8.
-    const cms_colour_hook* hook = nullptr; // not owned
-    tr_blend_space blend{0, -1};           // A group's blending space replaces the output, unless its family is 0.
+    bool takes16 = false, is8 = false; // Its samples have 16 bits, or 8.
+    tr_blend_space blend{0, -1};       // A group's blending space replaces the output, unless its family is 0.
     int32_t output_family(const rip_context* ctx) const;
     std::span<const ps_value> output_colorants(const rip_context* ctx) const;
     int32_t output_profile() const; // Below 1 means the default.
@@ -61,8 +59,7 @@ public:
     // Prepares for samples in this colour.
     rip_status begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits);
     // Converts `count` pixels into image.row.
-    rip_status convert_samples(rip_context* ctx, const colour_record& c, const uint8_t* samples, int bits,
-                               int64_t count);
+    void convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count);
 
 private:
     colorant_map map;
@@ -71,7 +68,6 @@ private:
 
     void find_map(rip_context* ctx, const colour_record& c, colorant_map& found) const;
     void map_colorants(rip_context* ctx, std::span<const ps_value> names, colorant_map& found) const;
-    void add_hook_plates(colorant_map& found) const;
     bool is_rendered(const colour_record& c) const;
     // The profile that a colour of this family is expressed in. Below 1 means the default.
     int32_t source_profile(const colour_record& c, int32_t family) const;

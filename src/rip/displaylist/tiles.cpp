@@ -61,7 +61,7 @@ struct tile_frame {
         display_list* cell = t.cell;
         while (j >= tiles.j0) {
             const int32_t dx = tiles.dx(i, j), dy = tiles.dy(i, j);
-            const int32_t width = tiles.distance_right(i, j), height = tiles.distance_up(i, j);
+            const int32_t column = i, row = j;
             if (++i > tiles.i1) {
                 i = tiles.i0;
                 --j;
@@ -72,7 +72,7 @@ struct tile_frame {
             cell->replayed.ctm.tx += static_cast<float>(dx);
             cell->replayed.ctm.ty += static_cast<float>(dy);
             const rip_status status = shares_pixels ? dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node)
-                                                    : play_apart(ctx, width, height);
+                                                    : play_apart(ctx, column, row);
             if (status != rip_status::ok && status != rip_status::handled)
                 return status;
         }
@@ -81,23 +81,13 @@ struct tile_frame {
 
     // Draws a cell only up to where the marks of its neighbours begin. Where two cells touch the same pixels,
     // translucent marks would show a line.
-    rip_status play_apart(rip_context* ctx, int32_t width, int32_t height) const {
+    rip_status play_apart(rip_context* ctx, int32_t column, int32_t row) const {
         display_list* cell = pattern->tiling->cell;
-        path_stroke_outline(ctx, cell->clip);
-        const pixel_extent marks(cell->box);
-        pixel_extent shown(cell->clip->box);
-        const bool meets_right = marks.x1 - marks.x0 > width, meets_above = marks.y1 - marks.y0 > height;
-        if (!meets_right && !meets_above)
-            return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
-        if (meets_right)
-            shown.x1 = std::min(shown.x1, marks.x0 + width);
-        if (meets_above)
-            shown.y1 = std::min(shown.y1, marks.y0 + height);
-
-        rip_path* const clip =
-            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        rip_path* clip = nullptr;
+        RETURN_IF_FAILED(tiles.is_upright() ? make_upright_clip(ctx, column, row, clip)
+                                            : make_turned_clip(ctx, column, row, clip));
         if (!clip)
-            return rip_status::VMerror;
+            return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
         const ps_holder held(ctx, clip);
         rip_path* const whole_clip = std::exchange(cell->clip, clip);
         const bool inside = std::exchange(cell->marks_inside_clip, false);
@@ -105,6 +95,40 @@ struct tile_frame {
         cell->marks_inside_clip = inside;
         cell->clip = whole_clip;
         return status;
+    }
+
+    // These clips lie where the cell at (0, 0) does. The first one is null if the marks of neighbours don't meet.
+    rip_status make_upright_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
+        const display_list& cell = *pattern->tiling->cell;
+        const int32_t width = tiles.distance_right(column, row), height = tiles.distance_up(column, row);
+        path_stroke_outline(ctx, cell.clip);
+        const pixel_extent marks(cell.box);
+        pixel_extent shown(cell.clip->box);
+        const bool meets_right = marks.x1 - marks.x0 > width, meets_above = marks.y1 - marks.y0 > height;
+        if (!meets_right && !meets_above)
+            return rip_status::ok;
+        if (meets_right)
+            shown.x1 = std::min(shown.x1, marks.x0 + width);
+        if (meets_above)
+            shown.y1 = std::min(shown.y1, marks.y0 + height);
+        clip =
+            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        return clip ? rip_status::ok : rip_status::VMerror;
+    }
+    // The marks move by whole pixels only, but these edges lie just where those of the neighbours do.
+    rip_status make_turned_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
+        rip_path* const moved = path_copy(ctx, pattern->tiling->cell->clip, false);
+        if (!moved)
+            return rip_status::VMerror;
+        ps_holder held(ctx, moved);
+        const auto i = static_cast<float>(column), j = static_cast<float>(row);
+        RETURN_IF_FAILED(path_bbox_add(ctx, moved, tiles.a * i + tiles.c * j, tiles.b * i + tiles.d * j));
+        RETURN_IF_FAILED(path_make_region(ctx, moved));
+        RETURN_IF_FAILED(path_bbox_add(ctx, moved, static_cast<float>(-tiles.dx(column, row)),
+                                       static_cast<float>(-tiles.dy(column, row))));
+        ps_ref(moved);
+        clip = moved;
+        return rip_status::ok;
     }
 
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
@@ -167,7 +191,12 @@ struct tile_grid {
             return !axis->is_dense && std::min(axis->high - axis->low, high - low) > 1 + 1e-6;
         });
     }
-    bool is_upright() const { return (across.y == 0 && up.x == 0) || (across.x == 0 && up.y == 0); }
+    // True if neighbouring cells meet without a gap.
+    bool cells_abut() const {
+        return std::ranges::all_of(std::array{&across, &up}, [](const tile_axis* axis) {
+            return !axis->is_dense && std::abs(axis->high - axis->low - 1) < 1e-4;
+        });
+    }
 };
 
 tile_grid grid_of(const pattern_record& pattern) {
@@ -363,7 +392,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->i = tiles.i0;
     frame->j = tiles.j1;
     const bool overlap = grid.cells_overlap(marks);
-    frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap || !grid.is_upright();
+    // A thin stroke along the edge of a turned cell would lose pixels.
+    frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
+                           (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
     if (!has_only_shapes(*t.cell) || overlap || !(gs->device_flags & dev_takes_regions))
         return rip_status::again;
 

@@ -169,7 +169,6 @@ enum class control : int32_t {
     input_profile_rgb = 0x10A0A,
     input_profile_cmyk = 0x10A0B,
     xyz_profile = 0x10A0C,
-    mask_hook = 0x10A0D,      // {colour_hook} > colour management, @newfdn
     pattern_device = 0x10A0E, // {^} a pattern device? > @newfdn
     colour_in_use = 0x10A0F,  // {colour_record, uint8} > @transparency, @page
     final_profile = 0x10A10,

@@ -6,6 +6,7 @@
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/losses.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 
@@ -387,6 +388,8 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     for (const auto& l : layers)
         bytes += l->memory.size * sizeof(uint16_t);
     if (bytes > most_layer_bytes && !is_mask) {
+        constexpr rip_loss loss{"Transparency groups are nested too deeply, and the innermost were dissolved", nullptr};
+        rip_report_loss(ctx, loss);
         opened.has_layer = false;
     } else if (is_page && plain && &space == outer.space && outer.tiles().empty()) {
         outer.knockout = knockout; // the page's own group
