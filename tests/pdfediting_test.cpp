@@ -212,13 +212,15 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
 
 TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
     const shared_ptr<IDocumentAssembly> assembly = open({
-        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [5 0 R 6 0 R] >> >> >>",
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R 7 0 R] /D << /OFF [5 0 R 6 0 R] /Order [5 0 R 6 0 R [7 0 R]] >> >> >>",
         "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
         "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 3 1] /Contents 4 0 R /Resources "
-        "<< /Properties << /A 5 0 R /B 6 0 R >> >> >>",
+        "<< /Properties << /A 5 0 R /B 6 0 R >> >> /Annots [8 0 R] >>",
         stream("", "/OC /A BDC 1 0 0 rg 0 0 1 1 re f EMC /OC /B BDC 0 1 0 rg 1 0 1 1 re f EMC 0 0 1 rg 2 0 1 1 re f"),
         "<< /Type /OCG /Name (shown) >>",
         "<< /Type /OCG /Name (gone) >>",
+        "<< /Type /OCG /Name (sub) >>",
+        "<< /Type /Annot /Subtype /Link /Rect [0 0 1 1] /Border [0 0 0] /OC 6 0 R >>",
     });
     const shared_ptr<IDocumentAssembly> other = open({
         "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [4 0 R] /D << /OFF [4 0 R] /Order [4 0 R] >> >> >>",
@@ -244,10 +246,11 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
 
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listLayers), "shown+foreign+made\n"
-                                    "- shown foreign+made foreign+made\n"
+    EXPECT_EQ(file.run(listLayers), "shown+sub+foreign+made\n"
+                                    "- shown foreign+made shown+sub+foreign+made\n"
                                     "u:Spare foreign none none\n");
     EXPECT_EQ(file.picture(1), "RG.");
+    EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -c 'u:gone'"), "0\n");
 }
 
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {

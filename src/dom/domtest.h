@@ -4,6 +4,7 @@
 #include "dom/domregister.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 
 #include <gtest/gtest.h>
 
@@ -27,5 +28,21 @@ template<class F> int32_t errorOf(F&& action) {
     }
     return 0;
 }
+
+// Collects what is told to the host's debug hook while it lives.
+class CDebugTexts {
+public:
+    CDebugTexts() {
+        setDebugCallback(
+            [](void* context, const char*, const char* text) {
+                static_cast<CDebugTexts*>(context)->texts += text;
+                return 0;
+            },
+            this);
+    }
+    CDebugTexts(const CDebugTexts&) = delete;
+    ~CDebugTexts() { setDebugCallback(nullptr, nullptr); }
+    std::string texts;
+};
 
 } // namespace DIZ

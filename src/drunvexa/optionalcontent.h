@@ -189,6 +189,8 @@ public:
     void addGroupFrom(const shared_ptr<IOptionalContentGroup>& group, const shared_ptr<IDocument>& source);
     virtual void addGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;
     virtual void removeGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;
+    // Annotations and forms may still refer to these.
+    virtual std::vector<CPDFFarReference> getRemovedGroups() = 0;
     virtual void setDefaultConfiguration(const shared_ptr<IOptionalContentConfiguration>& configuration) = 0;
     virtual shared_ptr<IOptionalContentConfiguration> getDefaultConfiguration() = 0;
     virtual void addConfiguration(const shared_ptr<IOptionalContentConfiguration>& configuration) = 0;

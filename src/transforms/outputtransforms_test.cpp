@@ -99,6 +99,7 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     shared_ptr<IPage> page = open();
     run(*encoder, page, 4);
     EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 png7x1 ");
+    encoder->setReservedFlag(false);
     encoder->setImageFormat(encoder->eJPEG);
     encoder->setAllowTIFF(false);
     run(*encoder, page = open(), 8);

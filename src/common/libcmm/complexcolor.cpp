@@ -246,7 +246,7 @@ shared_ptr<IDOMColor> deindexColor(IEDLClassFactory* factory, const shared_ptr<I
     if (!factory || !color)
         throwError(errBadArguments, "No input colour!");
     auto indexed = dynamicCast<IDOMColorSpaceIndexed>(color->getColorSpace());
-    return indexed ? mapColor(factory, *color, *indexed->getLookupFunction(), indexed->getBaseSpace()) : color;
+    return indexed ? mapColor(factory, *color, *indexed->getMappingFunction(), indexed->getUnderlyingSpace()) : color;
 }
 
 shared_ptr<IDOMColor> simplifyComplexColor(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) {
@@ -265,7 +265,7 @@ bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!space)
         throwError(errBadArguments);
     if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-        return isAllNoneColorSpace(indexed->getBaseSpace());
+        return isAllNoneColorSpace(indexed->getUnderlyingSpace());
     auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
     return deviceN && !deviceN->hasColorantOtherThanNone();
 }

@@ -71,7 +71,7 @@ private:
     }
     void addSpace(shared_ptr<IDOMColorSpace> space) {
         if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-            space = indexed->getBaseSpace();
+            space = indexed->getUnderlyingSpace();
         auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
         if (deviceN && std::ranges::find(spaces, deviceN) == spaces.end())
             spaces.push_back(deviceN);

@@ -47,7 +47,7 @@ private:
 class CDeindexerFrame : public CBaseSpaceFrame {
 public:
     CDeindexerFrame(const shared_ptr<IImageFrame>& source, const shared_ptr<IDOMColorSpaceIndexed>& space)
-        : CBaseSpaceFrame(source, space->getBaseSpace()), m_lookup(space->getLookupFunction()) {}
+        : CBaseSpaceFrame(source, space->getUnderlyingSpace()), m_lookup(space->getMappingFunction()) {}
 
 protected:
     void makeRow(uint8_t* buffer) override {

@@ -468,15 +468,20 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
     jpeg_finish_compress(&jpeg);
     jpeg_destroy_compress(&jpeg);
 
-    const auto stream = memory({reinterpret_cast<const char*>(memoryOfFile), size - 200});
+    const std::string whole(reinterpret_cast<const char*>(memoryOfFile), size);
     std::free(memoryOfFile);
-    CLossReport losses;
-    {
-        const CLossScope scope(&losses);
-        const Picture picture = read(*createJPEGImageDecoder(factory, stream, nullptr)->openFrame(0));
-        EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16);
+    // The first cut falls into the header of the second scan, and the other one into a scan's data.
+    const size_t secondScan = whole.find("\xFF\xDA", whole.find("\xFF\xDA") + 2);
+    for (const size_t length : {secondScan + 5, size - 200}) {
+        CLossReport losses;
+        {
+            const CLossScope scope(&losses);
+            const auto stream = memory(whole.substr(0, length));
+            const Picture picture = read(*createJPEGImageDecoder(factory, stream, nullptr)->openFrame(0));
+            EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16) << length;
+        }
+        EXPECT_EQ(losses.describe().size(), 1u) << length;
     }
-    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(ImagePacks, domImagesWriteAndRead) {

@@ -124,7 +124,7 @@ public:
         checkRow(m_jpeg.output_scanline);
         // Starting reads all of a progressive file, and many who open a frame only ask for its description.
         if (!std::exchange(m_started, true))
-            jpeg_start_decompress(&m_jpeg);
+            startRows();
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
         if (std::exchange(m_cutOff, false))
@@ -135,6 +135,19 @@ public:
     }
 
 private:
+    // A progressive file may be damaged between its scans. The library keeps those that it has read, and shows them
+    // once it is told that the file ends there.
+    void startRows() {
+        try {
+            jpeg_start_decompress(&m_jpeg);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errImageDecode || !m_jpeg.progressive_mode)
+                throw;
+            m_jpeg.unread_marker = JPEG_EOI;
+            m_cutOff = true;
+            jpeg_start_decompress(&m_jpeg);
+        }
+    }
     void start(IEDLClassFactory* factory, const shared_ptr<IDOMImageProperties>& properties) {
         for (int marker : {exifMarker, profileMarker, photoshopMarker})
             jpeg_save_markers(&m_jpeg, marker, 0xFFFF);

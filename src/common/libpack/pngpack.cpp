@@ -307,7 +307,7 @@ public:
         if (indexed)
             palette = makePalette(*indexed);
         int colorType = indexed ? PNG_COLOR_TYPE_PALETTE : directColorType();
-        auto space = indexed ? indexed->getBaseSpace() : m_info.space;
+        auto space = indexed ? indexed->getUnderlyingSpace() : m_info.space;
 
         if (!m_state.info)
             throwError(errImageEncode, "Out of memory");
@@ -402,13 +402,13 @@ private:
             throwError(errEncoderParameter);
         if (m_info.bits > 8)
             throwError(errEncoderRange, "Unsupported bit depth provided for a paletted PNG image");
-        auto base = space.getBaseSpace();
+        auto base = space.getUnderlyingSpace();
         eColorSpaceType type = base->getColorSpaceType();
         if (type != eColorSpaceDeviceRGB && type != eColorSpacesRGB && type != eColorSpaceICCBased)
             throwError(errEncoderRange, "Unsupported indexed space for a paletted PNG image");
         if (base->getNumComponents() != 3)
             throwError(errEncoderRange, "Only 3 component ICC spaces are supported for paletted PNG");
-        auto lookup = space.getLookupFunction();
+        auto lookup = space.getMappingFunction();
         if (lookup->getNumInputs() != 1 || lookup->getNumOutputs() != 3)
             throwError(errEncoderRange, "Indexed color space not compatible with PNG palette - unexpected number of "
                                         "inputs/outputs for indexed lookup function");

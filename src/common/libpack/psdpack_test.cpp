@@ -188,7 +188,7 @@ TEST_F(PSDImages, coloursFollowTheMode) {
         dynamicCast<IDOMColorSpaceIndexed>(open(Document{.mode = 2, .channels = 1}.file(), 0)->getColorSpace());
     ASSERT_TRUE(indexed);
     float index = 7, color[3];
-    indexed->getLookupFunction()->evaluate(&index, color);
+    indexed->getMappingFunction()->evaluate(&index, color);
     EXPECT_NEAR(color[2] * 255, 107, 0.01);
 
     EXPECT_EQ(errorOf([&] { open(Document{.mode = 0, .channels = 1}.file(), 0); }), errImageDecode) << "bitmap";

@@ -182,8 +182,8 @@ bool convertIndexedSpaceToUseDifferentUnderlying(IEDLClassFactory* factory, shar
     auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
     if (!indexed)
         return false;
-    auto base = indexed->getBaseSpace();
-    auto lookup = indexed->getLookupFunction();
+    auto base = indexed->getUnderlyingSpace();
+    auto lookup = indexed->getMappingFunction();
     Range domain;
     lookup->getDomain(0, domain.min, domain.max);
 

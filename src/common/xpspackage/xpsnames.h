@@ -68,8 +68,6 @@ inline constexpr char xpsAnnotationsCanvasName[] = "tvannotations";
 
 // In our annotations part, this prefix marks a field's value as the name of a part.
 inline constexpr char xpsPartUriPrefix[] = "pack://application:,,,";
-// These name an annotation's three appearances there.
-inline constexpr const char* xpsAppearanceTypes[] = {"Normal", "Rollover", "Down"};
 // The entries of annotations that are in the units of XPS there, as /InkList is. Points count from the box's corner.
 namespace xpsannotationkeys {
 inline constexpr const char* points[] = {"QuadPoints", "CL", "Vertices", "L"};

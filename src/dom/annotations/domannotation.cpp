@@ -123,7 +123,7 @@ bool IDOMAnnotationMarkup::setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& 
 
 namespace {
 
-// Whether a record of its kind can be taken.
+// These tell whether a record of the right kind can be taken.
 bool isValid(const IDOMAnnotation::Data&) { return true; }
 bool isValid(const IDOMAnnotationShape::Data& data) {
     if (!data.rectDifferences.fitInto(data.rect))
@@ -169,7 +169,7 @@ bool copyPopup(IDOMAnnotationMarkup& markup, IDOMAnnotationMarkup& copy) {
 
 } // namespace
 
-// T: the interface of the kind.
+// T is the kind's interface.
 template<class T, eDOMAnnotationType type, const CClassID& classID>
 class CDOMAnnotation : public CDOMRecordObject<T>, public CDOMAnnotationVault {
 public:
@@ -237,7 +237,7 @@ private:
     Data& getRecord() override { return this->m_data; }
 
     IEDLClassFactory* m_factory = nullptr;
-    shared_ptr<IDOMAnnotationAppearanceManager> m_appearances; // null until it is asked for
+    shared_ptr<IDOMAnnotationAppearanceManager> m_appearances; // It is null until somebody asks for it.
 };
 
 template<class T, const CClassID& classID> class CDOMAnnotationPart : public CDOMRecordObject<T> {
@@ -265,14 +265,14 @@ CDOMClasses annotationClasses() {
         annotationRow<IDOMAnnotationLink, eAnnotationLink, CDOMAnnotationLink>(),
         annotationRow<IDOMAnnotationFreeText, eAnnotationFreeText, CDOMAnnotationFreeText>(),
         annotationRow<IDOMAnnotationLine, eAnnotationLine, CDOMAnnotationLine>(),
-        annotationRow<IDOMAnnotationShape, eAnnotationSquare, CDOMAnnotationSquare>(),
-        annotationRow<IDOMAnnotationShape, eAnnotationCircle, CDOMAnnotationCircle>(),
+        annotationRow<IDOMAnnotationSquare, eAnnotationSquare, CDOMAnnotationSquare>(),
+        annotationRow<IDOMAnnotationCircle, eAnnotationCircle, CDOMAnnotationCircle>(),
         annotationRow<IDOMAnnotationPolygon, eAnnotationPolygon, CDOMAnnotationPolygon>(),
         annotationRow<IDOMAnnotationPolyLine, eAnnotationPolyLine, CDOMAnnotationPolyLine>(),
-        annotationRow<IDOMAnnotationTextMarkup, eAnnotationHighlight, CDOMAnnotationHighlight>(),
-        annotationRow<IDOMAnnotationTextMarkup, eAnnotationUnderline, CDOMAnnotationUnderline>(),
-        annotationRow<IDOMAnnotationTextMarkup, eAnnotationSquiggly, CDOMAnnotationSquiggly>(),
-        annotationRow<IDOMAnnotationTextMarkup, eAnnotationStrikeOut, CDOMAnnotationStrikeOut>(),
+        annotationRow<IDOMAnnotationHighlight, eAnnotationHighlight, CDOMAnnotationHighlight>(),
+        annotationRow<IDOMAnnotationUnderline, eAnnotationUnderline, CDOMAnnotationUnderline>(),
+        annotationRow<IDOMAnnotationSquiggly, eAnnotationSquiggly, CDOMAnnotationSquiggly>(),
+        annotationRow<IDOMAnnotationStrikeOut, eAnnotationStrikeOut, CDOMAnnotationStrikeOut>(),
         annotationRow<IDOMAnnotationStamp, eAnnotationStamp, CDOMAnnotationStamp>(),
         annotationRow<IDOMAnnotationCaret, eAnnotationCaret, CDOMAnnotationCaret>(),
         annotationRow<IDOMAnnotationInk, eAnnotationInk, CDOMAnnotationInk>(),
@@ -283,7 +283,7 @@ CDOMClasses annotationClasses() {
         annotationRow<IDOMAnnotationMovie, eAnnotationMovie, CDOMAnnotationMovie>(),
         annotationRow<IDOMAnnotationWidget, eAnnotationWidget, CDOMAnnotationWidget>(),
         annotationRow<IDOMAnnotationPrinterMark, eAnnotationPrinterMark, CDOMAnnotationPrinterMark>(),
-        annotationRow<IDOMAnnotation, eAnnotationTrapNet, CDOMAnnotationTrapNet>(),
+        annotationRow<IDOMAnnotationTrapNet, eAnnotationTrapNet, CDOMAnnotationTrapNet>(),
         annotationRow<IDOMAnnotationWatermark, eAnnotationWatermark, CDOMAnnotationWatermark>(),
         annotationRow<IDOMAnnotationRedaction, eAnnotationRedaction, CDOMAnnotationRedaction>(),
         annotationRow<IDOMAnnotationMarkupUnsupported, eAnnotationMarkupUnsupported, CDOMAnnotationMarkupUnsupported>(),

@@ -261,7 +261,8 @@ public:
     bool getSymbol() const { return getData().symbol; }
 };
 
-// Square and circle annotations share this interface. Insets that exceed the rectangle throw errBadArguments.
+// The base of square and circle annotations, which use its record. Insets that exceed the rectangle throw
+// errBadArguments.
 class IDOMAnnotationShape : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
@@ -279,6 +280,9 @@ public:
     const BorderEffect& getBorderEffect() const { return getData().borderEffect; }
     void setBorderEffect(const BorderEffect& borderEffect);
 };
+
+class IDOMAnnotationSquare : public IDOMAnnotationShape {};
+class IDOMAnnotationCircle : public IDOMAnnotationShape {};
 
 class IDOMAnnotationPoly : public IDOMAnnotationMarkup {
 public:
@@ -361,7 +365,7 @@ public:
 // A quadrilateral has its four corners in the order of PDF's /QuadPoints.
 using CAnnotationQuad = std::array<Point, 4>;
 
-// Highlight, underline, squiggly and strike-out annotations share this interface.
+// The base of highlight, underline, squiggly and strike-out annotations, which use its record.
 class IDOMAnnotationTextMarkup : public IDOMAnnotationMarkup {
 public:
     struct Data : IDOMAnnotationMarkup::Data {
@@ -372,6 +376,11 @@ public:
     const CEDLVector<CAnnotationQuad>& getQuads() const { return getData().quads; }
     void setQuads(const CEDLVector<CAnnotationQuad>& quads);
 };
+
+class IDOMAnnotationHighlight : public IDOMAnnotationTextMarkup {};
+class IDOMAnnotationUnderline : public IDOMAnnotationTextMarkup {};
+class IDOMAnnotationSquiggly : public IDOMAnnotationTextMarkup {};
+class IDOMAnnotationStrikeOut : public IDOMAnnotationTextMarkup {};
 
 class IDOMAnnotationRedaction : public IDOMAnnotationMarkup {
 public:
@@ -622,6 +631,9 @@ public:
     void setMarkName(const CEDLWString& markName);
 };
 
+// A trap-net annotation holds the marks of trapping, and has no values of its own.
+class IDOMAnnotationTrapNet : public IDOMAnnotation {};
+
 class IDOMAnnotationWatermark : public IDOMAnnotation {
 public:
     struct Data : IDOMAnnotation::Data {
@@ -692,6 +704,8 @@ public:
     virtual shared_ptr<IInputEnumRC<Annotation>> getAnnotations() = 0;
     virtual uint32_t getAnnotationCount() const = 0;
     virtual void clearAnnotations() = 0; // This leaves the PDF document as it is.
+    // Takes over another list, whose annotations must be on no other page. This, too, leaves the PDF document as it is.
+    virtual void setAnnotationList(const shared_ptr<IEDLCollection<Annotation>>& annotations) = 0;
     bool appendAnnotation(const Annotation& annotation) { return insertAnnotation(nullptr, annotation); }
     // Inserts the annotation in front of another one of this page, or at the end if `before` is null.
     virtual bool insertAnnotation(const Annotation& before, const Annotation& annotation) = 0;

@@ -4,7 +4,9 @@
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/annotations/domappearances.h"
 #include "dom/domtest.h"
+#include "dom/geometry/domgeometry.h"
 
 namespace DIZ {
 namespace {
@@ -57,7 +59,8 @@ TEST_F(AnnotationTest, badRecordsChangeNothing) {
     IDOMAnnotationShape::Data shape;
     shape.rect = {0, 0, 100, 50};
     shape.rectDifferences = {40, 0, 60, 50};
-    auto circle = make<IDOMAnnotationShape>(classid::CDOMAnnotationCircle, shape);
+    auto circle = make<IDOMAnnotationCircle>(classid::CDOMAnnotationCircle, shape);
+    EXPECT_TRUE(make<IDOMAnnotationSquare>(classid::CDOMAnnotationSquare, shape));
     shape.rectDifferences.right = 61;
     EXPECT_EQ(errorOf([&] { circle->init(&shape); }), errBadArguments);
     EXPECT_EQ(circle->getData().rectDifferences.right, 60);
@@ -69,6 +72,32 @@ TEST_F(AnnotationTest, badRecordsChangeNothing) {
     redaction.interiorColor =
         IDOMColor::createThreeComponent(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 0, 0, 0);
     EXPECT_TRUE(make<IDOMAnnotationRedaction>(classid::CDOMAnnotationRedaction, redaction));
+}
+
+TEST_F(AnnotationTest, aPageTakesOverAnotherList) {
+    const auto page = createInstance<IDOMPageAnnotationManager>(factory, classid::CDOMPageAnnotationManager);
+    IDOMAnnotationText::Data data;
+    const shared_ptr<IDOMAnnotation> old = make<IDOMAnnotationText>(classid::CDOMAnnotationText, data);
+    const shared_ptr<IDOMAnnotation> note = make<IDOMAnnotationText>(classid::CDOMAnnotationText, data);
+    ASSERT_TRUE(page->appendAnnotation(old));
+    const auto list = CEDLCollectionSinge<shared_ptr<IDOMAnnotation>>::create();
+    list->append(note);
+    page->setAnnotationList(list);
+    EXPECT_EQ(page->getAnnotationCount(), 1u);
+    EXPECT_EQ(note->getPageAnnotationManager(), page);
+    EXPECT_FALSE(old->getPageAnnotationManager());
+    EXPECT_TRUE(page->removeAnnotation(note));
+    EXPECT_EQ(errorOf([&] { page->setAnnotationList(nullptr); }), errBadArguments);
+}
+
+TEST_F(AnnotationTest, figuresFollowTheirPoints) {
+    const Point points[] = {{1, 2}, {3, 4}, {5, 6}};
+    const shared_ptr<IDOMPathFigure> figure = createPolyLineFigure(factory, points);
+    EXPECT_EQ(figure->getStartPoint(), points[0]);
+    ASSERT_EQ(figure->getNumSegments(), 1u);
+    EXPECT_EQ(static_cast<IDOMPolyLineSegment&>(*figure->getSegments()[0]).getNumPoints(), 2u);
+    EXPECT_EQ(figure->getBounds(), (Rect{1, 2, 4, 4}));
+    EXPECT_FALSE(createPolyLineFigure(factory, std::span(points).first(1)));
 }
 
 } // namespace

@@ -91,10 +91,15 @@ public:
     shared_ptr<IInputEnumRC<Annotation>> getAnnotations() override { return m_annotations->createEnumerator(); }
     uint32_t getAnnotationCount() const override { return m_annotations->getCount(); }
     void clearAnnotations() override {
-        Annotation annotation;
-        for (const auto position = getAnnotations(); position->getNext(&annotation);)
-            setManagerOf(*annotation, nullptr);
+        setManagerOfAll(nullptr);
         m_annotations->clear();
+    }
+    void setAnnotationList(const shared_ptr<IEDLCollection<Annotation>>& annotations) override {
+        if (!annotations)
+            throwError(errBadArguments);
+        setManagerOfAll(nullptr);
+        m_annotations = annotations;
+        setManagerOfAll(this);
     }
 
     bool insertAnnotation(const Annotation& before, const Annotation& annotation) override {
@@ -173,6 +178,12 @@ private:
             vault.popup->getVault().pageAnnotationManager = manager;
     }
 
+    void setManagerOfAll(IDOMPageAnnotationManager* manager) {
+        Annotation annotation;
+        for (const auto position = getAnnotations(); position->getNext(&annotation);)
+            setManagerOf(*annotation, manager);
+    }
+
     std::optional<uint32_t> indexOf(const Annotation& annotation) {
         Annotation listed;
         uint32_t index = 0;
@@ -209,7 +220,7 @@ private:
         return true;
     }
 
-    const shared_ptr<IEDLCollection<Annotation>> m_annotations = CEDLCollectionSinge<Annotation>::create();
+    shared_ptr<IEDLCollection<Annotation>> m_annotations = CEDLCollectionSinge<Annotation>::create();
     CPDFMetadataStorage* m_storage = nullptr;
     shared_ptr<DrunVexa::IPDFReference> m_page;
 };

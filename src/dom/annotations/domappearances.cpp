@@ -43,9 +43,9 @@ shared_ptr<IDOMBrush> createRGBSolidBrush(IEDLClassFactory* factory, float red, 
 
 namespace {
 
-// Content in a space that begins at its annotation's top left corner.
+// The content's space begins at the annotation's top left corner.
 struct CPicture {
-    shared_ptr<IDOMGroup> content; // null: there is nothing to draw
+    shared_ptr<IDOMGroup> content; // It is null if there is nothing to draw.
     double width = 0, height = 0;
 };
 
@@ -98,7 +98,7 @@ CPicture drawTextMarkup(const IDOMAnnotationTextMarkup& markup) {
         appendComplete(*picture.content, drawHighlight(markup));
         return picture;
     }
-    // Both as shares of the text's height.
+    // Both are fractions of the text's height.
     constexpr double thickness = 1.0 / 16;
     const double level = markup.getType() == eAnnotationStrikeOut ? 0.5 - thickness : thickness;
     for (const CAnnotationQuad& quad : getOwnQuads(markup)) {
@@ -110,7 +110,7 @@ CPicture drawTextMarkup(const IDOMAnnotationTextMarkup& markup) {
     return picture;
 }
 
-// A sheet with a folded corner and three lines, over its shadow. The figures are in points, y up.
+// Draws a sheet with a folded corner and three lines, over its shadow. The figures are in points, with y upwards.
 CPicture drawNote(const IDOMAnnotation& note) {
     IEDLClassFactory* const factory = note.getClassFactory();
     using Figures = std::vector<std::vector<Point>>;

@@ -130,7 +130,7 @@ public:
     }
 
 private:
-    // Just behind the link.
+    // Returns the place just behind the link, or null if it is not listed.
     shared_ptr<IInputEnumRC<DOMid>> find(DOMid id) const {
         DOMid link;
         for (auto links = m_links->createEnumerator(); links->getNext(&link);)

@@ -46,7 +46,7 @@ bool CDOMPointsList::contains(eElementKind kind) const {
 
 namespace {
 
-// Null when the three elements from the index on make an arc, else what is wrong.
+// Reads the arc that begins at the index. Returns null, or what is wrong with its three elements.
 const char* readArc(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
     if (elements.size() - index < 3)
         return "Too few elements for an arc!";
@@ -59,7 +59,7 @@ const char* readArc(const CDOMPointsList& elements, uint32_t index, CEllipticalA
     return nullptr;
 }
 
-// Elements that a drawing element takes. Throws when they aren't there.
+// Returns how many elements the drawing operation at the index takes. Throws errBadPath if they aren't there.
 uint32_t countPoints(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
     eElementKind kind = elements.kind(index);
     auto need = [&](uint32_t count, const char* tooFew, const char* expected) {
@@ -271,8 +271,8 @@ private:
     const CDOMPointsListPathGeometryData& m_data;
     const CDOMPointsList& m_elements;
     IDOMPathGeometry::Figures m_figures;
-    IDOMPathFigure::Segments m_segments; // of the open figure
-    CEDLVector<Point> m_points;          // of the run that goes on
+    IDOMPathFigure::Segments m_segments; // These belong to the open figure.
+    CEDLVector<Point> m_points;          // These belong to the run that goes on.
     eElementKind m_kind = eEndPath;
     bool m_stroked = true;
     bool m_open = false;
@@ -483,7 +483,7 @@ private:
 
     mutable CEDLSmallLock m_lock;
     CDOMPointsListPathGeometryData m_data;
-    Rect m_bounds = emptyRect; // without the transform
+    Rect m_bounds = emptyRect; // The bounds are those without the transform.
 };
 
 const CDOMPointsListPathGeometryData* getPointsList(const IDOMPathGeometry& geometry) {
@@ -583,7 +583,7 @@ public:
     }
 
 private:
-    // And the first one again, where the outline doesn't close.
+    // If the outline isn't closed, the first corner follows again.
     CEDLVector<Point> getOtherCorners() const {
         const Point &corner = m_data.corner, &opposite = m_data.opposite;
         Point across{opposite.x, corner.y}, down{corner.x, opposite.y};

@@ -34,7 +34,7 @@ namespace {
 struct LineKind {
     using Interface = IDOMPolyLineSegment;
     static constexpr eSegmentType type = eSegmentPolyLine;
-    static constexpr uint32_t group = 1; // points for each piece
+    static constexpr uint32_t group = 1; // Each piece takes this many points.
     static constexpr const char *name = "IDOMPolyLineSegment", *tag = "LineSeg", *badCount = "";
     static const CClassID& classID() { return classid::CDOMPolyLineSegment; }
 };
@@ -442,7 +442,8 @@ private:
             return static_cast<IDOMPolyQuadraticBezierSegment&>(segment).convertToCubic(factory, start);
         return &segment;
     }
-    // A geometry of new figures: points maps their start points, change(segment, its start point) gives their segments.
+    // Makes a geometry of new figures. `points` maps their start points, and change(segment, its start point) returns
+    // their segments.
     template<class F>
     shared_ptr<IDOMPathGeometry> convert(IEDLClassFactory* factory, const Matrix& points, const Matrix& transform,
                                          F change) const {
@@ -481,7 +482,7 @@ shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createEllipse(IEDLClassFactory* f
     if (!factory || rect.isEmpty())
         throwError(errBadArguments);
     auto [x, y, w, h] = rect.width > 0 && rect.height > 0 ? rect : Rect{0, 0, 1, 1};
-    // Where the control points of a quarter lie, as parts of the width and height.
+    // The control points of a quarter lie at these fractions of the width and height.
     constexpr double far = 0.7761423749333334, near = 0.22385762506666662;
     const Point parts[] = {{far, 0},  {1, near}, {1, 0.5}, {1, far},  {far, 1},  {0.5, 1},
                            {near, 1}, {0, far},  {0, 0.5}, {0, near}, {near, 0}, {0.5, 0}};

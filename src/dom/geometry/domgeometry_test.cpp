@@ -261,6 +261,23 @@ TEST_F(GeometryTest, segmentsCheckTheirPoints) {
     EXPECT_EQ(errorOf([&] { arc->setXRadius(1); }), 513);
 }
 
+TEST_F(GeometryTest, threeElementsMakeAnArc) {
+    CDOMPointsList elements;
+    for (const Point& point : {Point{50, 25}, {30, 3}, {100, 0}})
+        elements.append(eArcTo, true, point);
+    elements.append(eLineTo, true, {0, 0});
+    const auto arc = IDOMArcSegment::create(factory, true, {0, 0}, 0, 0, 0, false, eSweepCounterclockwise);
+    EXPECT_TRUE(CDOMPointsListPathGeometryData::initArcSegment(0, elements, *arc, false));
+    EXPECT_TRUE(arc->isLargeArc() && !arc->isStroked() && arc->getSweepDirection() == eSweepClockwise);
+    EXPECT_EQ(arc->getPoint(), (Point{100, 0}));
+    EXPECT_EQ(arc->getYRadius(), 25);
+    EXPECT_EQ(arc->getRotationAngle(), 30);
+    const CDebugTexts told;
+    EXPECT_FALSE(CDOMPointsListPathGeometryData::initArcSegment(1, elements, *arc, false));
+    EXPECT_FALSE(CDOMPointsListPathGeometryData::initArcSegment(2, elements, *arc, false));
+    EXPECT_EQ(told.texts, "Expected three arctos - didn't get them!Too few elements for an arc!");
+}
+
 TEST_F(GeometryTest, hashesFollowTheContent) {
     auto hashOf = [](const shared_ptr<IDOMPathGeometry>& geometry) { return geometry->hashOrThrow(); };
     auto a = parse("M 0,0 L 10,0 10,10 Z"), b = parse("M 0,0 L 10,0 10,10 Z"), c = parse("M 0,0 L 10,0 10,11 Z");

@@ -20,7 +20,7 @@ public:
         m_current = {};
         return true;
     }
-    // Another builder, with nothing recorded.
+    // The clone is another builder, with nothing recorded.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? factory->createObject(getClassID()) : nullptr;
         return copy && copy->init(nullptr);
@@ -99,7 +99,7 @@ private:
     }
 
     CDOMPointsList m_elements;
-    Point m_current, m_start; // the start of the last subpath
+    Point m_current, m_start; // The last subpath begins at m_start.
     bool m_hasCurrent = false;
 };
 
@@ -122,7 +122,7 @@ public:
     // In a page's markup the first move may be relative: to the origin.
     void startAtOrigin() { m_startsAtOrigin = true; }
 
-    // Answers the fill rule.
+    // Returns the fill rule.
     eFillRule parse(bool allowFillRule) {
         skipSpace();
         for (char previous = 0; *m_next; skipSpace()) {
@@ -224,7 +224,7 @@ private:
 
     const char* m_next;
     CDOMPathGeometryBuilder& m_path;
-    Point m_control; // the second one of the last cubic curve
+    Point m_control; // This is the second control point of the last cubic curve.
     bool m_lastWasCubic = false;
     bool m_startsAtOrigin = false;
     eFillRule m_fillRule = eFillEvenOdd;

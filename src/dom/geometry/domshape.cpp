@@ -140,7 +140,7 @@ shared_ptr<IDOMPathGeometry> CDOMShape::getPathGeometry(IEDLClassFactory* factor
     DrunShapePtr shape = get();
     if (!shape || shape->isEmpty())
         return IDOMPathGeometry::create(factory, {});
-    // Page units.
+    // One pixel measures this many page units.
     double unit = 96 / m_data.resolution;
     shared_ptr<IDOMPathGeometryBuilder> builder = IDOMPathGeometryBuilder::create();
     for (size_t band = 0; band + 1 < shape->bands.size(); ++band) {
@@ -205,7 +205,7 @@ shared_ptr<IDOMShape> IDOMShape::create(IEDLClassFactory* factory, const Rect& r
             return int64_t(std::clamp(round(value * scale), double(INT32_MIN), double(INT32_MAX)));
         };
         int64_t left = pixel(rect.x, std::floor), top = pixel(rect.y, std::floor);
-        // However thin, it covers a pixel.
+        // However thin the rectangle is, it covers a pixel.
         int64_t width = std::max<int64_t>(pixel(rect.x + rect.width, std::ceil) - left, 1);
         int64_t height = std::max<int64_t>(pixel(rect.y + rect.height, std::ceil) - top, 1);
         device = {int32_t(left), int32_t(top), int32_t(std::min<int64_t>(width, INT32_MAX)),

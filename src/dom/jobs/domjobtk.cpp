@@ -30,7 +30,7 @@ shared_ptr<IDOMJobTk> copyJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLCla
 class CDOMJobTk : public IDOMJobTk {
 public:
     const CClassID& getClassID() const override { return classid::CDOMJobTk; }
-    // Shares the content.
+    // The clone shares the content.
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy = factory ? factory->createObject(getClassID()) : nullptr;
         if (auto* ticket = dynamic_cast<IDOMJobTk*>(copy.get()))
@@ -55,7 +55,7 @@ private:
 
 namespace {
 
-// T: the interface, whose record is the node's state. Self: the class. The nodes cover nothing.
+// T is the interface, whose record is the node's state, and Self is the class.
 template<class T, class Self> class JobTkNode : public T {
 public:
     using Data = typename T::Data;
@@ -262,7 +262,7 @@ private:
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<IEDLCollection<shared_ptr<IEDLNamespace>>> m_namespaces =
         CEDLCollectionSinge<shared_ptr<IEDLNamespace>>::create();
-    std::map<CEDLString, CEDLString> m_aliases; // further prefixes, each with the declared one
+    std::map<CEDLString, CEDLString> m_aliases; // This maps further prefixes to the declared ones.
 };
 
 CDOMClasses jobTicketClasses() {

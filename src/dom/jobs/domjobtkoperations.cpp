@@ -111,7 +111,7 @@ void overrideSetting(IDOMJobTkContent& content, IDOMJobTkNode& setting, IEDLClas
     append(content, copy);
 }
 
-// The contents that apply to a ticket's owner, its own first. A level without a ticket passes on those above it.
+// Returns the contents that apply to a ticket's owner, its own first. A level without a ticket is passed over.
 CEDLVector<shared_ptr<IDOMJobTkContent>, 4> inheritedContents(const IDOMJobTk& ticket, bool includeRootTicket) {
     CEDLVector<shared_ptr<IDOMJobTkContent>, 4> contents;
     if (shared_ptr<IDOMJobTkContent> own = ticket.getContent())

@@ -21,7 +21,7 @@ constexpr struct {
 struct CKeyword {
     std::string_view word;
     const char* setting;
-    const char* option = nullptr; // of a feature; null: the word itself
+    const char* option = nullptr; // This is the chosen option of a feature. Null stands for the word itself.
 };
 
 constexpr CKeyword imageParameters[] = {
@@ -33,7 +33,8 @@ constexpr CKeyword imageFeatures[] = {
     {"subsample", "ImageDownsampleMode"}, {"bicubic", "ImageDownsampleMode"}, {"predictor", "Predictor", "ON"},
 };
 
-// A keyword with or without the suffix of an image class. Null when it is none; else `setting` has its full name.
+// Finds a keyword, with or without the suffix of an image class, and gives the full name of its setting. Returns null
+// if the text is none.
 const CKeyword* findKeyword(std::span<const CKeyword> keywords, std::string_view text, CEDLString& setting) {
     for (const CKeyword& keyword : keywords) {
         for (const auto& imageClass : imageClasses) {

@@ -196,9 +196,9 @@ private:
     const bool m_lenient;
     CNameSpaceTbl m_noElements;
     DizXMLParser m_parser;
-    std::vector<IDOMNode*> m_open; // the node of each open element; null where the element is passed over
+    std::vector<IDOMNode*> m_open; // It has the node of each open element, or null for one that is passed over.
     bool m_ticketFound = false;
-    CEDLWString m_valueType, m_valueText; // of the open Value
+    CEDLWString m_valueType, m_valueText; // These belong to the open Value element.
 };
 
 // Sets the options and parameter values of one ticket in another.

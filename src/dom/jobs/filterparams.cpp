@@ -112,7 +112,7 @@ CEDLWString CFilterParams::getWideString(const CEDLString& name, const CEDLWStri
 
 void* CFilterParams::getPointer(const CEDLString& name, void* defaultValue) const {
     PValue value = find(name);
-    // Never from a text: a ticket can come from a file.
+    // A text is never taken for a pointer, because the ticket may come from a file.
     return value.kind() == PValue::pointer ? value.getPointer() : defaultValue;
 }
 

@@ -45,7 +45,7 @@ shared_ptr<IFilter> CFilterPipeline::getFilter(uint32_t index) const {
     return index < m_filters.size() ? m_filters[index] : nullptr;
 }
 
-// An empty page model whose root carries the job's parameters. Null when a class is missing.
+// Makes an empty page model whose root carries the job's parameters. Returns null if a class is missing.
 static shared_ptr<IDOM> makeDOM(const CFilterLink& link) {
     auto dom = createInstance<IDOM>(link.factory, classid::CDOM);
     auto root = createInstance<IDOMContentRoot>(link.factory, classid::CDOMContentRoot);

@@ -86,14 +86,23 @@ public:
                              eBlackPointCompensation blackPointCompensation, IEDLClassFactory* factory) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
-        if (!reduce()) {
+        shared_ptr<IDOMColorSpace> from = m_space;
+        Values values = m_values;
+        if (!reduce(from, values)) {
             setColorSpace(space, true);
             m_alpha = 0;
             return;
         }
         Values converted(space->getNumComponents());
-        manager(factory)->convertColors(1, false, m_space, space, intent, blackPointCompensation, m_values.data(),
-                                        converted.data());
+        const shared_ptr<IColorManager> colors = manager(factory);
+        try {
+            colors->convertColors(1, false, from, space, intent, blackPointCompensation, values.data(),
+                                  converted.data());
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errPanic)
+                throw;
+            throwError(errColorConversion);
+        }
         m_space = space;
         m_values = converted;
     }
@@ -101,11 +110,10 @@ public:
                    eBlackPointCompensation blackPointCompensation) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
-        CRCObjectSingle<CDOMColor> reduced;
-        reduced.m_space = m_space;
-        reduced.m_values = m_values;
-        return !reduced.reduce() || manager(factory)->isInGamut(1, reduced.m_space, space, intent,
-                                                                blackPointCompensation, reduced.m_values.data());
+        shared_ptr<IDOMColorSpace> from = m_space;
+        Values values = m_values;
+        return !reduce(from, values) ||
+               manager(factory)->isInGamut(1, from, space, intent, blackPointCompensation, values.data());
     }
 
 private:
@@ -117,30 +125,31 @@ private:
             throwError(errGeneral, "Unable to create cmm object");
         return manager;
     }
-    // From palettes and inks to the space that they stand on. False for inks that leave no mark.
-    bool reduce() {
+    // Replaces a colour of a palette or of inks by that in the space it stands on. Returns false for inks that leave no
+    // mark.
+    static bool reduce(shared_ptr<IDOMColorSpace>& space, Values& values) {
         while (true) {
-            shared_ptr<IDOMColorSpace> space;
+            shared_ptr<IDOMColorSpace> base;
             shared_ptr<IDOMFunction> function;
-            if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space)) {
-                space = indexed->getBaseSpace();
-                function = indexed->getLookupFunction();
-            } else if (auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(m_space)) {
+            if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
+                base = indexed->getUnderlyingSpace();
+                function = indexed->getMappingFunction();
+            } else if (auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space)) {
                 if (!deviceN->hasColorantOtherThanNone())
                     return false;
-                space = deviceN->getAlternateSpace();
+                base = deviceN->getAlternateSpace();
                 function = deviceN->getTintTransform();
             } else {
                 return true;
             }
-            Values values(space->getNumComponents());
-            function->evaluate(m_values.data(), values.data());
-            m_space = space;
-            m_values = values;
+            Values baseValues(base->getNumComponents());
+            function->evaluate(values.data(), baseValues.data());
+            space = base;
+            values = baseValues;
         }
     }
 
-    Values m_values; // as many as the space has components
+    Values m_values; // There is one for each component of the space.
     float m_alpha = 1;
     shared_ptr<IDOMColorSpace> m_space;
 };

@@ -65,6 +65,38 @@ TEST_F(Colors, sampledFunctionsInterpolate) {
     EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
 }
 
+TEST_F(Colors, aFunctionOutlivesABadRecord) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = data.numOutputs = 1;
+    data.domain = data.range = {0, 1};
+    data.size = {2};
+    data.bitsPerSample = 8;
+    data.samples = {0, 255};
+    const auto function = IDOMSampledFunction::create(factory, data);
+    const std::pair<void (*)(IDOMSampledFunction::Data&), const char*> faults[] = {
+        {[](auto& bad) { bad.domain.push_back(1); }, "Incorrect size of domain vector!"},
+        {[](auto& bad) { bad.range.push_back(1); }, "Incorrect size of range vector!"},
+        {[](auto& bad) {
+             bad.size = {2, 2};
+         },
+         "Invalid size vector!"},
+        {[](auto& bad) { bad.bitsPerSample = 7; }, "Invalid BitsPerSample!"},
+        {[](auto& bad) { bad.encode = {0}; }, "Incorrect size of encode vector!"},
+        {[](auto& bad) { bad.size = {3}; }, "Size of table data is not as expected!"},
+    };
+    for (const auto& [spoil, text] : faults) {
+        IDOMSampledFunction::Data bad = data;
+        spoil(bad);
+        const CDebugTexts told;
+        EXPECT_FALSE(function->init(&bad));
+        EXPECT_EQ(told.texts, text);
+        expectNear(evaluate(function, {0.5f}), {0.5f});
+    }
+    const CDebugTexts told;
+    expectNear(evaluate(function, {NAN}), {0});
+    EXPECT_EQ(told.texts, "Non-finite value being presented to a function!");
+}
+
 TEST_F(Colors, functionsCombine) {
     IDOMExponentialFunction::Data square;
     square.domain = {0, 1};
@@ -187,6 +219,16 @@ TEST_F(Colors, inksAddUp) {
     }
     EXPECT_EQ(errorOf([&] { IDOMColorSpaceDeviceN::createFromColorantInfo(factory, Infos(33), cmyk); }),
               errBadArguments);
+
+    // One ink needs no room between a component's ends.
+    const auto grays = IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, 0, 0, 0, 0);
+    Infos ink(1);
+    ink[0].name = "Ink";
+    ink[0].components = {40, 0, 0};
+    const auto single = IDOMColorSpaceDeviceN::createFromColorantInfo(factory, ink, grays);
+    expectNear(evaluate(single->getTintTransform(), {0.5f}), {70, 0, 0});
+    ink.push_back(ink[0]);
+    EXPECT_EQ(errorOf([&] { IDOMColorSpaceDeviceN::createFromColorantInfo(factory, ink, grays); }), errBadColorSpace);
 }
 
 TEST_F(Colors, colorsKeepToTheirSpace) {
@@ -217,6 +259,9 @@ TEST_F(Colors, colorsConvert) {
     red->convertToColorSpace(cmyk, eIntentRelativeColorimetric, eBPCDefault, factory);
     EXPECT_LT(red->getComponentValue(0), 0.2f);
     EXPECT_GT(red->getComponentValue(1), 0.8f);
+    EXPECT_EQ(errorOf([&] { red->convertToColorSpace(indexed, eIntentRelativeColorimetric, eBPCDefault, factory); }),
+              errColorConversion);
+    EXPECT_EQ(red->getColorSpace(), cmyk);
 
     auto bluest = IDOMColor::createThreeComponent(factory, sRGB, 1, 0, 0, 1);
     EXPECT_FALSE(bluest->isInGamut(factory, cmyk, eIntentRelativeColorimetric, eBPCDefault));

@@ -63,9 +63,9 @@ bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<I
     auto indexedFrom = dynamicCast<IDOMColorSpaceIndexed>(from), indexedTo = dynamicCast<IDOMColorSpaceIndexed>(to);
     if (indexedFrom || indexedTo)
         return indexedFrom && indexedTo &&
-               areColorimetricallyEquivalent(factory, indexedFrom->getBaseSpace(), indexedTo->getBaseSpace(), intent,
-                                             blackPointCompensation) &&
-               functionsSampleEqual(indexedFrom->getLookupFunction(), indexedTo->getLookupFunction());
+               areColorimetricallyEquivalent(factory, indexedFrom->getUnderlyingSpace(),
+                                             indexedTo->getUnderlyingSpace(), intent, blackPointCompensation) &&
+               functionsSampleEqual(indexedFrom->getMappingFunction(), indexedTo->getMappingFunction());
 
     constexpr uint32_t steps = 5;
     uint32_t points = 1;
@@ -98,14 +98,14 @@ eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr
 
 namespace {
 
-// The kinds without parameters.
+// Describes a kind of space that has no parameters.
 struct SpaceKind {
     CClassID id;
     eColorSpaceType type;
     uint8_t components;
     const char* names[4];
     const char* hashText;
-    bool isDevice = false; // its profile is a setting of the colour manager
+    bool isDevice = false; // If true, the space's profile is a setting of the colour manager.
     bool hasRange = true;
 };
 constexpr SpaceKind deviceRGB{classid::CDOMColorSpaceDeviceRGB, eColorSpaceDeviceRGB,  3,
@@ -226,7 +226,7 @@ public:
 
 private:
     Data m_data;
-    uint8_t m_components = 0; // this and the next two are the profile's
+    uint8_t m_components = 0; // This and the next two come from the profile.
     eRenderingIntent m_intent = eIntentRelativeColorimetric;
     bool m_isLab = false;
 };
@@ -236,12 +236,13 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMColorSpaceIndexed; }
     bool init(CClassParams* params) override {
         const auto* record = dynamic_cast<const Data*>(params);
-        if (!record || !record->baseSpace || !record->lookupFunction || record->lookupFunction->getNumInputs() != 1 ||
-            record->lookupFunction->getNumOutputs() != record->baseSpace->getNumComponents())
+        if (!record || !record->underlyingSpace || !record->mappingFunction ||
+            record->mappingFunction->getNumInputs() != 1 ||
+            record->mappingFunction->getNumOutputs() != record->underlyingSpace->getNumComponents())
             return false;
         m_data = *record;
         float min;
-        m_data.lookupFunction->getDomain(0, min, m_last);
+        m_data.mappingFunction->getDomain(0, min, m_last);
         m_last = std::ceil(m_last);
         return true;
     }
@@ -251,7 +252,8 @@ public:
     bool hash(uint64_t& state) override {
         uint64_t hash = 0;
         hashBytes("IndexedColorSpace", 17, hash);
-        if (!m_data.baseSpace || !hashHashable(*m_data.baseSpace, hash) || !hashHashable(*m_data.lookupFunction, hash))
+        if (!m_data.underlyingSpace || !hashHashable(*m_data.underlyingSpace, hash) ||
+            !hashHashable(*m_data.mappingFunction, hash))
             return false;
         state = hash;
         return true;
@@ -261,31 +263,35 @@ public:
     uint8_t getNumComponents() const override { return 1; }
     bool hasUniformRanges() const override { return true; }
     bool getComponentRange(uint32_t, float& min, float& max) const override {
-        if (!m_data.baseSpace)
+        if (!m_data.underlyingSpace)
             throwError(errBadColorSpace, "Indexed color space is missing an underlying space or mapping function");
         min = 0;
         max = m_last;
         return true;
     }
-    eRenderingIntent getRenderingIntent() const override { return getBaseSpace()->getRenderingIntent(); }
+    eRenderingIntent getRenderingIntent() const override {
+        if (!m_data.underlyingSpace)
+            throwError(errBadColorSpace, "Indexed color space has no underlying space");
+        return m_data.underlyingSpace->getRenderingIntent();
+    }
     CEDLString getColorantName(uint8_t) const override {
         throwError(errColorantName, "No colorant name for Indexed color space");
     }
 
-    shared_ptr<IDOMColorSpace> getBaseSpace() const override {
-        if (!m_data.baseSpace)
+    shared_ptr<IDOMColorSpace> getUnderlyingSpace() const override {
+        if (!m_data.underlyingSpace)
             throwError(errBadColorSpace, "Indexed color space has no underlying color space");
-        return m_data.baseSpace;
+        return m_data.underlyingSpace;
     }
-    shared_ptr<IDOMFunction> getLookupFunction() const override {
-        if (!m_data.lookupFunction)
+    shared_ptr<IDOMFunction> getMappingFunction() const override {
+        if (!m_data.mappingFunction)
             throwError(errBadColorSpace, "Indexed color space has no mapping function");
-        return m_data.lookupFunction;
+        return m_data.mappingFunction;
     }
 
 private:
     Data m_data;
-    float m_last = 0; // index
+    float m_last = 0; // This is the highest index.
 };
 
 class CDOMColorSpaceLAB : public CDOMColorSpaceCommon<IDOMColorSpaceLAB> {
@@ -422,23 +428,23 @@ shared_ptr<IDOMColorSpaceICCBased> IDOMColorSpaceICCBased::create(IEDLClassFacto
 }
 
 shared_ptr<IDOMColorSpaceIndexed> IDOMColorSpaceIndexed::create(IEDLClassFactory* factory,
-                                                                const shared_ptr<IDOMColorSpace>& baseSpace,
-                                                                const shared_ptr<IDOMFunction>& lookupFunction) {
-    if (!factory || !baseSpace || !lookupFunction)
+                                                                const shared_ptr<IDOMColorSpace>& underlyingSpace,
+                                                                const shared_ptr<IDOMFunction>& mappingFunction) {
+    if (!factory || !underlyingSpace || !mappingFunction)
         throwError(errBadArguments);
     Data data;
-    data.baseSpace = baseSpace;
-    data.lookupFunction = lookupFunction;
+    data.underlyingSpace = underlyingSpace;
+    data.mappingFunction = mappingFunction;
     return createSpace<IDOMColorSpaceIndexed>(factory, classid::CDOMColorSpaceIndexed, data,
                                               "Unable to initialize Indexed color space");
 }
 
-shared_ptr<IDOMColorSpaceIndexed> IDOMColorSpaceIndexed::createFromTable(IEDLClassFactory* factory,
-                                                                         const shared_ptr<IDOMColorSpace>& baseSpace,
-                                                                         const CEDLVector<uint8_t>& table) {
-    if (!factory || table.empty() || !baseSpace)
+shared_ptr<IDOMColorSpaceIndexed>
+IDOMColorSpaceIndexed::createFromTable(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& underlyingSpace,
+                                       const CEDLVector<uint8_t>& table) {
+    if (!factory || table.empty() || !underlyingSpace)
         throwError(errBadArguments);
-    uint32_t components = baseSpace->getNumComponents();
+    uint32_t components = underlyingSpace->getNumComponents();
     if (!components)
         throwError(errBadColorSpace, "Unable to determine number of components of Indexed underlying color space");
     if (table.size() % components)
@@ -449,14 +455,14 @@ shared_ptr<IDOMColorSpaceIndexed> IDOMColorSpaceIndexed::createFromTable(IEDLCla
     data.numOutputs = components;
     for (uint32_t i = 0; i < components; ++i) {
         float min = 0, max = 1;
-        baseSpace->getComponentRange(i, min, max);
+        underlyingSpace->getComponentRange(i, min, max);
         data.range.push_back(min);
         data.range.push_back(max);
     }
     data.size = {table.size() / components};
     data.bitsPerSample = 8;
     data.samples = table;
-    return create(factory, baseSpace, IDOMSampledFunction::create(factory, data));
+    return create(factory, underlyingSpace, IDOMSampledFunction::create(factory, data));
 }
 
 shared_ptr<IDOMColorSpaceLAB> IDOMColorSpaceLAB::create(IEDLClassFactory* factory, float whiteX, float whiteY,

@@ -79,18 +79,18 @@ class IDOMColorSpaceIndexed : public IDOMColorSpace {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        shared_ptr<IDOMColorSpace> baseSpace;
-        shared_ptr<IDOMFunction> lookupFunction; // This maps an index to the base space's components.
+        shared_ptr<IDOMColorSpace> underlyingSpace;
+        shared_ptr<IDOMFunction> mappingFunction; // This maps an index to the underlying space's components.
     };
     static shared_ptr<IDOMColorSpaceIndexed> create(IEDLClassFactory* factory,
-                                                    const shared_ptr<IDOMColorSpace>& baseSpace,
-                                                    const shared_ptr<IDOMFunction>& lookupFunction);
+                                                    const shared_ptr<IDOMColorSpace>& underlyingSpace,
+                                                    const shared_ptr<IDOMFunction>& mappingFunction);
     // The table has one byte for each component of each entry.
     static shared_ptr<IDOMColorSpaceIndexed> createFromTable(IEDLClassFactory* factory,
-                                                             const shared_ptr<IDOMColorSpace>& baseSpace,
+                                                             const shared_ptr<IDOMColorSpace>& underlyingSpace,
                                                              const CEDLVector<uint8_t>& table);
-    virtual shared_ptr<IDOMColorSpace> getBaseSpace() const = 0;
-    virtual shared_ptr<IDOMFunction> getLookupFunction() const = 0;
+    virtual shared_ptr<IDOMColorSpace> getUnderlyingSpace() const = 0;
+    virtual shared_ptr<IDOMFunction> getMappingFunction() const = 0;
 };
 
 class IDOMColorSpaceLAB : public IDOMColorSpace {

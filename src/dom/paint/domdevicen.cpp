@@ -17,7 +17,7 @@ DOM_RECORD_BODY(IDOMColorSpaceDeviceN::Data, Data);
 
 namespace {
 
-// Whether the function leads from the inputs to the space.
+// Returns true if the function maps that many inputs to the components of the space.
 bool fits(const shared_ptr<IDOMFunction>& function, uint32_t inputs, const shared_ptr<IDOMColorSpace>& space) {
     return function->getNumInputs() == inputs && function->getNumOutputs() == space->getNumComponents();
 }
@@ -68,7 +68,7 @@ public:
 
 private:
     Data m_data;
-    std::atomic<uint64_t> m_hash{0}; // 0: not computed
+    std::atomic<uint64_t> m_hash{0}; // It is 0 until it has been computed.
 };
 
 class CDOMColorSpaceDeviceN : public CDOMColorSpaceCommon<IDOMColorSpaceDeviceN> {
@@ -185,7 +185,7 @@ public:
 
 private:
     Data m_data;
-    std::atomic<uint64_t> m_hash{0}; // 0: not computed
+    std::atomic<uint64_t> m_hash{0}; // It is 0 until it has been computed.
 };
 
 // Makes functions from tints to the colour of inks printed over each other.
@@ -204,8 +204,7 @@ public:
                 min = 0;
                 max = 1;
             }
-            if (min == max)
-                throwError(errBadColorSpace, "Invalid function range");
+            m_isRangeEmpty = m_isRangeEmpty || min == max;
             m_range.push_back(min);
             m_range.push_back(max);
         }
@@ -235,23 +234,37 @@ public:
     shared_ptr<IDOMFunction> build() const {
         if (m_infos.size() == 1)
             return buildSingle();
-        if (m_kind == lab)
+        if (m_kind == lab) {
+            requireRange("Lab color space has invalid range");
             return buildLab();
-        return m_infos.size() <= 16 ? buildTable() : buildProgram();
+        }
+        if (m_infos.size() <= mostTableInks) {
+            requireRange("Invalid function range");
+            return buildTable();
+        }
+        requireRange("Invalid range of alternate color space in a DeviceN color space");
+        return buildProgram();
     }
 
 private:
     enum Kind { additive, subtractive, lab };
+    static constexpr uint32_t mostTableInks = 16; // The table doubles with every ink.
+
+    // Mixing inks needs room between a component's ends.
+    void requireRange(const char* complaint) const {
+        if (m_isRangeEmpty)
+            throwError(errBadColorSpace, complaint);
+    }
 
     float min(uint32_t output) const { return m_range[2 * output]; }
     float max(uint32_t output) const { return m_range[2 * output + 1]; }
-    // The component's value on unprinted paper.
+    // Returns the component's value on unprinted paper.
     float white(uint32_t output) const {
         if (m_kind == lab)
             return output == 0 ? 100 : 0;
         return m_kind == additive ? max(output) : min(output);
     }
-    // Where between the component's ends an ink lies: what it adds to no ink, or leaves of white light.
+    // Returns where between the component's ends an ink lies. That is what it adds to no ink, or leaves of white light.
     float position(uint32_t ink, uint32_t output) const {
         return (m_infos[ink].components[output] - min(output)) / (max(output) - min(output));
     }
@@ -267,8 +280,8 @@ private:
         return IDOMExponentialFunction::create(m_factory, data);
     }
 
-    // The colours of all combinations of full tints. Between them the function interpolates; sums of inks may leave the
-    // range, so the table has room for them.
+    // The table holds the colours of all combinations of full tints, and the function interpolates between them. Sums
+    // of inks may leave the range, so the table has room for them.
     shared_ptr<IDOMFunction> buildTable() const {
         uint32_t n = m_infos.size();
         IDOMSampledFunction::Data data;
@@ -326,7 +339,8 @@ private:
         return IDOMPostScriptCalculatorFunction::create(m_factory, data);
     }
 
-    // For more inks than a table can hold: sums beside the tints, which are used up from the top.
+    // This serves for more inks than a table can hold. The program keeps sums below the tints on its stack, and uses up
+    // the tints from the top.
     shared_ptr<IDOMFunction> buildProgram() const {
         auto m = int32_t(m_outputs);
         Program program;
@@ -378,7 +392,8 @@ private:
     shared_ptr<IDOMColorSpace> m_space;
     uint32_t m_outputs;
     Kind m_kind;
-    CEDLVector<float> m_range; // min and max of each output
+    CEDLVector<float> m_range;   // It holds the minimum and maximum of each output.
+    bool m_isRangeEmpty = false; // True if a component has the same minimum and maximum.
 };
 
 } // namespace
@@ -431,7 +446,7 @@ IDOMColorSpaceDeviceN::createFromColorantInfo(IEDLClassFactory* factory, const C
                                               const shared_ptr<IDOMColorSpace>& processSpace) {
     if (!factory || !alternateSpace || infos.empty() || infos.size() > maxColorants)
         throwError(errBadArguments);
-    CEDLVector<CColorantInfo> converted = infos; // to the alternate space
+    CEDLVector<CColorantInfo> converted = infos; // These are in the alternate space.
     Colorants colorants;
     for (uint32_t i = 0; i < infos.size(); ++i) {
         auto space = infos[i].space ? infos[i].space : alternateSpace;

@@ -1,6 +1,7 @@
 #include "dom/paint/domfunction.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/values/pscalculator.h"
@@ -13,7 +14,7 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include <cmath>
-#include <optional>
+#include <memory>
 
 namespace DIZ {
 
@@ -73,10 +74,16 @@ uint32_t notZero(uint32_t count, const char* text) {
         throwError(errGeneral, text);
     return count;
 }
-// Not a number becomes the minimum.
+// A value that is not a number becomes the minimum.
 float clip(float value, const CEDLVector<float>& pairs, uint32_t index) {
     float min = pairs.data()[2 * size_t(index)], max = pairs.data()[2 * size_t(index) + 1];
     return value > min ? std::min(value, max) : min;
+}
+// Brings an input into the function's domain.
+float clipInput(float value, const CEDLVector<float>& domain, uint32_t index) {
+    if (!std::isfinite(value))
+        dizDebugMessage("DIZ::IDOMFunction::evaluate", "Non-finite value being presented to a function!");
+    return clip(value, domain, index);
 }
 float interpolate(float x, float xMin, float xMax, float yMin, float yMax) {
     return xMax == xMin ? yMin : yMin + (x - xMin) * (yMax - yMin) / (xMax - xMin);
@@ -100,7 +107,7 @@ const shared_ptr<IDOMFunction>& entry(const IDOMFunction::Functions& functions, 
     return functions[index];
 }
 
-// What all kinds share. Records are checked once, by accept; evaluation relies on that.
+// The base of all kinds. Records are checked once, by accept, and evaluation relies on that.
 template<class Interface, const CClassID& id> class CDOMFunctionImpl : public Interface {
 public:
     using Data = typename Interface::Data;
@@ -110,9 +117,13 @@ public:
         const auto* record = dynamic_cast<const Data*>(params);
         if (!record)
             return false;
-        m_data = *record;
+        const Data previous = std::exchange(m_data, *record);
+        if (!accept()) {
+            m_data = previous;
+            return false;
+        }
         m_hash = 0;
-        return accept();
+        return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         return cloneFromRecord(id, m_data, copy, factory);
@@ -130,13 +141,14 @@ public:
     }
 
 protected:
+    // Completes the new record, and takes from it what evaluation needs. It changes nothing else if it refuses.
     virtual bool accept() = 0;
     virtual bool hashData(uint64_t& state) = 0;
 
     Data m_data;
 
 private:
-    std::atomic<uint64_t> m_hash{0}; // 0: not computed
+    std::atomic<uint64_t> m_hash{0}; // It is 0 until it has been computed.
 };
 
 // The base of the kinds whose record has a domain and, optionally, a range.
@@ -175,8 +187,8 @@ public:
     }
     const CEDLVector<uint8_t>& getSamples() const override { return m_data.samples; }
 
-    // Between the corners of the table's cell that the inputs lie in. Inputs right on a sample add no corners: most
-    // inks of a colour are usually at one.
+    // Interpolates between the corners of the table's cell that the inputs lie in. An input that lies right on a sample
+    // adds no corners, which saves work: most inks of a colour are usually at an end.
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
@@ -186,7 +198,7 @@ public:
         float fractions[maxInputs];
         size_t steps[maxInputs];
         for (uint32_t i = 0; i < m_data.numInputs; ++i) {
-            float x = clip(inputs[i], m_data.domain, i), last = float(m_data.size.data()[i] - 1);
+            float x = clipInput(inputs[i], m_data.domain, i), last = float(m_data.size.data()[i] - 1);
             const float *domain = m_data.domain.data() + 2 * i, *encode = m_data.encode.data() + 2 * i;
             x = interpolate(x, domain[0], domain[1], encode[0], encode[1]);
             x = x > 0 ? std::min(x, last) : 0;
@@ -220,29 +232,52 @@ private:
 
     bool accept() override {
         Data& d = m_data;
-        uint32_t m = d.numInputs, n = d.numOutputs, bits = d.bitsPerSample;
-        bool knownBits =
-            bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 12 || bits == 16 || bits == 24 || bits == 32;
-        if (!m || m > maxInputs || !n || d.domain.size() != 2 * m || d.range.size() != 2 * uint64_t(n) || !knownBits ||
-            d.size.size() != m || d.order < 0 || d.order > 1)
+        if (!d.numInputs || d.numInputs > maxInputs || !d.numOutputs)
             return false;
-        uint64_t samples = n;
-        for (uint32_t size : d.size) {
-            samples *= size;
-            if (!samples || samples > maxSamples)
-                return false;
-        }
         if (d.encode.empty())
             for (uint32_t size : d.size)
                 d.encode.append(CEDLVector<float>{0, float(size - 1)}.data(), 2);
         if (d.decode.empty())
             d.decode = d.range;
-        auto bytes = uint32_t((samples * bits + 7) / 8);
-        if (d.encode.size() != 2 * m || d.decode.size() != 2 * n || d.samples.size() < bytes)
+        if (const char* fault = findFault()) {
+            dizDebugMessage("DIZ::CDOMSampledFunction::init", fault);
             return false;
-        d.samples.resize(bytes);
-        decodeSamples(uint32_t(samples));
+        }
+        const auto samples = uint32_t(countSamples());
+        d.samples.resize(countBytes(samples));
+        decodeSamples(samples);
         return true;
+    }
+    // Returns 0 if there are none, or too many.
+    uint64_t countSamples() const {
+        uint64_t samples = m_data.numOutputs;
+        for (uint32_t size : m_data.size) {
+            samples *= size;
+            if (samples > maxSamples)
+                return 0;
+        }
+        return samples;
+    }
+    uint32_t countBytes(uint64_t samples) const { return uint32_t((samples * m_data.bitsPerSample + 7) / 8); }
+    // Returns null for a record that fits together.
+    const char* findFault() const {
+        const Data& d = m_data;
+        constexpr uint8_t widths[] = {1, 2, 4, 8, 12, 16, 24, 32};
+        if (d.domain.size() != 2 * d.numInputs)
+            return "Incorrect size of domain vector!";
+        if (d.range.size() != 2 * uint64_t(d.numOutputs))
+            return "Incorrect size of range vector!";
+        if (d.order < 0 || d.order > 1)
+            return "Invalid interpolation method!";
+        if (d.size.size() != d.numInputs || !countSamples())
+            return "Invalid size vector!";
+        if (std::find(std::begin(widths), std::end(widths), d.bitsPerSample) == std::end(widths))
+            return "Invalid BitsPerSample!";
+        if (d.encode.size() != 2 * d.numInputs || d.decode.size() != d.range.size())
+            return "Incorrect size of encode vector!";
+        if (d.samples.size() < countBytes(countSamples()))
+            return "Size of table data is not as expected!";
+        return nullptr;
     }
     void decodeSamples(uint32_t count) {
         uint32_t bits = m_data.bitsPerSample, n = m_data.numOutputs;
@@ -273,7 +308,7 @@ private:
         return true;
     }
 
-    std::vector<float> m_table; // decoded samples
+    std::vector<float> m_table; // It holds the decoded samples.
 };
 
 class CDOMExponentialFunction : public CDOMBoundedFunction<IDOMExponentialFunction, classid::CDOMExponentialFunction> {
@@ -295,7 +330,7 @@ public:
     void evaluate(const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
             throwError(errBadArguments);
-        float x = clip(*inputs, m_data.domain, 0);
+        float x = clipInput(*inputs, m_data.domain, 0);
         float power = m_data.n == 1 ? x : std::pow(x, m_data.n);
         for (uint32_t j = 0; j < m_data.numOutputs; ++j) {
             float c0 = m_data.c0.data()[j];
@@ -341,7 +376,7 @@ public:
     void evaluate(const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
             throwError(errBadArguments);
-        float x = clip(*inputs, m_data.domain, 0);
+        float x = clipInput(*inputs, m_data.domain, 0);
         const float* bounds = m_data.bounds.data();
         uint32_t count = m_data.bounds.size(), i = 0;
         while (i < count && x >= bounds[i])
@@ -379,7 +414,7 @@ public:
     eFunctionType getFunctionType() const override { return eFunctionGrouping; }
     uint32_t getNumInputs() const override { return m_numInputs; }
     uint32_t getNumOutputs() const override { return getNumFunctions(); }
-    // All that any of the functions takes.
+    // The domain is the union of what the functions take.
     void getDomain(uint32_t input, float& min, float& max) const override {
         checkIndex(input, m_numInputs);
         m_data.functions[0]->getDomain(input, min, max);
@@ -400,6 +435,8 @@ public:
 
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override {
+        if (!inputs || !outputs)
+            throwError(errBadArguments);
         for (const auto& function : m_data.functions)
             function->evaluate(inputs, outputs++);
     }
@@ -410,8 +447,10 @@ private:
             if (!function || function->getNumOutputs() != 1 ||
                 function->getNumInputs() != m_data.functions[0]->getNumInputs())
                 return false;
-        m_numInputs = m_data.functions.empty() ? 0 : m_data.functions[0]->getNumInputs();
-        return m_numInputs;
+        const uint32_t inputs = m_data.functions.empty() ? 0 : m_data.functions[0]->getNumInputs();
+        if (inputs)
+            m_numInputs = inputs;
+        return inputs;
     }
     bool hashData(uint64_t& state) override { return hashFunctions(m_data.functions, state); }
 
@@ -457,14 +496,14 @@ public:
         uint32_t m = m_data.numInputs, n = m_data.numOutputs;
         CPSObjectExec machine;
         for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
-            // Images repeat their colours.
+            // Neighbouring pixels of an image often have the same colour.
             if (i && std::equal(inputs, inputs + m, inputs - m)) {
                 std::copy_n(outputs - n, n, outputs);
                 continue;
             }
             machine.stack().clear();
             for (uint32_t k = 0; k < m; ++k)
-                machine.stack().push(double(clip(inputs[k], m_data.domain, k)));
+                machine.stack().push(double(clipInput(inputs[k], m_data.domain, k)));
             machine.run(*m_program);
             for (uint32_t k = 0; k < n; ++k) {
                 outputs[k] = float(machine.stack().at(n - 1 - k).number);
@@ -481,29 +520,32 @@ private:
             (!d.range.empty() && d.range.size() != 2 * uint64_t(d.numOutputs)) || !d.program ||
             !d.program->isExecutable() || !d.factory)
             return false;
+        auto program = std::make_unique<CPSProgram>();
+        if (!build(*d.program, *program, 0))
+            return false;
         m_text.reset();
-        m_program.emplace();
-        return build(*d.program, 0);
+        m_program = std::move(program);
+        return true;
     }
-    bool build(const DrunVexa::IPDFArray& procedure, int depth) {
+    static bool build(const DrunVexa::IPDFArray& procedure, CPSProgram& program, int depth) {
         if (depth > 100)
             return false;
         for (uint32_t i = 0; i < procedure.getLength(); ++i) {
             auto object = procedure.get(i);
             double number;
             if (auto* nested = dynamic_cast<const DrunVexa::IPDFArray*>(object.get())) {
-                m_program->beginProcedure();
-                if (!build(*nested, depth + 1))
+                program.beginProcedure();
+                if (!build(*nested, program, depth + 1))
                     return false;
-                m_program->endProcedure();
+                program.endProcedure();
             } else if (auto* op = dynamic_cast<const DrunVexa::IPDFOperator*>(object.get())) {
-                m_program->add(PSOperator(op->getCode()));
+                program.add(PSOperator(op->getCode()));
             } else if (auto* truth = dynamic_cast<const DrunVexa::IPDFBoolean*>(object.get())) {
-                m_program->add(truth->getValue());
+                program.add(truth->getValue());
             } else if (auto* integer = dynamic_cast<const DrunVexa::IPDFInteger*>(object.get())) {
-                m_program->add(integer->getValue());
+                program.add(integer->getValue());
             } else if (object->getDouble(number)) {
-                m_program->add(number);
+                program.add(number);
             } else {
                 return false;
             }
@@ -518,8 +560,8 @@ private:
     }
 
     CEDLCriticalSection m_lock;
-    shared_ptr<IRAInputStream> m_text; // the program's, once asked for
-    std::optional<CPSProgram> m_program;
+    shared_ptr<IRAInputStream> m_text; // It holds the program's text once somebody has asked for it.
+    std::unique_ptr<const CPSProgram> m_program;
 };
 
 template<class Interface>

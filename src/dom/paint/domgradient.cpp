@@ -70,7 +70,7 @@ using Stops = IDOMGradientBrush::Stops;
 using eInterpolationMode = IDOMGradientBrush::eInterpolationMode;
 using eSpreadMethod = IDOMGradientBrush::eSpreadMethod;
 
-// How the gradient's own conversions treat colours.
+// The gradient's own conversions treat colours in this way.
 constexpr eRenderingIntent intent = eIntentRelativeColorimetric;
 constexpr eBlackPointCompensation compensation = eBPCDefault;
 
@@ -95,7 +95,7 @@ shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
     return copy;
 }
 
-// Between two stops, in the first one's colour space.
+// Makes a stop between two others, in the first one's colour space.
 shared_ptr<IDOMGradientStop> interpolate(IEDLClassFactory* factory, const IDOMGradientStop& lower,
                                          const IDOMGradientStop& upper, double offset, eInterpolationMode mode) {
     double from = lower.getOffset(), to = upper.getOffset();
@@ -165,7 +165,7 @@ Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<
         list.push_back(dropped ? interpolate(factory, *list.back(), *dropped, 1, mode)
                                : IDOMGradientStop::create(factory, list.back()->getColor(), 1));
 
-    // Of a run at one place only the first and last stop show.
+    // Of several stops at one place, only the first and the last show.
     Stops result;
     for (size_t i = 0; i < list.size(); ++i) {
         double offset = list[i]->getOffset();
@@ -176,7 +176,7 @@ Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<
     return result;
 }
 
-// Domain and range of 0 to 1 for a function of one input.
+// Sets a domain and ranges of 0 to 1 for a function of one input.
 template<class Data> void setUnitRanges(Data& data, uint32_t outputs) {
     data.domain = {0, 1};
     data.numOutputs = outputs;
@@ -205,7 +205,7 @@ Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const IDOMColor
     return result;
 }
 
-// From the place along the gradient to the space's components.
+// The function maps the place along the gradient to the space's components.
 shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, const Stops& given,
                                                  const shared_ptr<IDOMColorSpace>& space, eInterpolationMode mode) {
     if (given.size() < 2)
@@ -253,7 +253,7 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
     return IDOMStitchingFunction::create(factory, data);
 }
 
-// The function count times over; every second copy runs backwards where copies are reflected.
+// Repeats the function `count` times. If the copies are reflected, every second one runs backwards.
 shared_ptr<IDOMFunction> repeatFunction(IEDLClassFactory* factory, const shared_ptr<IDOMFunction>& function,
                                         uint32_t count, bool reflect) {
     IDOMStitchingFunction::Data data;
@@ -329,7 +329,7 @@ protected:
     bool accepts(const Data& data) const override { return !hasNull(data.stops); }
 
     bool repeats() const { return this->m_data.spreadMethod == T::eReflect || this->m_data.spreadMethod == T::eRepeat; }
-    // With the lock held, of normalised stops.
+    // The caller holds the lock and has normalised the stops.
     shared_ptr<IDOMColorSpace> getShadingSpace(IEDLClassFactory* factory, bool useStopColorSpace) const {
         return useStopColorSpace
                    ? getSpace(*this->m_data.stops[0], "Could not retrieve colour space from gradient stop colour")
@@ -396,7 +396,7 @@ public:
         if (!repeats())
             return getAsShadingPatternBrush(factory, false, useStopColorSpace);
 
-        // A cell along the axis, as long as the gradient is once, or there and back.
+        // The cell lies along the axis. It is as long as one gradient, or as one and its mirror image.
         auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
         Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
         shading->setStartPoint({0, 0});
@@ -413,11 +413,11 @@ public:
 
 namespace {
 
-// Rings that nobody could tell apart are left out.
+// Beyond this number nobody could tell the rings apart.
 constexpr uint32_t mostRings = 1000;
 
-// How often the gradient must be repeated to cover the corners, where the origin is (0, 0) and the k-th repetition ends
-// on the circle of radius k around (k * distance, 0).
+// Returns how often the gradient must be repeated to cover the corners. In their space the origin is (0, 0), and the
+// k-th repetition ends on the circle of radius k around (k * distance, 0).
 uint32_t countRings(const Point corners[4], double distance) {
     double count = 1;
     if (std::abs(distance) < 0.999) {
@@ -539,7 +539,8 @@ private:
         set(field, radius);
     }
 
-    // From the space where the origin is (0, 0) and the ellipse the circle of radius 1 around (distance, 0).
+    // Returns the matrix from the space in which the origin is (0, 0) and the ellipse is the circle of radius 1 around
+    // (distance, 0).
     Matrix getUnitSpace(double& distance) const {
         double rx = m_data.radiusX, ry = m_data.radiusY;
         const Point& origin = m_data.gradientOrigin;
@@ -553,7 +554,7 @@ private:
         return concat(Matrix{cosine, sine, -sine, cosine, 0, 0}, m);
     }
 
-    // How often the gradient is drawn to cover the area: an even number of times when it is reflected.
+    // Returns how often the gradient is drawn to cover the area. If it is reflected, that is an even number.
     uint32_t getRings(const Matrix& fromUnit, double distance, const Rect& area, bool keepOne = false) const {
         Matrix toBrush, toUnit;
         if (!repeats() || !invertMatrix(m_data.transform, toBrush) || !invertMatrix(fromUnit, toUnit))

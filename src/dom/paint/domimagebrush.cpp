@@ -49,7 +49,7 @@ protected:
     }
 
 private:
-    shared_ptr<IDOMTilingPatternBrush> m_tilingBrush; // the equivalent, once asked for
+    shared_ptr<IDOMTilingPatternBrush> m_tilingBrush; // This is the equivalent, once somebody has asked for it.
 };
 
 shared_ptr<IDOMTilingPatternBrush> CDOMImageBrush::getEquivalentTilingBrush(IEDLClassFactory* factory) {

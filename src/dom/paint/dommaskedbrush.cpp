@@ -73,14 +73,14 @@ protected:
     }
 
 private:
-    // The image placed as the mask is.
+    // Places an image as the mask is placed.
     shared_ptr<IDOMImageBrush> makeImageBrush(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) const {
         const shared_ptr<IDOMImageBrush> brush =
             IDOMImageBrush::create(factory, image, m_data.viewbox, m_data.viewport, m_data.transform, m_data.opacity);
         brush->setInterpolate(m_data.interpolate);
         return brush;
     }
-    // The colour where the mask is on.
+    // Makes a brush that shows the colour where the mask is on.
     shared_ptr<IDOMImageBrush> makeColoredBrush(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
         IDOMImageMaskExpanderFilter::Data filter;
         filter.color = color;
@@ -90,7 +90,7 @@ private:
         image.sourceImage = m_data.maskImage;
         return makeImageBrush(factory, createFromRecord<IDOMImage>(factory, classid::CDOMFilteredImage, image));
     }
-    // Serves as an opacity mask.
+    // Makes a brush that can serve as an opacity mask.
     shared_ptr<IDOMImageBrush> makeMaskBrush(IEDLClassFactory* factory) const {
         if (!m_data.maskImage)
             throwError(errBadBrush, "Masked brush has no image data source");
@@ -100,7 +100,7 @@ private:
     }
     shared_ptr<IDOMImageBrush> combineWithImage(IEDLClassFactory* factory, const IDOMImageBrush& brush) const;
 
-    shared_ptr<IDOMImageBrush> m_imageBrush; // the equivalent, once asked for
+    shared_ptr<IDOMImageBrush> m_imageBrush; // This is the equivalent, once somebody has asked for it.
 };
 
 shared_ptr<IDOMImageBrush> CDOMMaskedBrush::getEquivalentImageBrush(IEDLClassFactory* factory) {
@@ -121,7 +121,7 @@ shared_ptr<IDOMImageBrush> CDOMMaskedBrush::getEquivalentImageBrush(IEDLClassFac
     return m_imageBrush;
 }
 
-// Only when pixel lies on pixel.
+// This is possible only if the pixels of the image lie exactly on those of the mask. Otherwise the result is null.
 shared_ptr<IDOMImageBrush> CDOMMaskedBrush::combineWithImage(IEDLClassFactory* factory,
                                                              const IDOMImageBrush& brush) const {
     shared_ptr<IDOMImage> image = brush.getImageSource();

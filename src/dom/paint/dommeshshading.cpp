@@ -16,7 +16,7 @@ using Record = IDOMShadingPatternType4567Brush::Data;
 
 [[noreturn]] void throwBadType() { throwError(errBadBrush, "Invalid shading pattern brush type"); }
 
-// What an entry with this flag holds.
+// Gives the number of points and colours that an entry with this flag holds.
 void countParts(uint8_t shadingType, uint32_t flag, uint32_t& points, uint32_t& colors) {
     switch (shadingType) {
     case 4:
@@ -42,7 +42,7 @@ void checkBits(uint8_t bits, uint8_t most, const char* complaint) {
         throwError(errBadBrush, complaint);
 }
 
-// The widths of the parts and the ranges they stand for, checked where they are used.
+// Knows how many bits each part has and which range they stand for. Both are checked where they are used.
 class MeshFormat {
 public:
     MeshFormat(const Record& data, uint32_t colorValues) : m_data(data), m_colorValues(colorValues) {}
@@ -65,7 +65,7 @@ public:
         checkBits(m_data.bitsPerComponent, 16, "Invalid bits per component in Type4567 shading brush");
         return m_data.bitsPerComponent;
     }
-    // Of the number that comes index-th: x, y, colour values.
+    // The indices count x, y and then the colour values.
     float min(uint32_t index) const { return m_data.decode[2 * index]; }
     float max(uint32_t index) const { return m_data.decode[2 * index + 1]; }
     bool hasFlags() const { return m_data.shadingType != 5; }
@@ -110,7 +110,7 @@ public:
             m_bytes.back() = char(m_bytes.back() | (value >> i & 1) << (7 - m_position % 8));
         }
     }
-    // Clamped into what the bits can hold.
+    // The value is clamped to what the bits can hold.
     void write(double value, uint8_t bits, float min, float max) {
         double most = double((uint64_t(1) << bits) - 1), part = (value - min) / (double(max) - min) * most;
         write(part > 0 ? uint32_t(std::min(part, most) + 0.5) : 0, bits);
@@ -227,8 +227,8 @@ public:
         if (m_data.function)
             throwError(errBadBrush, "Type 4/5/6/7 shading brush uses a function and indexed color space");
         auto& indexed = static_cast<IDOMColorSpaceIndexed&>(*source);
-        shared_ptr<IDOMColorSpace> base = indexed.getBaseSpace();
-        shared_ptr<IDOMFunction> lookup = indexed.getLookupFunction();
+        shared_ptr<IDOMColorSpace> base = indexed.getUnderlyingSpace();
+        shared_ptr<IDOMFunction> lookup = indexed.getMappingFunction();
         auto resolve = [&](IDOMColor& color) {
             CEDLVector<float> values(base->getNumComponents());
             lookup->evaluate({color.getComponentValue(0)}, values);
@@ -256,13 +256,13 @@ protected:
     }
 
 private:
-    // With a function a colour is its input.
+    // If there is a function, a colour consists of the function's input.
     uint32_t countColorValues() const {
         uint32_t components = getColorSpace()->getNumComponents();
         return m_data.function ? 1 : components;
     }
 
-    // The colours of all entries, changed from the source space into that of the record.
+    // Changes the colours of all entries from the source space to the record's space.
     template<class F>
     void repack(Data& data, IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& source, F change) {
         MeshEntries entries = getMeshEntries();

@@ -81,7 +81,7 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
     }
     data.decode = data.range;
 
-    // Row by row, the first input along the row.
+    // The table is filled row by row, with the first input along the row.
     uint32_t rows = inputs == 1 ? 1 : samples;
     data.samples.setCapacity(rows * samples * count * data.bitsPerSample / 8);
     std::vector<float> colors(samples * sourceCount), converted(samples * count);
@@ -104,7 +104,7 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
 
 namespace {
 
-// Of the shading types 1 to 3.
+// These are the error texts of one shading type.
 struct Complaints {
     const char *noSpace, *noFunction, *indexed;
 };
@@ -117,8 +117,8 @@ constexpr Complaints complaints[] = {
      "Type 3 shading brush uses indexed color space"},
 };
 
-// Samples at equal distances, each of that many values. Leaves out those that the line between the others stays close
-// to.
+// Marks the samples that are needed to draw the curve through all of them with straight lines. The samples lie at equal
+// distances, and each has `outputs` values.
 std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t outputs) {
     constexpr float tolerance = 0.5f / 255;
     const size_t count = samples.size() / outputs;
@@ -161,7 +161,7 @@ bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDO
     return true;
 }
 
-// The stops that show what the function gives between t0 and t1.
+// Gives the brush stops that show what the function yields between t0 and t1.
 void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
                  const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd,
                  const shared_ptr<IDOMColor>& background) {
@@ -245,6 +245,8 @@ public:
                              eRenderingIntent intent, eBlackPointCompensation compensation) override {
         this->checkTarget(factory, space);
         CEDLLock lock(this->m_lock);
+        if (this->getBrushType() == eShadingPatternType1Brush && (!this->m_data.function || !this->m_data.colorSpace))
+            throwError(errBadBrush, "Type 1 shading pattern missing function and/or color space");
         auto function = resampleFunction(factory, *getFunction(), getColorSpace(), space, intent, compensation);
         this->m_data.background = this->convertBackground(factory, space, intent, compensation);
         this->m_data.function = function;
@@ -282,7 +284,7 @@ protected:
     }
 };
 
-// Along a line of values; can be shown as a gradient.
+// The base of the two shadings whose function has one input. They can be shown as gradients.
 template<class T> class CDOMAxialShading : public CDOMFunctionShading<T> {
 public:
     using Data = typename T::Data;
@@ -339,7 +341,7 @@ public:
     }
 
 protected:
-    // Without stops; null where there is none.
+    // Makes the gradient without its stops. Returns null if no gradient looks like the shading.
     virtual shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const = 0;
     void changed() override {
         CDOMFunctionShading<T>::changed();
@@ -347,7 +349,7 @@ protected:
     }
 
 private:
-    shared_ptr<IDOMBrush> m_gradient; // the equivalent, once asked for
+    shared_ptr<IDOMBrush> m_gradient; // This is the equivalent, once somebody has asked for it.
     uint32_t m_gradientSamples = 0;
 };
 

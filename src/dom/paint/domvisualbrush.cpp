@@ -68,12 +68,12 @@ protected:
     void changed() override { m_tilingBrush.reset(); }
 
 private:
-    // From the unit square to the viewport.
+    // Returns the matrix from the unit square to the viewport.
     static Matrix placement(const Data& data) {
         const Rect& port = data.viewport;
         return {port.width, 0, 0, port.height, port.x, port.y};
     }
-    // The visual and its mirror images, with a tile of 1 by 1.
+    // Makes the cell of the visual and its mirror images, in which a tile measures 1 by 1.
     static shared_ptr<IDOMNode> createTile(IEDLClassFactory* factory, const Data& data, const CDOMTileCopies& copies) {
         if (!data.visual)
             throwError(errBadBrush, "Visual Brush has no visual");
@@ -102,7 +102,7 @@ private:
         return tile;
     }
 
-    shared_ptr<IDOMTilingPatternBrush> m_tilingBrush; // the equivalent, once asked for
+    shared_ptr<IDOMTilingPatternBrush> m_tilingBrush; // This is the equivalent, once somebody has asked for it.
 };
 
 shared_ptr<IDOMVisualBrush> IDOMVisualBrush::create(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& visual,

@@ -1,5 +1,6 @@
 #include "dom/resources/domresources.h"
 
+#include "controller/hostservices.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/domclassid.h"
 #include "dom/domregister.h"
@@ -81,9 +82,11 @@ uint32_t getNumber(const uint8_t* from, int bytes) {
 
 CEDLBuffer makeWavFile(const Sound& sound, const CEDLBuffer& samples) {
     static constexpr uint8_t formats[] = {0, wavPCM, wavPCM, wavALaw, wavMuLaw};
-    if (sound.encoding < 0 || size_t(sound.encoding) >= std::size(formats) ||
-        (sound.bitsPerSample != 8 && sound.bitsPerSample != 16 && sound.bitsPerSample != 32))
+    if (sound.bitsPerSample != 8 && sound.bitsPerSample != 16 && sound.bitsPerSample != 32) {
+        dizDebugMessage("DIZ::WavAudioStreamHandler::ReadStreamFunc",
+                        "IDOMAudioFile: unhandled bits per sample value\n");
         throwError(errUnsupported);
+    }
     const uint32_t size = samples.length(), padded = size + size % 2;
     const uint32_t frameSize = uint32_t(sound.channels) * uint32_t(sound.bitsPerSample) / 8;
     CEDLBuffer file(wavHeaderSize + padded, true);
@@ -116,6 +119,8 @@ public:
     shared_ptr<IInputStream> getStream() override {
         CEDLLock lock(m_lock);
         auto samples = CDOMResourceImpl::getStream();
+        if (m_data.addHeader && m_data.encoding > eEncodingMuLaw)
+            dizDebugMessage("DIZ::WavAudioStreamHandler::generateHeader", "IDOMAudioFile: unknown audio format\n");
         if (!samples || !wantsHeader())
             return samples;
         CEDLBuffer bytes;
@@ -130,7 +135,9 @@ public:
     }
 
 private:
-    bool wantsHeader() const { return m_data.addHeader && m_data.encoding != eEncodingNone; }
+    bool wantsHeader() const {
+        return m_data.addHeader && m_data.encoding > eEncodingNone && m_data.encoding <= eEncodingMuLaw;
+    }
 };
 
 } // namespace

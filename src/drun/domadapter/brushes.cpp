@@ -30,7 +30,7 @@ constexpr int maxComponents = 32;
 // Returns true for a DeviceN space, or a palette over one, whose colorants the device renders as they are.
 bool hasPlatesFor(rip_context* ctx, const CPageContext& page, const IDOMColorSpace& space) {
     if (space.getColorSpaceType() == eColorSpaceIndexed)
-        return hasPlatesFor(ctx, page, *static_cast<const IDOMColorSpaceIndexed&>(space).getBaseSpace());
+        return hasPlatesFor(ctx, page, *static_cast<const IDOMColorSpaceIndexed&>(space).getUnderlyingSpace());
     if (space.getColorSpaceType() != eColorSpaceDeviceN)
         return false;
     const int kind = space.getNumComponents() == 1 ? cspace_separation : cspace_devicen;

@@ -134,8 +134,8 @@ int32_t CPainter::registerProfile(CEDLBuffer& profile, uint8_t components, CDict
 
 // [ /Indexed base hival lookup ]
 CPaintTask CPainter::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made) {
-    const shared_ptr<IDOMColorSpace> base = space.getBaseSpace();
-    const shared_ptr<IDOMFunction> lookup = space.getLookupFunction();
+    const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
+    const shared_ptr<IDOMFunction> lookup = space.getMappingFunction();
     if (!findColorSpace(base))
         co_await makeColorSpace(base);
     const CEngineColorSpace engineBase = *findColorSpace(base);

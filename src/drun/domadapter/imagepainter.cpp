@@ -134,7 +134,7 @@ public:
             keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*space));
         } else if (space->getColorSpaceType() == eColorSpaceIndexed) {
             const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*space);
-            m_space = indexed.getBaseSpace();
+            m_space = indexed.getUnderlyingSpace();
             m_components = m_space->getNumComponents();
             findRanges(page);
             makeTable(indexed);
@@ -212,7 +212,7 @@ public:
 private:
     void keepIndices(const IDOMColorSpaceIndexed& space) {
         float first, last;
-        space.getLookupFunction()->getDomain(0, first, last);
+        space.getMappingFunction()->getDomain(0, first, last);
         for (int32_t index = 0; index <= std::clamp(static_cast<int32_t>(last), 0, 255); ++index)
             m_table.push_back(static_cast<uint8_t>(index));
     }
@@ -228,7 +228,7 @@ private:
         }
     }
     void makeTable(const IDOMColorSpaceIndexed& space) {
-        const auto lookup = engineFunction(space.getLookupFunction(), m_ranges.empty() ? m_space.get() : nullptr);
+        const auto lookup = engineFunction(space.getMappingFunction(), m_ranges.empty() ? m_space.get() : nullptr);
         const size_t entries = size_t{1} << std::min(m_bits, 12);
         std::vector<float> values(std::max<size_t>(m_components, static_cast<size_t>(lookup->outputs)));
         m_table.reserve(entries * m_components);

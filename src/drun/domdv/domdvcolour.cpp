@@ -101,10 +101,10 @@ void describe(const rip::rip_context* ctx, ps_value value, std::string& text, in
 // The bytes of a palette span the ranges of its base, and those of a Lab profile are not 0 to 1.
 shared_ptr<IDOMColorSpace> replaceBase(IEDLClassFactory* factory, const IDOMColorSpaceIndexed& space,
                                        const shared_ptr<IDOMColorSpace>& base) {
-    const auto table = dynamicCast<IDOMSampledFunction>(space.getLookupFunction());
+    const auto table = dynamicCast<IDOMSampledFunction>(space.getMappingFunction());
     if (float min, max; table && base->getComponentRange(0, min, max) && max > 1)
         return IDOMColorSpaceIndexed::createFromTable(factory, base, table->getSamples());
-    return IDOMColorSpaceIndexed::create(factory, base, space.getLookupFunction());
+    return IDOMColorSpaceIndexed::create(factory, base, space.getMappingFunction());
 }
 
 } // namespace
@@ -594,7 +594,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColo
         return known->second;
     shared_ptr<IDOMColorSpace> result = space;
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-        result = replaceBase(m_factory, *indexed, applyICCProfile(indexed->getBaseSpace(), index));
+        result = replaceBase(m_factory, *indexed, applyICCProfile(indexed->getUnderlyingSpace(), index));
     else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
         result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
     else if (profiled && profiled->getNumComponents() == space->getNumComponents()) // others don't describe it
@@ -623,9 +623,9 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyDefaultColourSpaces(const shared_ptr
         return rip::ps_is_array(given) ? getColourSpace(given) : space;
     }
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
-        const shared_ptr<IDOMColorSpace> base = applyDefaultColourSpaces(indexed->getBaseSpace());
-        if (base != indexed->getBaseSpace())
-            return IDOMColorSpaceIndexed::create(m_factory, base, indexed->getLookupFunction());
+        const shared_ptr<IDOMColorSpace> base = applyDefaultColourSpaces(indexed->getUnderlyingSpace());
+        if (base != indexed->getUnderlyingSpace())
+            return IDOMColorSpaceIndexed::create(m_factory, base, indexed->getMappingFunction());
     } else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space)) {
         const shared_ptr<IDOMColorSpace> alternate = applyDefaultColourSpaces(deviceN->getAlternateSpace());
         if (alternate != deviceN->getAlternateSpace())

@@ -153,7 +153,9 @@ bool CDOMMetadataHelper::addDOMPageAnnotations(const shared_ptr<IDOMFixedPage>& 
             if (annotation->getType() == eAnnotationPopup) {
                 if (reference)
                     popups[reference->getValue()] = dynamicCast<IDOMAnnotationPopup>(annotation);
-            } else if (manager->appendAnnotation(annotation) && annotation->isMarkup()) {
+            } else if (!manager->appendAnnotation(annotation)) {
+                dizDebugMessage("DIZ::CDOMMetadataHelper::addDOMPageAnnotations", "Cannot add annotation to manager");
+            } else if (annotation->isMarkup()) {
                 readMarkupLinks(*m_storage, *dictionary, annotation->getVault());
                 markups.push_back(dynamicCast<IDOMAnnotationMarkup>(annotation));
             }

@@ -69,9 +69,9 @@ public:
             place->second = rename(static_cast<IDOMColorSpaceDeviceN&>(*space));
         } else if (isNew) {
             const auto& indexed = static_cast<IDOMColorSpaceIndexed&>(*space);
-            const shared_ptr<IDOMColorSpace> base = transformColorSpace(generic, indexed.getBaseSpace(), state);
-            if (base != indexed.getBaseSpace())
-                place->second = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getLookupFunction());
+            const shared_ptr<IDOMColorSpace> base = transformColorSpace(generic, indexed.getUnderlyingSpace(), state);
+            if (base != indexed.getUnderlyingSpace())
+                place->second = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getMappingFunction());
         }
         return place->second ? place->second : space;
     }
@@ -258,7 +258,7 @@ shared_ptr<IDOMDeviceNColorant> Scanner::useColorant(const CEDLString& name) {
 shared_ptr<IDOMColorSpace> Scanner::transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) {
     shared_ptr<IDOMColorSpace> inks = space;
     if (inks->getColorSpaceType() == eColorSpaceIndexed)
-        inks = static_cast<IDOMColorSpaceIndexed&>(*inks).getBaseSpace();
+        inks = static_cast<IDOMColorSpaceIndexed&>(*inks).getUnderlyingSpace();
     if (inks->getColorSpaceType() == eColorSpaceDeviceN)
         scan(static_cast<IDOMColorSpaceDeviceN&>(*inks));
     return space;

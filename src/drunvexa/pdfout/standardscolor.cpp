@@ -144,10 +144,10 @@ Space Colours::normalizeAnew(const Space& space) {
         return normalizeProfile(space);
     case eColorSpaceIndexed: {
         const auto& indexed = static_cast<IDOMColorSpaceIndexed&>(*space);
-        const Space base = normalize(indexed.getBaseSpace());
-        if (base == indexed.getBaseSpace())
+        const Space base = normalize(indexed.getUnderlyingSpace());
+        if (base == indexed.getUnderlyingSpace())
             return space;
-        return IDOMColorSpaceIndexed::create(m_factory, base, indexed.getLookupFunction());
+        return IDOMColorSpaceIndexed::create(m_factory, base, indexed.getMappingFunction());
     }
     case eColorSpaceDeviceN:
         return normalizeInks(staticCast<IDOMColorSpaceDeviceN>(space));
@@ -188,7 +188,7 @@ Colours::Brush Colours::transformMaskedBrush(IImplementation* generic, Ref<IDOMM
 bool Colours::forbidsOverprintMode(const Brush& brush) const {
     Space space = getPaintSpace(m_factory, brush);
     if (space && space->getColorSpaceType() == eColorSpaceIndexed)
-        space = static_cast<IDOMColorSpaceIndexed&>(*space).getBaseSpace();
+        space = static_cast<IDOMColorSpaceIndexed&>(*space).getUnderlyingSpace();
     return space && space->getColorSpaceType() == eColorSpaceICCBased && space->getNumComponents() == 4 &&
            (pdfAPart(m_options.version) || intentCovers(4));
 }

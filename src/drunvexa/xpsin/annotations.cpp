@@ -5,6 +5,7 @@
 
 #include "common/support/base64.h"
 #include "controller/text/textencoding.h"
+#include "dom/annotations/domannotation.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/nodes/domform.h"
 
@@ -288,7 +289,11 @@ XPSContext startAppearanceState(CXPSProcessor& processor, CAttributeReader& attr
     static const DizChildRules rules{.group = {xpsNames().Path, xpsNames().Glyphs, xpsNames().Canvas}};
     const auto& parent = requireParent<CAnnotationContext>(processor);
     const std::string_view type = textOf(attributes, "Type");
-    if (std::ranges::find(xpsAppearanceTypes, type) == std::end(xpsAppearanceTypes))
+    const auto isNameOf = [&](eDOMAppearanceKind kind) {
+        CEDLString name;
+        return getAppearanceStateName(kind, name) && name == type;
+    };
+    if (!isNameOf(eAppearanceNormal) && !isNameOf(eAppearanceRollover) && !isNameOf(eAppearanceDown))
         return nullptr;
     const Reading& reading = parent.reading;
     const Rect& box = parent.annotation.box;

@@ -158,6 +158,19 @@ TEST_F(XPSPainting, slantedGradientsRepeatWithoutGaps) {
     }
 }
 
+// The edges of these tiles run through the centres of pixels.
+TEST_F(XPSPainting, slantedImagesTileWithoutGaps) {
+    for (const char* transform : {"1,0.1,0,1,0,0", "1,0,0.1,1,0,0"}) {
+        const CEDLString slanted = CEDLString(" TileMode='FlipXY' Transform='") + transform + "'";
+        const Picture picture =
+            draw(firstPage(packageWith(fill(image(slanted, "/opaque.png", "0.5,0.5,5,4", "0,0,1,1")))));
+        uint32_t gaps = 0;
+        for (size_t i = 1; i < picture.samples.size(); i += 3)
+            gaps += picture.samples[i] != 0;
+        EXPECT_EQ(gaps, 0u) << transform;
+    }
+}
+
 TEST_F(XPSPainting, translucentTilesMeetWithoutLines) {
     const auto tiles = [](const CEDLString& mode, const CEDLString& viewport, const CEDLString& content) {
         return "<VisualBrush TileMode='" + mode + "' Viewbox='0,0,4,4' Viewport='" + viewport + "'" + units +

@@ -12,6 +12,8 @@
 #include "drunvexa/xpsout/serializemetadata.h"
 
 #include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
+#include "dom/annotations/domannotation.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/dommetadata.h"
@@ -199,7 +201,10 @@ private:
         m_xml.startElement("tvav1:AppearanceStates");
         for (const shared_ptr<IAnnotationAppearance>& appearance : appearances) {
             m_xml.startElement("tvav1:AppearanceState");
-            m_xml.attribute("Type", xpsAppearanceTypes[appearance->getAppearanceType()]);
+            CEDLString type;
+            if (!getAppearanceStateName(appearance->getAppearanceType(), type))
+                throwError(errGeneral, "Could not determine annotation appearance state\n");
+            m_xml.attribute("Type", type);
             m_xml.attribute("State", appearance->getStateName());
             if (const shared_ptr<IDOMGroup> content = appearance->createPlacedGroup(place.rect))
                 CXPSDOMNodeSerializer(m_xml, m_context).serializeAppearance(*content, place.toBox);

@@ -18,7 +18,8 @@
 namespace rip {
 namespace {
 
-int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::round(v), -1e9, 1e9)); }
+// Halves go up on either side of 0. Otherwise the cells next to 0 would be a pixel too far apart.
+int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::floor(v + 0.5), -1e9, 1e9)); }
 
 // The pixels that a box reaches into, at least one each way. Edges this close to the end of a pixel don't count.
 struct pixel_extent {

@@ -84,7 +84,7 @@ shared_ptr<IDOMColorSpace> convertPalette(IEDLClassFactory* factory, shared_ptr<
                                           const CColorRouter::CHop& hop, bool relabels) {
     if (relabels)
         return IDOMColorSpaceIndexed::create(factory, hop.space,
-                                             static_cast<IDOMColorSpaceIndexed&>(*indexed).getLookupFunction());
+                                             static_cast<IDOMColorSpaceIndexed&>(*indexed).getMappingFunction());
     if (!convertIndexedSpaceToUseDifferentUnderlying(factory, indexed, hop.space, hop.intent,
                                                      hop.blackPointCompensation))
         throwError(errUndefined);

@@ -48,7 +48,7 @@ bool hasUnlistedSpotColorants(const shared_ptr<IDOMColorSpaceDeviceN>& space, co
 shared_ptr<IDOMColorSpace> getBaseOf(const shared_ptr<IDOMColorSpace>& space) {
     if (space->getColorSpaceType() != eColorSpaceIndexed)
         return space;
-    return static_cast<IDOMColorSpaceIndexed&>(*space).getBaseSpace();
+    return static_cast<IDOMColorSpaceIndexed&>(*space).getUnderlyingSpace();
 }
 
 CConversionStep::CConversionStep(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,

@@ -140,7 +140,7 @@ private:
         if (space->getNumComponents() == 1 && frame.getBitsPerComponent() == 1)
             return m_rules[eMono];
         if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-            space = indexed->getBaseSpace();
+            space = indexed->getUnderlyingSpace();
         return m_rules[space->getNumComponents() == 1 ? eGray : eColor];
     }
 

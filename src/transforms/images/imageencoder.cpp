@@ -245,7 +245,7 @@ private:
     }
     static shared_ptr<IDOMColorSpace> getProcessSpace(shared_ptr<IDOMColorSpace> space) {
         if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-            space = indexed->getBaseSpace();
+            space = indexed->getUnderlyingSpace();
         if (const auto inks = dynamicCast<IDOMColorSpaceDeviceN>(space))
             space = inks->getAlternateSpace();
         return space;
@@ -264,9 +264,10 @@ private:
     // The base space of an image without an extra channel that has a palette of three components, or null.
     static shared_ptr<IDOMColorSpace> findPaletteSpace(IImageFrame& frame) {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
-        const shared_ptr<IDOMColorSpace> base = indexed && !frame.hasExtraChannel() ? indexed->getBaseSpace() : nullptr;
-        return base && base->getNumComponents() == 3 && base->getColorSpaceType() != eColorSpaceDeviceN ? base
-                                                                                                        : nullptr;
+        const shared_ptr<IDOMColorSpace> base =
+            indexed && !frame.hasExtraChannel() ? indexed->getUnderlyingSpace() : nullptr;
+        const bool fits = base && base->getNumComponents() == 3 && base->getColorSpaceType() != eColorSpaceDeviceN;
+        return fits ? base : nullptr;
     }
     // Whether a PNG file can keep the palette.
     static bool hasRGBPalette(IImageFrame& frame) {

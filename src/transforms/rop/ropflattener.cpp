@@ -39,7 +39,7 @@ public:
 
     shared_ptr<IDOMColorSpace> transformColorSpace(Ref<IDOMColorSpace> space, const State&) override {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
-        if ((indexed ? indexed->getBaseSpace() : space)->getColorSpaceType() != eColorSpaceDeviceGray)
+        if ((indexed ? indexed->getUnderlyingSpace() : space)->getColorSpaceType() != eColorSpaceDeviceGray)
             m_foundColor = true;
         return space;
     }

@@ -56,7 +56,7 @@ public:
 
     bool isSupported() const {
         return !m_frame->hasExtraChannel() && m_frame->getBitsPerComponent() <= 8 &&
-               isGrayOrRGB(m_indexed ? *m_indexed->getBaseSpace() : *m_space);
+               isGrayOrRGB(m_indexed ? *m_indexed->getUnderlyingSpace() : *m_space);
     }
 
     bool isBlackAndWhite() const {
@@ -92,7 +92,7 @@ public:
             if (whites.back() - whites.front() + 1u != whites.size()) {
                 filters.push_back(IDOMImageDeindexerFilter::create(m_factory));
                 filters.push_back(IDOMImageBitScalerFilter::create(m_factory, 8));
-                key = makeKeyForWhite(*m_indexed->getBaseSpace(), 255);
+                key = makeKeyForWhite(*m_indexed->getUnderlyingSpace(), 255);
             }
         }
         filters.push_back(IDOMImageColorKeyFilter::create(m_factory, key));

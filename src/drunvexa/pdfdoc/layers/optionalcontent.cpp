@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 using namespace DIZ;
 
@@ -42,7 +43,10 @@ public:
             if (configuration == m_defaultConfiguration)
                 defaultConfiguration = configurations.back();
         }
-        return create(getFactory(), copyStore(), groups, defaultConfiguration, configurations);
+        const shared_ptr<IOptionalContent> copy =
+            create(getFactory(), copyStore(), groups, defaultConfiguration, configurations);
+        static_cast<COptionalContent&>(*copy).m_removed = m_removed;
+        return copy;
     }
 
     // ----- visibility
@@ -126,6 +130,7 @@ public:
         CEDLLock lock(m_lock);
         if (!m_index.emplace(group->getReference()->getIdentity(), group).second)
             throwError(errGeneral, "Attempted to add a group to optional content that is already present");
+        m_removed.erase(group->getReference()->getIdentity());
         m_groups.push_back(group);
     }
 
@@ -220,6 +225,7 @@ public:
         const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
         if (!m_index.erase(reference->getIdentity()))
             throwError(errBadArguments);
+        m_removed.insert(reference->getIdentity());
         std::erase_if(m_groups, [&](const auto& other) { return other->getReference()->equals(reference); });
         for (const auto& configuration : m_configurations) {
             COptionalContentGroupList groups = configuration->getOnGroups();
@@ -243,6 +249,11 @@ public:
                     application->setGroups(groups);
             }
         }
+    }
+
+    std::vector<CPDFFarReference> getRemovedGroups() override {
+        CEDLLock lock(m_lock);
+        return {m_removed.begin(), m_removed.end()};
     }
 
     shared_ptr<IDOMNode> applyGroupToNode(const shared_ptr<IDOMNode>& node,
@@ -313,10 +324,10 @@ public:
         CObjectStoreList groups, configurations;
         for (const auto& group : m_groups)
             groups.push_back(group->prepareStoreForWriting(stores));
-        const shared_ptr<IPDFObjectStore> defaultStore = defaultConfiguration->prepareStoreForWriting(stores);
+        const shared_ptr<IPDFObjectStore> defaultStore = prepareConfiguration(defaultConfiguration, stores);
         for (const auto& configuration : m_configurations)
             if (configuration != defaultConfiguration)
-                configurations.push_back(configuration->prepareStoreForWriting(stores));
+                configurations.push_back(prepareConfiguration(configuration, stores));
         setRoots("OCGs", groups, copy);
         setChildReference("D", defaultStore, copy);
         setRoots("Configs", configurations, copy);
@@ -356,6 +367,33 @@ private:
         order.push_back({group, {}, {}});
         configuration.setOrder(order);
     }
+    // A configuration goes on listing a group that was removed, which may come back. The file must not.
+    shared_ptr<IPDFObjectStore> prepareConfiguration(const shared_ptr<Configuration>& configuration,
+                                                     CObjectStoreList& stores) const {
+        Configuration::Order order = m_removed.empty() ? Configuration::Order() : configuration->getOrder();
+        if (!dropRemovedGroups(order))
+            return configuration->prepareStoreForWriting(stores);
+        const shared_ptr<Configuration> copy = configuration->clone();
+        copy->setOrder(order);
+        return copy->prepareStoreForWriting(stores);
+    }
+    // Returns true if the list has changed.
+    bool dropRemovedGroups(Configuration::Order& order) const {
+        Configuration::Order kept;
+        bool changed = false, isBehindRemoved = false;
+        for (Configuration::COrderEntry& entry : order) {
+            const bool isRemoved = entry.group && m_removed.contains(entry.group->getIdentity());
+            changed = dropRemovedGroups(entry.children) || isRemoved || changed;
+            // A list without a label holds the sublayers of the group before it. They take the place of that group.
+            if (isBehindRemoved && !entry.group && entry.label.empty())
+                kept.insert(kept.end(), entry.children.begin(), entry.children.end());
+            else if (!isRemoved)
+                kept.push_back(entry);
+            isBehindRemoved = isRemoved;
+        }
+        order = std::move(kept);
+        return changed;
+    }
     void setRoots(const CEDLString& key, const CObjectStoreList& children, const shared_ptr<IPDFObjectStore>& store) {
         std::vector<shared_ptr<IPDFObject>> roots;
         bool created = false;
@@ -369,6 +407,7 @@ private:
 
     Groups m_groups;
     std::map<CPDFFarReference, shared_ptr<IOptionalContentGroup>> m_index;
+    std::set<CPDFFarReference> m_removed; // These groups were in the document once.
     shared_ptr<Configuration> m_defaultConfiguration; // one of the list
     Configurations m_configurations;
 };

@@ -165,6 +165,10 @@ void CMetadataPacker::packForm() {
 void CMetadataPacker::packOptionalContentGroups() {
     if (!m_document->optionalContent)
         return;
+    for (const CPDFFarReference& identity : m_document->optionalContent->getRemovedGroups()) {
+        if (!m_storage->optionalContentGroups.contains(identity))
+            m_objects->removeObject(identity);
+    }
     for (const shared_ptr<IOptionalContentGroup>& group : m_document->optionalContent->getGroups()) {
         const CPDFFarReference identity = group->getReference()->getIdentity();
         if (!m_storage->optionalContentGroups.try_emplace(identity, m_objects->mapReference(identity)).second)

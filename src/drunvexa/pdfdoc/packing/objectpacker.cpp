@@ -169,6 +169,8 @@ shared_ptr<IPDFObject> CObjectPacker::copy(const shared_ptr<IPDFObject>& object,
     if (!isAnyReference(object->getType()))
         return copyValue(object, isText, waiting);
     const CPDFFarReference identity = identityIn(store, object);
+    if (m_removed.contains(identity))
+        return IPDFNull::create();
     const CPDFReference number = mapReference(identity);
     const shared_ptr<IPDFReference> reference = IPDFReference::create(number);
     if (m_storage->lookupReference(number))
@@ -231,6 +233,14 @@ shared_ptr<IPDFObject> CObjectPacker::packStore(const shared_ptr<IPDFObjectStore
 shared_ptr<IPDFReference> CObjectPacker::packRootAnew(const shared_ptr<IPDFObjectStore>& store) {
     m_storage->setObject(mapReference(store->getRootReference()->getValue()), nullptr);
     return dynamicCast<IPDFReference>(packStore(store, true));
+}
+
+void CObjectPacker::removeObject(const CPDFFarReference& identity) {
+    m_removed.insert(identity);
+    if (!keepsNumber(identity))
+        return;
+    m_storage->setObject(identity.reference, IPDFNull::create());
+    m_storage->markChanged(IPDFReference::create(identity.reference));
 }
 
 void CObjectPacker::noteImportedObjects(const shared_ptr<IPDFObjectStore>& store) {

@@ -31,6 +31,9 @@ public:
     // The root replaces whatever stands under its number.
     shared_ptr<IPDFReference> packRootAnew(const shared_ptr<IPDFObjectStore>& store);
 
+    // References to the object become null, and in an update the object itself does.
+    void removeObject(const CPDFFarReference& identity);
+
     // Other stores may name objects of this store that are not packed yet. writeDeferredObjects packs those that were
     // named.
     void noteImportedObjects(const shared_ptr<IPDFObjectStore>& store);
@@ -68,6 +71,7 @@ private:
     const bool m_utf8TextStrings;
     std::map<CPDFFarReference, CPDFReference> m_referenceMap;
     std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>> m_deferredObjects;
+    std::set<CPDFFarReference> m_removed;
     // These objects are named by something that was packed, but its store doesn't hold them.
     std::vector<CPDFFarReference> m_missing;
 };
