@@ -5,6 +5,8 @@
 #include "drunvexa/psout/psoutput.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
+#include "controller/values/edlbuffer.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -85,6 +87,22 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
             EXPECT_EQ(pictureOf(), expected) << entries;
             EXPECT_EQ(countOf(written, "%%Pages: (atend)"), streaming[0] == 't');
         }
+}
+
+TEST_F(PSOutput, missingGlyphsLeaveTheirBoxes) {
+    CEDLBuffer font;
+    dizReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", font);
+    // The left side of glyph 0's box fills the page.
+    Objects objects =
+        document("1 0 0 rg BT /F 100 Tf -5.5 0 Td <0000> Tj ET", 1, "/Resources << /Font << /F 20 0 R >> >>");
+    objects[20] = "<< /Type /Font /Subtype /Type0 /BaseFont /Sans /Encoding /Identity-H /DescendantFonts [21 0 R] >>";
+    objects[21] = "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Sans /FontDescriptor 22 0 R /CIDToGIDMap /Identity "
+                  "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> >>";
+    objects[22] = "<< /Type /FontDescriptor /FontName /Sans /Flags 4 /FontFile2 23 0 R >>";
+    objects[23] = stream(CEDLString(font.begin(), font.end()));
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    write(objects);
+    EXPECT_EQ(pictureOf(), "RRRR/RRRR");
 }
 
 TEST_F(PSOutput, transparencyIsFlattened) {

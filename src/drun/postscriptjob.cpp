@@ -60,6 +60,8 @@ CPostScriptOutputJob::beginPostScriptOutputJob(const shared_ptr<ISession>& sessi
     engine.startDrun({.startFile = "%lib%xlatinit.ps", .pageContext = &context});
     engine.getFiles().setStreamForFile(output, "out.ps");
     engine.runPostScript(makeDeviceSetUp(settings));
+    // A missing character leaves a box on the page, as it does when the page is drawn.
+    engine.setTrueTypeNotDef(true);
     if (settings.injection &&
         !rip::xlat_set_injection(engine.getContext(), std::bind_front(&CPostScriptOutputJob::inject, job.get())))
         throwError(errUndefined);

@@ -19,7 +19,7 @@ constexpr const char* standardStrings[] = {
 };
 constexpr size_t standardCount = std::size(standardStrings);
 
-// Strings in a row.
+// A range of standard strings: the first and how many there are.
 struct StringRange {
     uint16_t first, count;
 };
@@ -176,7 +176,7 @@ public:
             fail();
         return m_data.substr(at, count);
     }
-    // Leaves the place behind it.
+    // Reads an INDEX and moves `at` to its end.
     Index index(size_t& at) const {
         Index objects;
         uint32_t count = number(at, 2);
@@ -251,7 +251,7 @@ CCFFFont::Dict CCFFFont::Reader::dict(const CEDLString& text) {
 
 namespace {
 
-// Where an entry of one number points to.
+// Returns the offset that a DICT entry holds as its only number.
 size_t offsetOf(const std::map<uint16_t, std::vector<double>>& dict, uint16_t key) {
     auto entry = dict.find(key);
     if (entry == dict.end() || entry->second.size() != 1 || !isPlace(entry->second[0]))
@@ -267,7 +267,7 @@ void CCFFFont::initFromData(const CEDLString& data) {
     size_t at = file.number(2, 1);
     Index names = file.index(at);
     if (names.size() > 1)
-        throwError(errUndefined); // several fonts
+        throwError(errUndefined); // A set of several fonts is not supported.
     if (!names.empty())
         m_fontName = names[0];
     Index topDicts = file.index(at);
@@ -523,7 +523,7 @@ void CCFFFont::clearGlyphs() {
     m_cids.clear();
     m_fdSelect.clear();
     if (!m_encoding.empty())
-        m_encoding.assign("\1\0", 2); // no codes
+        m_encoding.assign("\1\0", 2); // This encoding has no codes.
 }
 
 CEDLString CCFFFont::getROS(size_t place) const {
@@ -679,7 +679,7 @@ CEDLString CCFFFont::makeCharset() {
 
 CEDLString CCFFFont::write() {
     requireLoaded();
-    // First, because it may need new strings.
+    // The charset comes first, because it may add strings.
     CEDLString charset = makeCharset(), fdSelect;
     if (isCIDFont()) {
         fdSelect.assign(1, 0);

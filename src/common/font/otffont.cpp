@@ -75,7 +75,7 @@ std::unique_ptr<Font::TTBlobTable> makeBlob(uint32_t tag, const CEDLString& byte
     return table;
 }
 
-// One for each glyph.
+// Returns the metrics of each glyph. Those without an advance of their own repeat the last one.
 template<class Table> std::vector<TTMetric> readMetrics(const Accessor& accessor, uint32_t count, uint32_t glyphs) {
     count = std::min(count, glyphs);
     if (!count)
@@ -180,7 +180,8 @@ void COTFFont::initFromOpenTypeFont(const shared_ptr<ISession>& session, const s
     std::erase_if(m_cmap.glyphs, [&](const auto& entry) { return entry.second >= m_glyphs.size(); });
     readSubstitutions(findBytes(accessor, tagOf("GSUB")));
 
-    // What is known when the font is built. Equal fonts have equal tables until then.
+    // These fields are set when the font is built. Until then they are the same in all fonts, so that subsets of one
+    // font have equal tables.
     m_maxp.numGlyphs = 0;
     m_head.xMin = m_head.yMin = m_head.xMax = m_head.yMax = 0;
     m_head.indexToLocFormat = 1;
@@ -220,7 +221,7 @@ void COTFFont::loadTrueTypeGlyphs(const std::vector<TTMetric>& horizontal, const
                                   const CEDLString& outlines, const Font::TTLocaTable& places) {
     if (outlines.empty())
         failWithout(tagOf("glyf"));
-    std::unordered_map<uint16_t, uint16_t> cids; // by glyph: the lowest
+    std::unordered_map<uint16_t, uint16_t> cids; // This gives the lowest CID of each glyph.
     if (m_isCIDKeyed) {
         const auto& glyphs = m_fontData.cidMap->glyphs;
         for (uint32_t cid = 0; cid < std::min<uint32_t>(glyphs.size(), 0x10000); ++cid)
@@ -253,7 +254,7 @@ void COTFFont::readSubstitutions(const CEDLString& bytes) {
         dizDebugMessage("DIZ::COTFFont::initFromOpenTypeFont", "Could not unpack GSUB table. Ignoring.");
         return;
     }
-    // The scripts of the code pages that the font is for.
+    // Only the scripts of the code pages that the font is meant for are searched.
     enum : uint32_t { japanese = 1 << 17, korean = 1 << 19 | 1 << 12, chinese = 1 << 18 | 1 << 20 };
     uint32_t pages = m_os2.ulCodePageRange[0];
     std::vector<uint32_t> scripts = {tagOf("DFLT")};

@@ -13,7 +13,8 @@ namespace DIZ {
 
 namespace {
 
-constexpr int comparisons = 1000; // of glyphs, for one pair and its components
+// Comparing two glyphs and all their components may take this many comparisons.
+constexpr int comparisons = 1000;
 
 bool samePacked(Font::TTTable& a, Font::TTTable& b) {
     const uint8_t *left = a.pack(dizBigEndian), *right = b.pack(dizBigEndian);
@@ -24,7 +25,7 @@ bool samePacked(const std::optional<Font::TTBlobTable>& a, const std::optional<F
     return a.has_value() == b.has_value() && (!a || samePacked(*a->clone(), *b->clone()));
 }
 
-// To a thousandth.
+// Compares lists of numbers, which may differ by a thousandth.
 bool sameNumbers(const CCFFFont::Numbers* a, const CCFFFont::Numbers* b) {
     return !a || !b ? a == b : std::equal(a->begin(), a->end(), b->begin(), b->end(), [](double x, double y) {
         return std::abs(x - y) <= std::max(std::abs(x), std::abs(y)) / 1000;
@@ -187,7 +188,7 @@ uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& mer
     const COTFGlyph& source = other.getGlyph(id);
     shared_ptr<COTFGlyph> glyph = source.clone();
     if (depth > 64)
-        throwError(errFontProcessing); // a glyph within itself
+        throwError(errFontProcessing); // The glyph is a component of itself.
     for (uint16_t& component : glyph->components)
         component = mergeGlyph(other, component, merged, depth + 1);
     for (uint16_t known : m_glyphsByHash.find(glyph->hash))

@@ -13,7 +13,7 @@ namespace {
 // Where a block of Unicode begins, and the bits that stand for it.
 struct Block {
     uint32_t start;
-    int8_t bit, otherBit; // -1: none
+    int8_t bit, otherBit; // A value of -1 means that there is none.
 };
 constexpr Block blocks[] = {
     {0x0, 0, -1},       {0x80, 1, -1},     {0x100, 2, -1},    {0x180, 3, -1},    {0x250, 4, -1},    {0x2B0, 5, -1},
@@ -41,12 +41,12 @@ constexpr Block blocks[] = {
 
 using CodePageSet = std::unique_ptr<const USet, decltype([](const USet* set) { uset_close(const_cast<USet*>(set)); })>;
 
-// The characters that tell that a font is meant for a code page. Null for bits without a code page.
+// Returns the characters that show that a font is meant for a code page, or null if the bit has no code page.
 CodePageSet makeSet(int bit) {
     struct Range {
         uint16_t first, last;
     };
-    // What other pages have, too, tells nothing.
+    // Characters that many code pages share say nothing about a font, so these pages list only their own.
     static constexpr Range cyrillic[] = {{0x401, 0x40c}, {0x40e, 0x44f}, {0x451, 0x45c},
                                          {0x45e, 0x45f}, {0x490, 0x491}, {0x2116, 0x2116}};
     static constexpr Range greek[] = {{0x384, 0x386}, {0x388, 0x38a}, {0x38c, 0x38c},
@@ -141,7 +141,7 @@ void getCodePageRanges(const std::map<uint32_t, uint16_t>& glyphs, uint32_t rang
             UChar32 start, end;
             UErrorCode error = U_ZERO_ERROR;
             if (uset_getItem(sets[size_t(bit)].get(), i, &start, &end, nullptr, 0, &error) != 0)
-                continue; // characters in a row, not one
+                continue; // This item is a string, not a range of characters.
             auto first = glyphs.lower_bound(uint32_t(start));
             if (first != glyphs.end() && first->first <= uint32_t(end)) {
                 ranges[bit / 32] |= 1u << bit % 32;

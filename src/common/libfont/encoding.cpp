@@ -14,7 +14,7 @@ public:
     uint32_t mapCode(uint32_t codePoint) override { return codePoint; }
 };
 
-// Codes of one or more bytes, the first one on top.
+// Maps to the codes of a code page. The first byte of a code is its highest.
 class CCodePageEncoding : public CEncoding {
 public:
     explicit CCodePageEncoding(const char* name) {
@@ -66,7 +66,7 @@ std::unique_ptr<CEncoding> chooseEncoding(FT_Face face) {
     static constexpr int any = -1;
     static constexpr struct {
         int platform, encoding;
-        const char* codePage; // null: Unicode
+        const char* codePage; // This is null for maps that go by Unicode.
     } wanted[] = {
         {3, 10, nullptr},      {3, 1, nullptr}, {3, 5, "windows-949"}, {3, 4, "windows-950"}, {3, 3, "gb18030"},
         {3, 2, "windows-932"}, {3, 0, nullptr}, {0, any, nullptr},     {1, 0, "macintosh"},

@@ -94,8 +94,8 @@ private:
 
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<CFreeTypeLibrary> m_freeType = new CRCObjectSingle<CFreeTypeLibrary>;
-    std::mutex m_openLock;                    // so that a face is opened once
-    CEDLCache<shared_ptr<CFace>> m_faces{20}; // those used last
+    std::mutex m_openLock;                    // It is held while a face is opened, so that each is opened once.
+    CEDLCache<shared_ptr<CFace>> m_faces{20}; // It keeps the faces that were used last.
     std::mutex m_nameLock;
     std::unordered_map<CEDLString, shared_ptr<IDOMGlyphName>> m_names;
 };
@@ -132,7 +132,7 @@ shared_ptr<CFace> CFontLibrary::getFace(const Font& font, uint32_t faceIndex, eP
 
 namespace {
 
-// Simulated styles, in ems and as the slope of the lean.
+// Simulated bold adds this many ems to a glyph's width. Simulated italics lean by 20 degrees.
 constexpr double boldWidth = 0.02;
 const double lean = std::tan(0.34906585);
 
@@ -208,7 +208,7 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
         const CGlyphsCluster& cluster = clusters->getCluster(i);
         if (strict && !run.unicodeString.empty() && !cluster.glyphs.empty() && unitsRead > run.unicodeString.size())
-            throwError(errInvalidGlyphs); // the entries ran past the text
+            throwError(errInvalidGlyphs); // There are more entries than text.
         unitsRead += std::max(cluster.countUnits(), 1u);
         uint32_t glyphs = cluster.glyphs.size();
         const CEDLU32String& text = cluster.codePoints;

@@ -13,7 +13,7 @@ namespace DIZ {
 
 namespace {
 
-// By the number in the name: "a1" is the second.
+// The number in a sign's name is its place here, from 0 on: "a1" is the second.
 constexpr std::u32string_view dingbats = U" ✁✂✄☎✆✝✞✟✠✡☛☞✌✍✎✏✑✒✓✔✕✖✗✘✙✚✛✜✢✣✤✥✦✧★✩✪✫✬✭✮✯✰✱✲✳✴✵✶✷✸"
                                          U"✹✺✻✼✽✾✿❀❁❂❃❄❅❆❇❈❉❊❋●❍■❏❑▲▼◆❖ ◗❘❙❚❯❱❲❳❨❩❬❭❪❫❴❵❛❜❝❞❡❢❣"
                                          U"❤✐❥❦❧♠♥♦♣    ✉✈✇①②③④⑤⑥⑦⑧⑨⑩❶❷❸❹❺❻❼❽❾❿➀➁➂➃➄➅➆➇➈➉➊➋➌➍➎➏"
@@ -21,7 +21,7 @@ constexpr std::u32string_view dingbats = U" ✁✂✄☎✆✝✞✟✠✡☛☞
 
 struct GlyphList {
     std::unordered_map<std::string_view, uint32_t> values;
-    std::unordered_map<uint32_t, std::string_view> names; // the first in the order of names
+    std::unordered_map<uint32_t, std::string_view> names; // Of several names, the alphabetically first counts.
 
     // The engine's resource: "/name 65/other[1491 1458]" in that order. Of several characters the first counts.
     GlyphList() {

@@ -9,7 +9,7 @@ namespace DrunVexa {
 
 namespace {
 
-// The bytes from 0x80 on, in today's edition with the euro sign.
+// These are the characters of the bytes from 0x80 on, in the newer edition that has the euro sign.
 constexpr std::u32string_view macRomanUpperHalf =
     U"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
     U"¿¡¬√ƒ≈∆«»…\u00a0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uf8ffÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";

@@ -104,7 +104,7 @@ bool TTNameTable::unpack(DizByteOrder order, const uint8_t* data, uint32_t lengt
         visitFields(reader, record.platformID, record.encodingID, record.languageID, record.nameID, size, offset);
         uint32_t at = uint32_t(start) + offset;
         if (at + size > length)
-            continue; // a name that isn't there
+            continue; // The text lies outside the table.
         record.text.assign(reinterpret_cast<const char*>(data) + at, size);
         records.push_back(std::move(record));
     }
