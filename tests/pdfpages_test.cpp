@@ -78,7 +78,9 @@ protected:
                            "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
                            "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                            "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
-                           "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] >> >>"};
+                           "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
+                           "/Palette [/Indexed [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
+                           "1 <8AD1C6 E029D1>] >> >>"};
         all.insert(all.end(), objects.begin(), objects.end());
         return all;
     }
@@ -294,6 +296,10 @@ TEST_F(PdfPages, featuresWorkTogether) {
           "/Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>",
           stream("/Resources << /ExtGState << /Own << /ca 0.5 >> >> >>", "1 0 d0 /Own gs 0 0 1 1 re f")},
          "k......."},
+        {"the first entry of a palette in Lab, at once and after another one",
+         "/Palette cs 0 sc" + cells(0) + "1 sc" + cells(1) + "0 sc" + cells(2),
+         {},
+         "RGR....."},
         {"tiles in an Indexed colour", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles(cells(0), 2)}, "B.B....."},
         {"a Lab image in a tile",
          "/Pattern cs /A scn" + cells(0, 4),

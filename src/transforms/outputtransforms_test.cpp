@@ -82,24 +82,28 @@ TEST_F(OutputTransforms, imagesShrinkByKindAndDirection) {
 
 TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     const auto open = [&] {
-        return openPDF({image("9 0 0 9 0 0", 8, 8, "/CS/RGB/BPC 8", "c04080") +
-                        image("9 0 0 9 9 0", 2, 1, "/CS/CMYK/BPC 8", "c0408000") +
-                        image("9 0 0 9 18 0", 3, 1, "/CS[/I/RGB 1<ff000000ff00>]/BPC 8", "01") +
-                        image("9 0 0 9 27 0", 4, 1, "/CS/Spot/BPC 8", "80") +
-                        image("9 0 0 9 36 0", 5, 1, "/CS/Lab/BPC 8", "80a070") + "1 0 0 rg " +
-                        image("9 0 0 9 45 0", 6, 1, "/IM true", "30")},
-                       "/ColorSpace<</Lab[/Lab<</WhitePoint[0.96 1 0.82]>>]/Spot[/Separation/Red/DeviceRGB"
-                       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]>>")
+        return openPDF(
+                   {image("9 0 0 9 0 0", 8, 8, "/CS/RGB/BPC 8", "c04080") +
+                    image("9 0 0 9 9 0", 2, 1, "/CS/CMYK/BPC 8", "c0408000") +
+                    image("9 0 0 9 18 0", 3, 1, "/CS[/I/RGB 1<ff000000ff00>]/BPC 8", "01") +
+                    image("9 0 0 9 27 0", 4, 1, "/CS/Spot/BPC 8", "80") +
+                    image("9 0 0 9 36 0", 5, 1, "/CS/Lab/BPC 8", "80a070") + "1 0 0 rg " +
+                    image("9 0 0 9 45 0", 6, 1, "/IM true", "30") +
+                    "9 0 0 9 54 0 cm BI/F[/AHx/RL]/W 7/H 1/CS/Palette/BPC 8 ID fa0180> EI"},
+                   "/ColorSpace<</Lab[/Lab<</WhitePoint[0.96 1 0.82]>>]"
+                   "/Palette[/Indexed[/Lab<</WhitePoint[0.96 1 0.82]>>]1<80808080a070>]/Spot[/Separation/Red/DeviceRGB"
+                   "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]>>")
             ->getPage(0);
     };
     const auto encoder = IImageEncoderTransform::create(root);
     shared_ptr<IPage> page = open();
     run(*encoder, page, 4);
-    EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 ");
+    EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 png7x1 ");
+    encoder->setReservedFlag(false);
     encoder->setImageFormat(encoder->eJPEG);
     encoder->setAllowTIFF(false);
     run(*encoder, page = open(), 8);
-    EXPECT_EQ(describeImages(page), "jpeg8x8 png2x1 jpeg3x1 jpeg4x1 jpeg5x1 png6x1 ");
+    EXPECT_EQ(describeImages(page), "jpeg8x8 png2x1 jpeg3x1 jpeg4x1 jpeg5x1 png6x1 jpeg7x1 ");
     EXPECT_EQ(errorOf([&] { encoder->setImageFormat(encoder->eTIFF); }), errEncoderParameter);
 
     encoder->setAllowTIFF(true);

@@ -205,7 +205,11 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
     if (!(state().colour.space == engineSpace.space))
         co_await engine(colour_set_space(m_ctx, engineSpace.space));
-    state().colour.icc_index = engineSpace.profile;
+    if (colour_record& current = state().colour; current.icc_index != engineSpace.profile) {
+        // The space's first colour has levels of another profile, or of XYZ. They don't hold for the same index here.
+        current.icc_index = engineSpace.profile;
+        current.flags |= colour_force_update;
+    }
     co_await engine(colour_set_components(m_ctx, values));
 }
 

@@ -119,7 +119,7 @@ rip_status set_index(rip_context* ctx, colour_record& c, bool overprint, bool mo
         return rip_status::typecheck;
     const int64_t index = std::lround(std::clamp(number, -1.0F, 65536.0F));
     --ctx->op;
-    const rip_status status = index == c.index && !(c.flags & cspace_pattern)
+    const rip_status status = index == c.index && !(c.flags & (cspace_pattern | colour_force_update))
                                   ? rip_status::ok
                                   : colour_set_indexed(ctx, c, index, overprint, mode);
     if (failed(status))

@@ -298,7 +298,7 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
     const int black = derive(gs, c, family, !trivial && !(kind & colour_derive_only));
     if (kind & colour_derive_only)
         return rip_status::ok;
-    c.flags &= ~uint32_t{colour_transient};
+    c.flags &= ~(uint32_t{colour_transient} | uint32_t{colour_force_update});
     if (trivial) {
         gs_overprint_setup(ctx, c, overprint, overprint_mode);
         return colour_announce(ctx, c);

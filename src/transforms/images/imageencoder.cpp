@@ -166,6 +166,7 @@ public:
         change(m_quality, quality);
     }
     uint8_t getJPEGQuality() const override { return m_quality; }
+    void setReservedFlag(bool) override {}
 
     using CImageWalk::transform;
 
@@ -260,10 +261,19 @@ private:
             return 16;
         return format != eJPEG && bits == 1 && frame.getNumChannels() == 1 ? 1 : 8;
     }
-    static bool hasRGBPalette(IImageFrame& frame) {
+    // The base space of an image without an extra channel that has a palette of three components, or null.
+    static shared_ptr<IDOMColorSpace> findPaletteSpace(IImageFrame& frame) {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
-        const eColorSpaceType base = indexed ? indexed->getUnderlyingSpace()->getColorSpaceType() : eColorSpaceIndexed;
-        return !frame.hasExtraChannel() && (base == eColorSpaceDeviceRGB || base == eColorSpacesRGB);
+        const shared_ptr<IDOMColorSpace> base =
+            indexed && !frame.hasExtraChannel() ? indexed->getUnderlyingSpace() : nullptr;
+        const bool fits = base && base->getNumComponents() == 3 && base->getColorSpaceType() != eColorSpaceDeviceN;
+        return fits ? base : nullptr;
+    }
+    // Whether a PNG file can keep the palette.
+    static bool hasRGBPalette(IImageFrame& frame) {
+        const shared_ptr<IDOMColorSpace> base = findPaletteSpace(frame);
+        const eColorSpaceType type = base ? base->getColorSpaceType() : eColorSpaceIndexed;
+        return type == eColorSpaceDeviceRGB || type == eColorSpacesRGB || type == eColorSpaceICCBased;
     }
 
     bool needsEncoding(IDOMImage& image) const {
@@ -275,7 +285,7 @@ private:
     static eFormat suggestFormat(IDOMImage& image, IImageFrame& frame) {
         if (frame.getExtraChannelType() == eECPremultipliedAlpha)
             return eTIFF;
-        if (hasRGBPalette(frame) || image.isRenderedImage())
+        if (findPaletteSpace(frame) || image.isRenderedImage())
             return ePNG;
         switch (image.getImageType()) {
         case eImageJPEG:
