@@ -46,13 +46,14 @@ uint64_t countLentResources(rip::rip_context* ctx) {
     return count;
 }
 
-// The key of a form that has used what is around it.
-uint64_t hashWithResources(const CDomDevice& device, uint64_t state) {
+// Tells apart what forms can use from around them. It is never 0.
+uint64_t hashResourcesAround(const CDomDevice& device) {
+    uint64_t state = 0;
     hashValue(device.getHost().pageObjectNumber, state);
     for (const rip::pdf_resources* around = getResourcesAround(device.getEngineContext()); around;
          around = around->next)
         hashValue(around->dictionary, state);
-    return state;
+    return state ? state : 1;
 }
 
 } // namespace
@@ -64,10 +65,10 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     if (!stream || stream->number < 0)
         return false;
     m_stateOfNextForm = m_device->hashGStateForForm();
-    shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm);
+    shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm, 0);
     if (!known) {
-        known = m_device->getCachedForm(stream->number, stream->generation,
-                                        hashWithResources(*m_device, m_stateOfNextForm));
+        known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm,
+                                        hashResourcesAround(*m_device));
         // A form that is being captured around this one depends on the same resources.
         for (const rip::pdf_resources* around = getResourcesAround(m_context); known && around; around = around->next)
             ++around->lent;
@@ -163,9 +164,9 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     if (!isCached)
         return makeRecording(m_form, placeRecordedForm, list);
     const bool dependsOnPage = countLentResources(m_context) != m_lentBefore;
-    return makeRecording(m_device->addCachedForm(m_object, m_generation,
-                                                 dependsOnPage ? hashWithResources(*m_device, m_hash) : m_hash, m_form,
-                                                 m_shareable && !dependsOnPage),
+    return makeRecording(m_device->addCachedForm(m_object, m_generation, m_hash,
+                                                 dependsOnPage ? hashResourcesAround(*m_device) : 0, m_form,
+                                                 m_shareable),
                          placeRecordedForm, list);
 }
 
