@@ -249,6 +249,22 @@ TEST_F(PdfPages, formsWithoutResourcesUseThoseOfEachPage) {
     EXPECT_EQ(cellsOf(render(*document->getPage(1))), "B..B....");
 }
 
+TEST_F(PdfPages, glyphsWithoutResourcesUseThoseOfEachPage) {
+    const std::string font =
+        "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+        "/Widths [1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>";
+    Objects objects = onePage("BT /A 40 Tf (a) Tj ET", {font, stream("", "1 0 0 0 1 1 d1 /C Do"),
+                                                        image(4, 1, "/ImageMask true /BitsPerComponent 1", "70"),
+                                                        image(4, 1, "/ImageMask true /BitsPerComponent 1", "B0")});
+    objects[1] = "<< /Type /Pages /Kids [3 0 R 10 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+    objects.push_back(
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /A 6 0 R >> /XObject << /C 9 0 "
+        "R >> >> >>");
+    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+    EXPECT_EQ(cellsOf(render(*document->getPage(0))), "K.......");
+    EXPECT_EQ(cellsOf(render(*document->getPage(1))), ".K......");
+}
+
 TEST_F(PdfPages, theOriginDoesNotDriftOverManySmallMoves) {
     // So far out, each of the moves is too small for single precision.
     std::string moves = "1 0 0 1 65536 0 cm ";

@@ -20,6 +20,7 @@
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
+#include "rip/pdf/resources.h"
 
 namespace DrunVexa {
 
@@ -338,6 +339,14 @@ shared_ptr<IPDFDictionary> CDomDevice::collectExtraKeys(const rip::ps_dict& dict
 }
 
 // ----- forms
+
+uint64_t CDomDevice::countLentResources() const {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
+    uint64_t count = 0;
+    for (const rip::pdf_resources* around = content ? content->resources : nullptr; around; around = around->next)
+        count += around->lent;
+    return count;
+}
 
 bool CDomDevice::formsDependOnPlace() const {
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);

@@ -152,6 +152,10 @@ public:
     rip::ps_value readStream(rip::ps_value stream) const; // It returns the decoded data as a string.
     DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
+    // Counts what forms and glyphs have used of the resources around them because they lack such of their own. They may
+    // look different on another page then.
+    uint64_t countLentResources() const;
+
     // ----- forms
     // Hashes all that a form inherits from the graphics state in which it is drawn. The hash is never 0.
     uint64_t hashGStateForForm();

@@ -120,7 +120,7 @@ CEDLString makeDescriptorProgram(const CDomDevice& device, const rip::ps_dict& d
     if (float b[4]; rip::pdf_get_numbers(ctx, device.getPdfDocument(), box.get(), b)) {
         char corners[220];
         dizSnprintf(corners, sizeof corners, "/FontBBox [ %f %f %f %f ] ", double(b[0]), double(b[1]), double(b[2]),
-                 double(b[3]));
+                    double(b[3]));
         text += corners;
     }
     return CEDLString(text + ">> def setglobal\n");
@@ -371,12 +371,13 @@ bool CDomDvFont::needsGlyph(uint32_t code) {
     return true;
 }
 
-void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<IDOMNode>& content) {
+void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<IDOMNode>& content,
+                          bool dependsOnPage) {
     data.glyphIndex = uint16_t(code);
     data.characters = getUnicode(code, code);
     if (!m_glyphNames[code].empty())
         data.glyphName = IFontLibrary::create(m_factory)->getGlyphName(m_glyphNames[code]);
-    m_drawnInPlace[code] = data.colored || (content && hasTransparency(m_factory, *content));
+    m_drawnInPlace[code] = data.colored || dependsOnPage || (content && hasTransparency(m_factory, *content));
     const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(m_factory, data);
     if (content)
         glyph->appendChild(content);
@@ -393,7 +394,7 @@ bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
          rip::ps_dict_get(font.char_procs.as<rip::ps_dict>(), font.names[code].literal()) == rip::ps_no_value)) {
         IDOMGlyph::Data blank;
         blank.advance = font.simple[code].advance;
-        addGlyph(code, blank, nullptr);
+        addGlyph(code, blank, nullptr, false);
     }
     return code < m_known.size() && m_known[code];
 }

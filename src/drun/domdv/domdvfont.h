@@ -38,11 +38,13 @@ public:
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
     // Returns true the first time that a code is asked for: its glyph is to be captured then.
     bool needsGlyph(uint32_t code);
-    void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content);
+    void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content,
+                  bool dependsOnPage);
     // Tells whether the page model has a glyph for the code.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
-    // Colours and transparency that a glyph sets take the place of the text's from there on. A run can't say that, so
-    // the engine draws such a glyph where it stands.
+    // Colours and transparency that a glyph sets take the place of the text's from there on, and one that uses the
+    // page's resources may look different on each page. A run can't say that, so the engine draws such a glyph where it
+    // stands.
     bool isDrawnInPlace(uint8_t code) const { return m_drawnInPlace[code]; }
 
 private:

@@ -39,13 +39,6 @@ const rip::pdf_resources* getResourcesAround(rip::rip_context* ctx) {
     return content ? content->resources : nullptr;
 }
 
-uint64_t countLentResources(rip::rip_context* ctx) {
-    uint64_t count = 0;
-    for (const rip::pdf_resources* around = getResourcesAround(ctx); around; around = around->next)
-        count += around->lent;
-    return count;
-}
-
 // Tells apart what forms can use from around them. It is never 0.
 uint64_t hashResourcesAround(const CDomDevice& device) {
     uint64_t state = 0;
@@ -118,7 +111,7 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_hash = enclosing ? enclosing->getStateOfNextForm() : 0;
     instance->m_shareable = !device->formsDependOnPlace();
     instance->m_lossesBefore = countReportedLosses();
-    instance->m_lentBefore = countLentResources(device->getEngineContext());
+    instance->m_lentBefore = device->countLentResources();
     // The engine won't tell of a colour that is the current one already.
     instance->setBlack();
     try {
@@ -163,7 +156,7 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
     if (!isCached)
         return makeRecording(m_form, placeRecordedForm, list);
-    const bool dependsOnPage = countLentResources(m_context) != m_lentBefore;
+    const bool dependsOnPage = m_device->countLentResources() != m_lentBefore;
     return makeRecording(m_device->addCachedForm(m_object, m_generation, m_hash,
                                                  dependsOnPage ? hashResourcesAround(*m_device) : 0, m_form,
                                                  m_shareable),

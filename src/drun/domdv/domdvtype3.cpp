@@ -15,6 +15,7 @@ shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shar
     instance->setDefaultMatrix(gs.ctm);
     instance->m_font = font;
     instance->m_code = code;
+    instance->m_lentBefore = device->countLentResources();
     instance->m_root = IDOMGroup::create(instance->m_factory, font->getFontMatrix());
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
     instance->setBlack();
@@ -46,7 +47,7 @@ void CDomType3GlyphDvInstance::finish() {
     CDomDvInstance::finish();
     m_glyph.colored = m_coloured;
     m_glyph.bounds = m_root->getBounds(true, true); // the box that it names is wrong in many fonts
-    m_font->addGlyph(m_code, m_glyph, m_root);
+    m_font->addGlyph(m_code, m_glyph, m_root, m_device->countLentResources() != m_lentBefore);
 }
 
 } // namespace DrunVexa
