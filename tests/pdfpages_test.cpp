@@ -234,6 +234,21 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
+TEST_F(PdfPages, formsWithoutResourcesUseThoseOfEachPage) {
+    Objects objects =
+        onePage("/A Do", {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << /D 9 0 R >> >>",
+                                 "/D Do 1 0 0 1 30 0 cm /D Do"),
+                          redTiles, tiles("0 0 1 rg" + cells(0)),
+                          stream("/Subtype /Form /BBox [0 0 80 10]", "/Pattern cs /B scn" + cells(0, 2))});
+    objects[1] = "<< /Type /Pages /Kids [3 0 R 10 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+    objects.push_back(
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 6 0 R >> /Pattern << /B "
+        "8 0 R >> >> >>");
+    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+    EXPECT_EQ(cellsOf(render(*document->getPage(0))), "R..R....");
+    EXPECT_EQ(cellsOf(render(*document->getPage(1))), "B..B....");
+}
+
 TEST_F(PdfPages, theOriginDoesNotDriftOverManySmallMoves) {
     // So far out, each of the moves is too small for single precision.
     std::string moves = "1 0 0 1 65536 0 cm ";
@@ -612,7 +627,22 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string then = " 1 0 0 rg" + cells(7);
+    // Twelve functions, each of which names the next one twelve times.
+    Objects unfolding;
+    for (int next = 7; next < 19; ++next) {
+        std::string bounds, encode, parts;
+        for (int i = 0; i < 12; ++i) {
+            bounds += i ? std::to_string(i / 12.0) + " " : "";
+            encode += "0 1 ";
+            parts += std::to_string(next) + " 0 R ";
+        }
+        unfolding.push_back("<< /FunctionType 3 /Domain [0 1] /Bounds [" + bounds + "] /Encode [" + encode +
+                            "] /Functions [" + parts + "] >>");
+    }
+    unfolding.push_back(ramp("1 1 1", "0 0 1"));
     check({
+        {"an ink whose function unfolds without end", "/Inks cs 1 scn" + cells(0) + then, unfolding, ".......R",
+         "1 colour or pattern is damaged"},
         {"unknown operators", "1 x 2 y" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},

@@ -94,6 +94,12 @@ TEST_F(PDFStandards, everyLevelIsMet) {
 TEST_F(PDFStandards, rulesMendOrRefuse) {
     const Source twoGolds = withInks(separation("Gold", "0 0 1 0"), separation("Gold", "1 0 0 0"));
     const Source latinInk = withInks(separation("Gr#fcn", "1 0 1 0"), separation("Gr#c3#bcn", "1 0 0 0"));
+    // Within one space, the name that is legal as it is stays.
+    const Source bothInks{
+        .content = "/C cs 1 1 scn 0 0 2 2 re f",
+        .resources = "/ColorSpace << /C [/DeviceN [/Gr#fcn /Gr#c3#bcn] /DeviceCMYK 6 0 R] >>",
+        .objects = {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ 0 0 }")},
+    };
     const struct {
         const Source& source;
         const char *option, *mask, *mended, *refusal;
@@ -103,6 +109,7 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
         {withLayers, "optionalcontenterrorhandling", "4", "/Configs", "Configuration A Clash 2 has Auto State(s)"},
         {twoGolds, "devicenerrorhandling", "2", "/Gold", "Inconsistent tint transform found for colorant Gold"},
         {latinInk, "devicenerrorhandling", "32", "/Gr#c3#bcn1", "Colorant names must be UTF8"},
+        {bothInks, "devicenerrorhandling", "32", "[ /Gr#c3#bcn1 /Gr#c3#bcn ]", "Colorant names must be UTF8"},
         {withTransfer, "extendedgraphicsstateerrorhandling", "1", " re", "Transfer function found"},
         {withAlternate, "alternateimageerrorhandling", "1", "/Image", "Alternate images encountered"},
         {withAlternate, "alternateimageerrorhandling", "2", "/Image", "Alternate image with DefaultForPrinting found"},

@@ -2,6 +2,7 @@
 #include "drun/domdv/domdvtest.h"
 
 #include "controller/hostservices.h"
+#include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domshading.h"
 #include "rip/colour/profiles.h"
@@ -103,6 +104,48 @@ TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
                   std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
             << c.space;
     }
+}
+
+TEST_F(DOMDeviceTest, colorantsKeepTheirMixingHints) {
+    // Each of the last objects names the next one twice: together they would be 32,768 functions.
+    std::vector<std::string> objects = {
+        "<</ColorSpace<</C[/DeviceN[/A/B/None]/DeviceGray 6 0 R<</MixingHints<</Solidities<</A/Thick/B 0.25/Default "
+        "0.5>>/DotGain<</A 8 0 R/Default 7 0 R>>>>>>]>>>>",
+        "stream /FunctionType 4/Domain[0 1 0 1 0 1]/Range[0 1]\n{pop pop}",
+        "<</FunctionType 2/Domain[0 1]/N 2>>",
+    };
+    for (int next = 9; next < 24; ++next) {
+        const std::string reference = std::to_string(next) + " 0 R";
+        objects.push_back("<</FunctionType 3/Domain[0 1]/Bounds[0.5]/Encode[0 1 0 1]/Functions[" + reference + " " +
+                          reference + "]>>");
+    }
+    objects.push_back(objects[2]);
+    const shared_ptr<IDOMFixedPage> page = drawPdf("/C cs 1 1 1 scn 0 0 9 9 re f", objects);
+    ASSERT_TRUE(page) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild()->getFirstChild());
+    ASSERT_TRUE(mark) << describe(*page);
+    const auto space = dynamicCast<IDOMColorSpaceDeviceN>(
+        dynamicCast<IDOMSolidColorBrush>(mark->getFill())->getColor()->getColorSpace());
+    ASSERT_TRUE(space);
+    const struct {
+        bool hasSolidity;
+        float solidity;
+        bool hasDotGain;
+    } expected[] = {{true, 0.5F, false}, {true, 0.25F, true}, {false, 0, false}};
+    for (uint8_t i = 0; i < std::size(expected); ++i) {
+        float solidity = 0;
+        EXPECT_EQ(space->getColorant(i)->getSolidity(solidity), expected[i].hasSolidity) << int(i);
+        EXPECT_EQ(solidity, expected[i].solidity) << int(i);
+        EXPECT_EQ(bool(space->getColorant(i)->getDotGain()), expected[i].hasDotGain) << int(i);
+    }
+}
+
+TEST_F(DOMDeviceTest, shadingsInUnknownSpacesAreGray) {
+    const shared_ptr<IDOMFixedPage> page =
+        draw("<< /ShadingType 2 /ColorSpace [/CIEBasedDEF << /WhitePoint [0.95 1 1.09] /Table [2 2 2 [2 {12 string} "
+             "repeat]] >>] /Coords [0 0 9 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 0 0] /C1 [1 1 1] "
+             ">> >> << /PatternType 2 /Shading 5 -1 roll >> matrix makepattern setpattern 0 0 9 9 rectfill");
+    EXPECT_EQ(page ? describe(*page) : m_messages, "fill Gray(0.5) R0,0 9,9");
 }
 
 TEST_F(DOMDeviceTest, aProfileForOtherComponentsGivesWayToTheAlternate) {

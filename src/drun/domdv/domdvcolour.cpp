@@ -223,9 +223,15 @@ private:
         return rip::ps_is_dict(dictionary) ? m_device.getEntry(dictionary.as<rip::ps_dict>(), key) : rip::ps_null;
     }
 
-    // A colorant's own entry in a table of mixing hints, or else the table's default.
-    ps_value getHint(ps_value hints, ps_value table, ps_value colorant) const {
-        const ps_holder entries(m_context, getEntryOf(hints, table));
+    // The table's default holds for colorants without an entry of their own.
+    bool getSolidity(ps_value hints, ps_value colorant, float& solidity) const {
+        const ps_holder entries(m_context, getEntryOf(hints, "Solidities"_n));
+        const ps_holder own(m_context, getEntryOf(entries.get(), colorant));
+        const ps_holder common(m_context, getEntryOf(entries.get(), "Default"_n));
+        return rip::ps_get_float(own.get(), &solidity) || rip::ps_get_float(common.get(), &solidity);
+    }
+    ps_value getDotGain(ps_value hints, ps_value colorant) const {
+        const ps_holder entries(m_context, getEntryOf(hints, "DotGain"_n));
         const ps_value own = getEntryOf(entries.get(), colorant);
         return own.is_null() ? getEntryOf(entries.get(), "Default"_n) : own;
     }
@@ -239,12 +245,13 @@ private:
                 data.alternateSpace = space->getAlternateSpace();
                 data.tintTransform = space->getTintTransform();
             }
-            const ps_holder solidity(m_context, getHint(hints, "Solidities"_n, name));
-            data.hasSolidity = rip::ps_get_float(solidity.get(), &data.solidity);
-            if (const ps_holder gain(m_context, getHint(hints, "DotGain"_n, name)); !gain.get().is_null()) {
+            data.hasSolidity = getSolidity(hints, name, data.solidity);
+            if (const ps_holder gain(m_context, getDotGain(hints, name)); !gain.get().is_null()) {
                 try {
                     data.dotGain = m_device.getDomFunction(gain.get());
-                } catch (const IEDLError&) { // only a hint
+                } catch (const IEDLError& error) { // The colorant does without: this is only a hint.
+                    if (error.getErrorCode() == errPanic)
+                        throw;
                 }
             }
         }
@@ -625,7 +632,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyDefaultColourSpaces(const shared_ptr
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
         const shared_ptr<IDOMColorSpace> base = applyDefaultColourSpaces(indexed->getUnderlyingSpace());
         if (base != indexed->getUnderlyingSpace())
-            return IDOMColorSpaceIndexed::create(m_factory, base, indexed->getMappingFunction());
+            return replaceBase(m_factory, *indexed, base);
     } else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space)) {
         const shared_ptr<IDOMColorSpace> alternate = applyDefaultColourSpaces(deviceN->getAlternateSpace());
         if (alternate != deviceN->getAlternateSpace())

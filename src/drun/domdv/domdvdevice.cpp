@@ -258,7 +258,10 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
         return IOptionalContentDetails::create(
             reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membershipOf(policy.get()),
             hasExpression ? reader.readExpression(expression, 0) : nullptr, getHost().optionalContent);
-    } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
+    } catch (const IEDLError& error) { // Layers that the document doesn't list hide nothing.
+        if (error.getErrorCode() == errPanic)
+            throw;
+        dizDebugMessage("DrunVexa::CDomDevice::makeOptionalContentDetails", "Ignoring bad or unknown optional content");
         return nullptr;
     }
 }
@@ -381,23 +384,24 @@ uint64_t CDomDevice::hashGStateForForm() {
 
 namespace {
 
-uint64_t formKey(int32_t object, int32_t generation, uint64_t hash) {
+uint64_t formKey(int32_t object, int32_t generation, uint64_t hash, uint64_t around) {
     hashValue(object, hash);
     hashValue(generation, hash);
+    hashValue(around, hash);
     return hash;
 }
 
 } // namespace
 
-shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generation, uint64_t hash) {
-    return m_forms->m_forms.get(formKey(object, generation, hash));
+shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around) {
+    return m_forms->m_forms.get(formKey(object, generation, hash, around));
 }
 
-shared_ptr<IDOMForm> CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash,
+shared_ptr<IDOMForm> CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around,
                                                const shared_ptr<IDOMForm>& form, bool shareable) {
     // A form that takes its colour from outside differs every time; comparing with all its captures would be quadratic.
     constexpr size_t mostCompared = 8;
-    const uint64_t key = formKey(object, generation, hash), objectKey = formKey(object, generation, 0);
+    const uint64_t key = formKey(object, generation, hash, around), objectKey = formKey(object, generation, 0, around);
     if (shareable) {
         std::vector<uint64_t> captures = m_forms->m_distinctCaptures.get(objectKey);
         for (const uint64_t earlierKey : captures) {

@@ -155,10 +155,12 @@ public:
     // ----- forms
     // Hashes all that a form inherits from the graphics state in which it is drawn. The hash is never 0.
     uint64_t hashGStateForForm();
-    shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // It may be null.
+    // `around` is 0 for forms that use only their own resources, and otherwise tells those around them apart. The
+    // answer may be null.
+    shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around);
     // Returns the form to place, which is an earlier capture of the object if that came out the same. Only shareable
     // captures are compared; see compareChildren.
-    shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash,
+    shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around,
                                             const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
     bool formsDependOnPlace() const;

@@ -3,6 +3,7 @@
 #include "drun/domdv/formattachments.h"
 
 #include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -10,7 +11,9 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/pdf/objects.h"
+#include "rip/pdf/resources.h"
 #include "controller/losses.h"
 
 namespace DrunVexa {
@@ -29,6 +32,30 @@ const rip::pdf_stream* getFormStream(const rip::form_record& form) {
     return stream.is_object(rip::type_pdf_stream) ? stream.as<rip::pdf_stream>() : nullptr;
 }
 
+// Forms without resources of their own use those of the content around them, and look different on another page.
+
+const rip::pdf_resources* getResourcesAround(rip::rip_context* ctx) {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(ctx);
+    return content ? content->resources : nullptr;
+}
+
+uint64_t countLentResources(rip::rip_context* ctx) {
+    uint64_t count = 0;
+    for (const rip::pdf_resources* around = getResourcesAround(ctx); around; around = around->next)
+        count += around->lent;
+    return count;
+}
+
+// Tells apart what forms can use from around them. It is never 0.
+uint64_t hashResourcesAround(const CDomDevice& device) {
+    uint64_t state = 0;
+    hashValue(device.getHost().pageObjectNumber, state);
+    for (const rip::pdf_resources* around = getResourcesAround(device.getEngineContext()); around;
+         around = around->next)
+        hashValue(around->dictionary, state);
+    return state ? state : 1;
+}
+
 } // namespace
 
 // ----- placing
@@ -38,7 +65,14 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     if (!stream || stream->number < 0)
         return false;
     m_stateOfNextForm = m_device->hashGStateForForm();
-    const shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm);
+    shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm, 0);
+    if (!known) {
+        known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm,
+                                        hashResourcesAround(*m_device));
+        // A form that is being captured around this one depends on the same resources.
+        for (const rip::pdf_resources* around = getResourcesAround(m_context); known && around; around = around->next)
+            ++around->lent;
+    }
     if (known)
         placeForm(known);
     return bool(known);
@@ -84,6 +118,7 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_hash = enclosing ? enclosing->getStateOfNextForm() : 0;
     instance->m_shareable = !device->formsDependOnPlace();
     instance->m_lossesBefore = countReportedLosses();
+    instance->m_lentBefore = countLentResources(device->getEngineContext());
     // The engine won't tell of a colour that is the current one already.
     instance->setBlack();
     try {
@@ -126,8 +161,12 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
         only->setProperty("VexaReusedGroup", PValue(true));
     // A form that has lost something is read again, so that every page tells of it.
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
-    return makeRecording(isCached ? m_device->addCachedForm(m_object, m_generation, m_hash, m_form, m_shareable)
-                                  : m_form,
+    if (!isCached)
+        return makeRecording(m_form, placeRecordedForm, list);
+    const bool dependsOnPage = countLentResources(m_context) != m_lentBefore;
+    return makeRecording(m_device->addCachedForm(m_object, m_generation, m_hash,
+                                                 dependsOnPage ? hashResourcesAround(*m_device) : 0, m_form,
+                                                 m_shareable),
                          placeRecordedForm, list);
 }
 

@@ -26,18 +26,26 @@ namespace {
 
 constexpr int deepestFunction = 32;
 
+// What a function and all the functions within it may still take. A few dictionaries that name each other many times
+// would otherwise make a tree that no memory holds.
+struct CFunctionAllowance {
+    uint32_t functions = 1 << 14;
+    uint64_t sampleBytes = 1 << 28;
+};
+
 class CFunctionReader {
 public:
-    CFunctionReader(CDomDevice& device, ps_value function)
+    CFunctionReader(CDomDevice& device, ps_value function, CFunctionAllowance& left)
         : m_device(device), m_context(device.getEngineContext()), m_stream(function),
-          m_dictionary(rip::pdf_dict_of(function)) {
+          m_dictionary(rip::pdf_dict_of(function)), m_left(left) {
         if (!m_dictionary)
             throwError(errBadArguments);
     }
 
     shared_ptr<IDOMFunction> read(int depth) {
-        if (depth > deepestFunction)
+        if (depth > deepestFunction || m_left.functions == 0)
             throwError(errBadArguments);
+        --m_left.functions;
         const ps_value type = rip::ps_dict_get(m_dictionary, "FunctionType"_n);
         switch (type.is_int() ? type.integer() : -1) {
         case 0:
@@ -115,8 +123,10 @@ private:
             throwError(errUndefined);
         const ps_holder samples(m_context, readData());
         const uint64_t length = (bits + 7) / 8;
-        if (!rip::ps_is_string(samples.get()) || samples.get().as<rip::ps_string>()->length < length)
+        if (!rip::ps_is_string(samples.get()) || samples.get().as<rip::ps_string>()->length < length ||
+            length > m_left.sampleBytes)
             throwError(errUndefined);
+        m_left.sampleBytes -= length;
         const uint8_t* bytes = samples.get().as<rip::ps_string>()->bytes;
         data.samples.resize(uint32_t(length));
         std::copy_n(bytes, length, data.samples.begin());
@@ -151,7 +161,7 @@ private:
             throwError(errUndefined);
         for (ps_value part : *functions.get().as<rip::ps_array>()) {
             const ps_holder resolved(m_context, m_device.resolve(part));
-            data.functions.push_back(CFunctionReader(m_device, resolved.get()).read(depth + 1));
+            data.functions.push_back(CFunctionReader(m_device, resolved.get(), m_left).read(depth + 1));
         }
         data.numOutputs = data.functions[0]->getNumOutputs();
         return IDOMStitchingFunction::create(m_device.getClassFactory(), data);
@@ -253,6 +263,7 @@ private:
     rip::rip_context* const m_context;
     const ps_value m_stream;
     const rip::ps_dict* const m_dictionary;
+    CFunctionAllowance& m_left;
 };
 
 } // namespace
@@ -270,7 +281,8 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
         function = procedure->items[0];
     }
     const ps_holder resolved(m_context, resolve(function));
-    return CFunctionReader(*this, resolved.get()).read(0);
+    CFunctionAllowance allowance;
+    return CFunctionReader(*this, resolved.get(), allowance).read(0);
 }
 
 shared_ptr<IDOMFunction> CDomDevice::getDomFunctions(ps_value functions) {

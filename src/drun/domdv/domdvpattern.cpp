@@ -2,6 +2,7 @@
 #include "drun/domdv/domdvpattern.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
@@ -199,6 +200,16 @@ private:
         end = value.get().as<rip::ps_array>()->items[1].is_true();
     }
 
+    shared_ptr<IDOMColorSpace> getColourSpace() {
+        try {
+            return m_device.getColourSpaceForColour(m_record.start_colour);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errBadColorSpace)
+                throw;
+        }
+        throwError(errUnsupported);
+    }
+
     void fillCommon(CDOMShadingData& data) {
         data.shadingType = m_record.type;
         if (const std::vector<float> box = getNumbers("BBox"_n, 4); !box.empty()) {
@@ -206,7 +217,7 @@ private:
             data.hasBoundingBox = true;
         }
         data.antiAlias = m_record.anti_alias;
-        data.colorSpace = m_device.getColourSpaceForColour(m_record.start_colour);
+        data.colorSpace = getColourSpace();
         if (m_record.background)
             data.background = m_device.getBrush(m_record.colour)->getColor();
         data.transform = m_matrix;
@@ -297,6 +308,7 @@ shared_ptr<IDOMTransformableBrush> CDomDevice::getShadingBrush(const rip::patter
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errUnsupported)
             throw;
+        reportLoss({"Shadings have colours that can't be converted; they were drawn in gray", nullptr});
     }
     return brush;
 }

@@ -194,8 +194,8 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         if (!known || !known->isForEveryFont())
             known = new CRCObjectSingle<CDomDvToUnicode>(text, simpleFont);
         return known;
-    } catch (const IEDLError& error) { // the font goes without one
-        if (error.getErrorCode() == errAborted)
+    } catch (const IEDLError& error) { // The font goes without one.
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
         return nullptr;
     }

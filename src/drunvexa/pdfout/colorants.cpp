@@ -64,16 +64,21 @@ public:
         const eColorSpaceType type = space->getColorSpaceType();
         if (type != eColorSpaceIndexed && type != eColorSpaceDeviceN)
             return space;
-        const auto [place, isNew] = m_results.try_emplace(space->hashOrThrow());
-        if (isNew && type == eColorSpaceDeviceN) {
-            place->second = rename(static_cast<IDOMColorSpaceDeviceN&>(*space));
-        } else if (isNew) {
+        const uint64_t key = space->hashOrThrow();
+        if (const auto known = m_results.find(key); known != m_results.end())
+            return known->second ? known->second : space;
+        shared_ptr<IDOMColorSpace> result;
+        if (type == eColorSpaceDeviceN) {
+            result = rename(static_cast<IDOMColorSpaceDeviceN&>(*space));
+        } else {
             const auto& indexed = static_cast<IDOMColorSpaceIndexed&>(*space);
             const shared_ptr<IDOMColorSpace> base = transformColorSpace(generic, indexed.getUnderlyingSpace(), state);
             if (base != indexed.getUnderlyingSpace())
-                place->second = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getMappingFunction());
+                result = IDOMColorSpaceIndexed::create(m_factory, base, indexed.getMappingFunction());
         }
-        return place->second ? place->second : space;
+        // A refused space isn't kept, so that it is refused again when its page is written once more.
+        m_results[key] = result;
+        return result ? result : space;
     }
 
 private:
@@ -107,6 +112,11 @@ private:
         IDOMColorSpaceDeviceN::Colorants colorants;
         CEDLVector<CEDLString> processNames = space.getProcessComponentNames(), order = space.getPrintingOrder();
         bool changed = false;
+        // Names that are legal as they are come first: a converted one must not take theirs.
+        for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
+            if (const CEDLString name = space.getColorantName(i); toUTF8(name) == name)
+                m_oldNames.try_emplace(name, name);
+        }
         for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
             IDOMDeviceNColorant::Data data = getColorantData(*space.getColorant(i));
             const CEDLString old = std::exchange(data.name, getNewName(data.name));
@@ -228,7 +238,8 @@ void Scanner::checkConsistency(const CStandardColorantInfo& known, const CStanda
 }
 
 void Scanner::scan(IDOMColorSpaceDeviceN& space) {
-    if (!m_scannedSpaces.insert(space.hashOrThrow()).second)
+    const uint64_t key = space.hashOrThrow();
+    if (m_scannedSpaces.contains(key))
         return;
     for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
         const CEDLString name = space.getColorantName(i);
@@ -247,6 +258,7 @@ void Scanner::scan(IDOMColorSpaceDeviceN& space) {
             throwIncompatible(m_options.version,
                               "Better colourant information found for colorant " + name + " after first use");
     }
+    m_scannedSpaces.insert(key); // A refused space is refused again when its page is written once more.
 }
 
 shared_ptr<IDOMDeviceNColorant> Scanner::useColorant(const CEDLString& name) {

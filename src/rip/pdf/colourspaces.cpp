@@ -471,7 +471,7 @@ bool pdf_default_space_check(int kind, ps_value space) {
 rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
     for (size_t kind = 0; kind < 3; ++kind) {
         const ps_value found =
-            pdf_resource_lookup(state.resources, resource_category::color_space, default_names[kind]);
+            pdf_resource_lookup(state.resources, resource_category::color_space, default_names[kind], false);
         ps_value space = device_spaces[kind];
         if (found != ps_no_value) {
             const ps_holder resolved(ctx, pdf_resolve(ctx, state.document, found));

@@ -17,12 +17,13 @@ namespace rip {
 
 // ----- functions
 
-static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth) {
+// `left` is how many functions may still be met: a few that name each other many times stand for an enormous tree.
+static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, int& left) {
     ps_holder object(ctx, pdf_resolve(ctx, doc, value));
     ps_dict* dict = pdf_dict_of(object.get());
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
-    if (depth > 16) // The functions form a circle.
+    if (depth > 16 || --left < 0) // Beyond that depth, the functions form a circle.
         return rip_status::limitcheck;
     for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
                          "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
@@ -34,7 +35,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
         return rip_status::typecheck;
     auto* array = parts.as<ps_array>();
     for (uint32_t i = 0; i < array->length; ++i) {
-        const ps_value part = function_resolve(ctx, doc, array->items[i], depth + 1);
+        const ps_value part = function_resolve(ctx, doc, array->items[i], depth + 1, left);
         if (part.is_error())
             return part;
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
@@ -47,7 +48,8 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
 }
 
 ps_value pdf_function_resolve(rip_context* ctx, pdf_document* doc, ps_value value) {
-    return function_resolve(ctx, doc, value, 0);
+    int left = 1 << 17;
+    return function_resolve(ctx, doc, value, 0, left);
 }
 
 ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value value) {

@@ -115,11 +115,16 @@ pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* 
     return pdf_resources_new(ctx, doc, dictionary.get(), status);
 }
 
-ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name) {
-    for (; resources; resources = resources->next)
-        if (const ps_dict* dict = resources->category(category))
-            if (const ps_value found = ps_dict_get(dict, name); found != ps_no_value)
-                return found;
+ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name, bool used) {
+    for (const pdf_resources* from = resources; from; from = from->next) {
+        const ps_dict* dict = from->category(category);
+        const ps_value found = dict ? ps_dict_get(dict, name) : ps_no_value;
+        if (found == ps_no_value)
+            continue;
+        if (used && from != resources)
+            ++from->lent;
+        return found;
+    }
     return ps_no_value;
 }
 

@@ -20,6 +20,8 @@ struct pdf_resources {
     ps_value dictionary;
     // Each category is a dictionary, or ps_no_value if the resources lack it.
     std::array<ps_value, static_cast<size_t>(resource_category::count)> categories;
+    // Counts what content inside this one has used from here because it lacks such resources itself.
+    mutable uint32_t lent = 0;
 
     ps_dict* category(resource_category c) const;
 };
@@ -32,7 +34,9 @@ pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* 
 void pdf_resources_release(rip_context* ctx, pdf_resources* resources); // It accepts null.
 
 // Returns the resource as it is stored, without a new reference, or ps_no_value if no enclosing content has it.
-ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name);
+// `used` is false for what is looked up on the chance that the content needs it.
+ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name,
+                             bool used = true);
 
 // Finds the form field in the list that has the same chain of partial names. Returns it without a new reference, 0 if
 // there is none, or an error.
