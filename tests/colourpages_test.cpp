@@ -96,6 +96,17 @@ TEST_F(ColourPages, ColoursOfEverySpace) {
                    c.space + " " + c.values);
 }
 
+// The procedures for colours of another white take arrays beneath the value. A loop needs the interpreter.
+TEST_F(ColourPages, AnotherWhiteThroughTheRenderingDictionary) {
+    const std::string space = "<< /ColorRenderingType 1 /WhitePoint [1 1 1] /TransformPQR [{4 {exch pop} repeat} "
+                              "{exch pop exch 4 get mul exch pop exch 4 get div} {4 {exch pop} repeat 2 div}] >> "
+                              "setcolorrendering [/CIEBasedABC << /WhitePoint [0.9 1 0.8] >>] setcolorspace ";
+    expectNear(row(space + "0.4 0.2 0.8 setcolor 0 0 8 2 rectfill")[0], {102, 51, 102}, "mark");
+    expectNear(row(space + "8 2 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1 0 1] "
+                           "/ImageMatrix [1 0 0 1 0 0] /DataSource <6633CC> >> image")[0],
+               {102, 51, 102}, "image");
+}
+
 // An image's pixels look like marks in the same colours.
 TEST_F(ColourPages, ImagesOfEverySpace) {
     const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";

@@ -12,9 +12,18 @@
 
 namespace rip {
 
+namespace {
+
+// The arrays are made anew for each attempt to convert a colour, so their numbers count.
+bool is_same_operand(ps_value a, ps_value b) {
+    return a == b || (ps_is_array(a) && ps_is_array(b) && std::ranges::equal(*a.as<ps_array>(), *b.as<ps_array>()));
+}
+
+} // namespace
+
 bool colour_procedure::operator==(const colour_procedure& other) const {
     return procedure == other.procedure && outputs == other.outputs && points == other.points &&
-           operands == other.operands && domain == other.domain;
+           domain == other.domain && std::ranges::equal(operands, other.operands, is_same_operand);
 }
 
 // ----- what is known

@@ -251,16 +251,6 @@ void refresh_flags(gstate* gs, const dev_node* node) {
         gs->device_flags = node->flags;
 }
 
-bool is_colour_converter(const dev_class& device) {
-    static const char* const names[] = {"@frontcie2base", "@cie2base", "@frontcie2xyz",    "@cie2xyz",
-                                        "@frontind2base", "@ind2base", "@frontdn2base",    "@dn2base",
-                                        "@frontsep2base", "@sep2base", "@reducecolourto8", "@csd2base"};
-    for (const char* name : names)
-        if (device.is(name))
-            return true;
-    return false;
-}
-
 uint32_t inherited_flags(uint32_t chain, const dev_class& device) {
     return (((chain & dev_inherited) | device.flags) & ~dev_filter) | (device.flags & dev_filter);
 }
@@ -336,7 +326,6 @@ rip_status dev_push_colour_chain(rip_context* ctx, const dev_class& device, dev_
     node->data = nullptr;
     node->overrides = nullptr;
     node->next = moved;
-    node->is_colour_converter = is_colour_converter(device);
     const rip_status status = device.open ? device.open(ctx, node) : rip_status::ok;
     refresh_flags(ctx->gs, node);
     return status;
@@ -356,7 +345,6 @@ rip_status dev_node_free(rip_context* ctx, dev_node* node) {
         // Somebody else points at the follower: it stays, and this node lets every call through.
         node->dev = nullfilter_device;
         node->flags = follower->flags & ~dev_base;
-        node->is_colour_converter = false;
     }
     node->refs = refs;
     refresh_flags(ctx->gs, node);

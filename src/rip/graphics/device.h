@@ -158,7 +158,6 @@ struct dev_node {
     void* data;
     dev_override* overrides;
     dev_node* next;
-    bool is_colour_converter;
 
     template<class T> T& state() { return *static_cast<T*>(data); }
 };
