@@ -249,6 +249,17 @@ TEST_F(PdfPages, formsWithoutResourcesUseThoseOfEachPage) {
     EXPECT_EQ(cellsOf(render(*document->getPage(1))), "B..B....");
 }
 
+TEST_F(PdfPages, formsTakeTheDefaultSpacesOfEachPage) {
+    Objects objects = onePage("/A Do", {stream("/Subtype /Form /BBox [0 0 80 10]", "0.74 g" + cells(0))});
+    objects[1] = "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+    objects.push_back(
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 6 0 R >> /ColorSpace << "
+        "/DefaultGray [/CalGray << /WhitePoint [0.9505 1 1.089] /Gamma 20 >>] >> >> >>");
+    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+    EXPECT_NE(cellsOf(render(*document->getPage(0))), "K.......");
+    EXPECT_EQ(cellsOf(render(*document->getPage(1))), "K.......");
+}
+
 TEST_F(PdfPages, glyphsWithoutResourcesUseThoseOfEachPage) {
     const std::string font =
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "

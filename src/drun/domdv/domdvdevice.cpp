@@ -17,6 +17,7 @@
 #include "drunvexa/drunvexa.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/digest.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
@@ -371,6 +372,13 @@ uint64_t CDomDevice::hashGStateForForm() {
         hashValue(text.render_mode, state);
         if (text.font.is_object(rip::type_pdf_font))
             hashValue(text.font.as<rip::pdf_font>()->data->record->serial, state);
+        // Forms inherit these, too. Pages that say the same in objects of their own share their forms.
+        for (const rip::ps_value space : content->default_spaces) {
+            const rip::ps_holder digest(m_context, rip::ps_is_array(space) ? rip::ps_object_digest(m_context, space)
+                                                                           : rip::ps_null);
+            if (rip::ps_is_string(digest.get()))
+                hashBytes(digest.get().as<rip::ps_string>()->bytes, digest.get().as<rip::ps_string>()->length, state);
+        }
     }
     if (formsDependOnPlace())
         hashBytes(&gs.ctm, sizeof gs.ctm, state);
