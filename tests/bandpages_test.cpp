@@ -337,6 +337,21 @@ TEST_F(BandPages, TilingPatterns) {
         }
 }
 
+// Neighbours of a cell that is 15.36 pixels wide lie 15 or 16 pixels apart.
+TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
+    const std::string area = " 10 10 130 190 rectfill";
+    const Pixels expected = page("filepage", "", "0 setgray" + area);
+    for (const char* size : {"15.36", "14.4", "0.9"}) {
+        const std::string s = size;
+        const std::string pattern = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 " +
+                                    s + " " + s + "] /XStep " + s + " /YStep " + s + " /PaintProc { pop 0 setgray " +
+                                    s + " " + s + " scale" + grayImage(2, 2, "00000000") +
+                                    "image } >> matrix makepattern setcolor" + area;
+        EXPECT_TRUE(page("filepage", "", pattern) == expected) << s;
+        EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << s;
+    }
+}
+
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.
 TEST_F(BandPages, PatternsWithAbsurdNumbers) {
     const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {

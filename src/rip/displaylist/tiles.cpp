@@ -40,8 +40,10 @@ struct tile_frame {
     dl_player* player; // owned; null: cell by cell
     dl_tiles tiles;
     int32_t i, j;
+    int32_t part; // Of the cell i, j, this part is painted next: see missing_pixels.
     bool began, ended;
     bool shares_pixels; // False if each pixel is to show one cell only.
+    bool overlap;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -62,37 +64,92 @@ struct tile_frame {
         display_list* cell = t.cell;
         while (j >= tiles.j0) {
             const int32_t dx = tiles.dx(i, j), dy = tiles.dy(i, j);
-            const int32_t column = i, row = j;
-            if (++i > tiles.i1) {
-                i = tiles.i0;
-                --j;
+            const int32_t column = i, row = j, missing = missing_pixels(i, j), now = part;
+            do
+                ++part;
+            while (part < 4 && (part & missing) != part);
+            if (part == 4) {
+                part = 0;
+                if (++i > tiles.i1) {
+                    i = tiles.i0;
+                    --j;
+                }
             }
             if (dl_box_misses_clip(ctx, cell->clip, dx, dy))
                 continue;
             cell->replayed = cell->recorded;
-            cell->replayed.ctm.tx += static_cast<float>(dx);
-            cell->replayed.ctm.ty += static_cast<float>(dy);
-            const rip_status status = shares_pixels ? dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node)
-                                                    : play_apart(ctx, column, row);
+            cell->replayed.ctm.tx += static_cast<float>(now & last_column ? dx + 1 : dx);
+            cell->replayed.ctm.ty += static_cast<float>(now & last_row ? dy + 1 : dy);
+            const rip_status status = missing         ? play_part(ctx, column, row, missing, now)
+                                      : shares_pixels ? play(ctx)
+                                                      : play_apart(ctx, column, row);
             if (status != rip_status::ok && status != rip_status::handled)
                 return status;
         }
         return rip_status::ok;
     }
 
+    rip_status play(rip_context* ctx) const {
+        display_list* cell = pattern->tiling->cell;
+        return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+    }
+
+    // An image covers the pixels whose centres lie within it. When it fills a cell of, say, 15.4 pixels, that makes 15,
+    // but some of its neighbours begin 16 pixels further. The missing column or row of pixels is then taken from the
+    // same cell, moved by one pixel.
+    static constexpr int32_t last_column = 1, last_row = 2;
+
+    int32_t missing_pixels(int32_t column, int32_t row) const {
+        const display_list& cell = *pattern->tiling->cell;
+        if (!(cell.flags & dl_has_image) || overlap || !tiles.is_upright())
+            return 0;
+        const auto misses = [](float low, float high, float step, int32_t distance) {
+            return high - low > step - 1.0F / 256 && distance > 1 &&
+                   first_centre(high) - first_centre(low) == distance - 1;
+        };
+        const device_box& box = cell.box;
+        const float width = std::abs(tiles.a) + std::abs(tiles.c), height = std::abs(tiles.b) + std::abs(tiles.d);
+        return (misses(box.x0, box.x1, width, tiles.distance_right(column, row)) ? last_column : 0) |
+               (misses(box.y0, box.y1, height, tiles.distance_up(column, row)) ? last_row : 0);
+    }
+    // The first pixel whose centre lies behind an edge.
+    static int32_t first_centre(float edge) { return whole(std::ceil(edge - 0.5F)); }
+
+    rip_status play_part(rip_context* ctx, int32_t column, int32_t row, int32_t missing, int32_t part_shown) const {
+        const display_list& cell = *pattern->tiling->cell;
+        path_stroke_outline(ctx, cell.clip);
+        pixel_extent shown(cell.clip->box);
+        if (missing & last_column) {
+            const int32_t last = first_centre(cell.box.x0) + tiles.distance_right(column, row) - 2;
+            shown.x0 = part_shown & last_column ? last : shown.x0;
+            shown.x1 = last + 1;
+        }
+        if (missing & last_row) {
+            const int32_t last = first_centre(cell.box.y0) + tiles.distance_up(column, row) - 2;
+            shown.y0 = part_shown & last_row ? last : shown.y0;
+            shown.y1 = last + 1;
+        }
+        rip_path* const clip =
+            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        return clip ? play_within(ctx, clip) : rip_status::VMerror;
+    }
+
     // Draws a cell only up to where the marks of its neighbours begin. Where two cells touch the same pixels,
     // translucent marks would show a line.
     rip_status play_apart(rip_context* ctx, int32_t column, int32_t row) const {
-        display_list* cell = pattern->tiling->cell;
         rip_path* clip = nullptr;
         RETURN_IF_FAILED(tiles.is_upright() ? make_upright_clip(ctx, column, row, clip)
                                             : make_turned_clip(ctx, column, row, clip));
-        if (!clip)
-            return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+        return clip ? play_within(ctx, clip) : play(ctx);
+    }
+
+    // The clip moves with the cell. The function takes over the reference to it.
+    rip_status play_within(rip_context* ctx, rip_path* clip) const {
+        display_list* cell = pattern->tiling->cell;
         const ps_holder held(ctx, clip);
         rip_path* const whole_clip = std::exchange(cell->clip, clip);
         const bool inside = std::exchange(cell->marks_inside_clip, false);
-        const rip_status status = dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+        const rip_status status = play(ctx);
         cell->marks_inside_clip = inside;
         cell->clip = whole_clip;
         return status;
@@ -392,7 +449,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->tiles = tiles;
     frame->i = tiles.i0;
     frame->j = tiles.j1;
-    const bool overlap = grid.cells_overlap(marks);
+    const bool overlap = frame->overlap = grid.cells_overlap(marks);
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
