@@ -475,7 +475,7 @@ private:
         const xlat_resource* resource = nullptr;
         if (!writer.plate && spot)
             resource = is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
-        if (resource) {
+        if (resource && spot) {
             uses.need(*resource);
             *spot = resource->custom_colours[0].name;
         } else if (options.level == 1) {

@@ -12,11 +12,11 @@ namespace rip {
 
 // What a simple font has beside its glyphs, so that readers of all kinds find them by the codes of its text.
 struct tt_codes {
-    std::array<uint32_t, 256> glyphs{};    // This is the glyph of each code, or 0 when the code has none.
-    std::map<uint32_t, std::string> names; // These are the names of the glyphs.
+    std::array<uint32_t, 256> glyphs{};      // This is the glyph of each code, or 0 when the code has none.
+    std::map<uint32_t, std::string> names{}; // These are the names of the glyphs.
     // The character map for Windows: characters of Unicode, or else codes of a symbol font. It may be empty, and is
     // left out then.
-    std::map<uint16_t, uint32_t> characters;
+    std::map<uint16_t, uint32_t> characters{};
     bool is_symbolic = true;
     bool bold = false;
     float ascent = 0, descent = 0; // These are in thousandths of the em.
