@@ -1,5 +1,7 @@
 #include "dom/documents/dommetadata.h"
 
+#include "controller/values/edltime.h"
+#include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/domproperties.h"
 #include "dom/domrecord.h"
@@ -19,6 +21,10 @@ const char* getInformationKeyOf(std::string_view coreProperty) {
         if (property == coreProperty)
             return key;
     return nullptr;
+}
+
+shared_ptr<IEDLTime> getDateOf(const PValue& value) {
+    return value.getObject() ? dynamicCast<IEDLTime>(value.getObject()) : dynamicCast<IEDLTime>(value.getCounted());
 }
 
 class CDOMMetadata : public IDOMMetadata {

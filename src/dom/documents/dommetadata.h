@@ -5,6 +5,8 @@
 
 namespace DIZ {
 
+class IEDLTime;
+
 // Named values in five categories. It has no lock: the thread that builds the document fills it, and then it is only
 // read.
 class IDOMMetadata : public IEDLObject {
@@ -27,6 +29,8 @@ public:
 
 // Returns the key in ePDFInformation that means the same as a core property, or null if there is none.
 const char* getInformationKeyOf(std::string_view coreProperty);
+// Returns null for a value that is no date. Dates come as either kind of object.
+shared_ptr<IEDLTime> getDateOf(const PValue& value);
 
 // An XML attribute of a foreign namespace. The XPS input keeps it so that the XPS output can write it back.
 class IDOMExtAttr : public IEDLObject {

@@ -1,8 +1,9 @@
 // Images and raster patterns. Their rows come in blocks, which stay compressed until they are drawn.
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "drunvexa/pdfdoc/attempt.h"
+
 #include "common/libpack/imagecodec.h"
-#include "controller/edlerror.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domimagebrush.h"
@@ -211,15 +212,12 @@ CPxlRastPattern makePattern(IEDLClassFactory* factory, const CImageFormat& forma
     const uint32_t rows = countCopies(pattern.destinationSize.y, format.height);
     if (columns == 1 && rows == 1)
         return pattern;
-    try {
+    // Of a damaged pattern, only the pages that show it have to suffer.
+    attempt([&] {
         pattern.image = repeatImage(factory, *image->getImageFrame(factory), columns, rows);
         pattern.columns = columns;
         pattern.rows = rows;
-    } catch (const IEDLError& error) {
-        // Only a page that shows the damaged pattern has to suffer.
-        if (error.getErrorCode() == errPanic)
-            throw;
-    }
+    });
     return pattern;
 }
 

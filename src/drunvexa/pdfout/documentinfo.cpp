@@ -19,8 +19,7 @@ namespace {
 
 // Dates are written in full, so one that tells only its year or month stands for their first day. No value: no date.
 std::optional<PValue> withDay(IEDLClassFactory* factory, const PValue& date) {
-    const auto given =
-        date.getObject() ? dynamicCast<IEDLTime>(date.getObject()) : dynamicCast<IEDLTime>(date.getCounted());
+    const shared_ptr<IEDLTime> given = getDateOf(date);
     if (!given)
         return std::nullopt;
     IEDLTime::Data data = given->getData();

@@ -25,12 +25,11 @@ namespace DrunVexa {
 
 namespace {
 
-shared_ptr<IPDFObject> resolveIn(const CContentStores& stores, const shared_ptr<IPDFObject>& object) {
-    if (!object || (object->getType() != ePDFReference && object->getType() != ePDFFarReference))
-        return object;
+// Returns a reference as it is if neither store holds its object.
+shared_ptr<IPDFObject> resolveInEither(const CContentStores& stores, const shared_ptr<IPDFObject>& object) {
     for (const shared_ptr<IPDFObjectStore>& store : {stores.page, stores.document}) {
-        if (store && store->hasObject(object))
-            return store->resolve(object);
+        if (const shared_ptr<IPDFObject> found = store ? resolveIn(*store, object) : nullptr)
+            return found;
     }
     return object;
 }
@@ -39,7 +38,7 @@ shared_ptr<IPDFObject> resolveIn(const CContentStores& stores, const shared_ptr<
 shared_ptr<IPDFObject> withCleanXmp(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                     const shared_ptr<IPDFObject>& holder, const CContentStores& stores = {}) {
     const shared_ptr<IPDFDictionary> dictionary = asDictionary(holder);
-    const shared_ptr<IPDFObject> entry = dictionary ? resolveIn(stores, dictionary->get("Metadata")) : nullptr;
+    const shared_ptr<IPDFObject> entry = dictionary ? resolveInEither(stores, dictionary->get("Metadata")) : nullptr;
     if (!entry)
         return nullptr;
     const shared_ptr<IPDFDictionary> copy = asDictionary(dictionary->clone());

@@ -2,6 +2,7 @@
 
 #include "drunvexa/root/imagecache.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfmetadatastorage.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
@@ -247,13 +248,10 @@ CEDLString CDrunVexa::getFontMapPath() {
         map.save();
         m_fontMapBuilt = true;
     };
-    if (!m_fontMapBuilt) {
-        try {
-            build();
-        } catch (const IEDLError&) { // The disk may be full, but the one for temporary files may have room.
-            m_cacheDirectory = makePrivateDirectory(m_tempDirectory) + "/";
-            build();
-        }
+    // The disk may be full, but the one for temporary files may have room.
+    if (!m_fontMapBuilt && !attempt(build)) {
+        m_cacheDirectory = makePrivateDirectory(m_tempDirectory) + "/";
+        build();
     }
     return m_cacheDirectory + fontMapName;
 }

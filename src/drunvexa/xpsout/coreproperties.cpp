@@ -26,11 +26,6 @@ PValue getProperty(const IDOMMetadata& metadata, const char* name) {
     return value;
 }
 
-shared_ptr<IEDLTime> getDate(const IDOMMetadata& metadata, const char* name) {
-    const PValue value = getProperty(metadata, name);
-    return value.getObject() ? dynamicCast<IEDLTime>(value.getObject()) : dynamicCast<IEDLTime>(value.getCounted());
-}
-
 void writeDate(CXMLWriter& xml, const char* name, const IEDLTime& time) {
     xml.startElement(name);
     xml.attribute("xsi:type", "dcterms:W3CDTF");
@@ -55,14 +50,14 @@ void serializeCoreProperties(CXMLWriter& xml, const IDOMMetadata& metadata, IEDL
          {"category", "contentStatus", "contentType", "keywords", "lastModifiedBy", "revision", "version"})
         if (const PValue value = getProperty(metadata, name); !value.getWideString().empty())
             xml.textElement(CEDLString("cp:") + name, dizWideToUtf8String(value.getWideString()));
-    if (const auto printed = getDate(metadata, "lastPrinted"))
+    if (const auto printed = getDateOf(getProperty(metadata, "lastPrinted")))
         xml.textElement("cp:lastPrinted", printed->toISOString());
 
     const auto now = createInstance<IEDLTime>(factory, IEDLTime::classID);
     if (!now)
         throwError(errUndefined);
     now->setToNow();
-    const shared_ptr<IEDLTime> created = getDate(metadata, "created");
+    const shared_ptr<IEDLTime> created = getDateOf(getProperty(metadata, "created"));
     writeDate(xml, "dcterms:modified", *now);
     writeDate(xml, "dcterms:created", created ? *created : *now);
     if (getProperty(metadata, "creator").kind() == PValue::empty)

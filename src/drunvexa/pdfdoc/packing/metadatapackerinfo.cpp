@@ -97,8 +97,7 @@ void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
         } else if (value.kind() == PValue::textList && m_options.listsInInfo) {
             m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
         } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {
-            const auto time = value.kind() == PValue::object ? dynamicCast<IEDLTime>(value.getObject())
-                                                             : dynamicCast<IEDLTime>(value.getCounted());
+            const shared_ptr<IEDLTime> time = getDateOf(value);
             if (!time)
                 throwError(errUndefined);
             m_storage->setInfoEntry(key, textString(time->toPDFString(true)));
