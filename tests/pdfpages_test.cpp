@@ -437,6 +437,10 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
         {"filled and stroked", filledToo, {"<< /ca .5 /CA .5 >>", font}, "kkkkk..."},
         {"filled and stroked, composited", filledToo, {"<< /ca .5 /CA .5 /TK false >>", font}, "k??kk..."},
+        {"stroked with a pattern, composited",
+         "/Pattern CS /C SCN " + filledToo,
+         {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
+         "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
@@ -446,9 +450,14 @@ TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
     const auto page = onePage("/A gs" + overPage + "/B Do", {"<< /BM /Darken >>", image(4, 1, gray, "00FFFFFF")});
     for (const char* type : {"fileband", "filepage"}) {
         EXPECT_EQ(cellsOf(renderDirectly(page, "", type)), "KK......") << type;
-        EXPECT_EQ(cellsOf(renderDirectly(page, "<< /MaxTransparencyImageResolution 2 >> setuserparams ", type)),
-                  "kkkk....")
-            << type;
+        // Beside the limit, an impossible resolution doesn't count.
+        for (const char* other :
+             {"", "/EnableDownsampling true /GrayImageDownsampleType /Average /GrayImageResolution 0"})
+            EXPECT_EQ(
+                cellsOf(renderDirectly(
+                    page, "<< /MaxTransparencyImageResolution 2 " + std::string(other) + " >> setuserparams ", type)),
+                "kkkk....")
+                << type << other;
     }
 
     // The two bytes of a value are alike if it has only 8 bits.
