@@ -234,46 +234,50 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
-TEST_F(PdfPages, formsWithoutResourcesUseThoseOfEachPage) {
-    Objects objects =
-        onePage("/A Do", {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << /D 9 0 R >> >>",
-                                 "/D Do 1 0 0 1 30 0 cm /D Do"),
-                          redTiles, tiles("0 0 1 rg" + cells(0)),
-                          stream("/Subtype /Form /BBox [0 0 80 10]", "/Pattern cs /B scn" + cells(0, 2))});
-    objects[1] = "<< /Type /Pages /Kids [3 0 R 10 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
-    objects.push_back(
-        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 6 0 R >> /Pattern << /B "
-        "8 0 R >> >> >>");
-    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
-    EXPECT_EQ(cellsOf(render(*document->getPage(0))), "R..R....");
-    EXPECT_EQ(cellsOf(render(*document->getPage(1))), "B..B....");
-}
-
-TEST_F(PdfPages, formsTakeTheDefaultSpacesOfEachPage) {
-    Objects objects = onePage("/A Do", {stream("/Subtype /Form /BBox [0 0 80 10]", "0.74 g" + cells(0))});
-    objects[1] = "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
-    objects.push_back(
-        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 6 0 R >> /ColorSpace << "
-        "/DefaultGray [/CalGray << /WhitePoint [0.9505 1 1.089] /Gamma 20 >>] >> >> >>");
-    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
-    EXPECT_NE(cellsOf(render(*document->getPage(0))), "K.......");
-    EXPECT_EQ(cellsOf(render(*document->getPage(1))), "K.......");
-}
-
-TEST_F(PdfPages, glyphsWithoutResourcesUseThoseOfEachPage) {
+TEST_F(PdfPages, whatHasNoResourcesUsesThoseOfEachPage) {
     const std::string font =
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
         "/Widths [1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>";
-    Objects objects = onePage("BT /A 40 Tf (a) Tj ET", {font, stream("", "1 0 0 0 1 1 d1 /C Do"),
-                                                        image(4, 1, "/ImageMask true /BitsPerComponent 1", "70"),
-                                                        image(4, 1, "/ImageMask true /BitsPerComponent 1", "B0")});
-    objects[1] = "<< /Type /Pages /Kids [3 0 R 10 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
-    objects.push_back(
-        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /A 6 0 R >> /XObject << /C 9 0 "
-        "R >> >> >>");
-    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
-    EXPECT_EQ(cellsOf(render(*document->getPage(0))), "K.......");
-    EXPECT_EQ(cellsOf(render(*document->getPage(1))), ".K......");
+    const struct {
+        const char *what, *content;
+        Objects objects;
+        const char* resources; // of a second page with the same content
+        const char *first, *second;
+    } cases[] = {
+        {"a form within another",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << /D 9 0 R >> >>",
+                 "/D Do 1 0 0 1 30 0 cm /D Do"),
+          redTiles, tiles("0 0 1 rg" + cells(0)),
+          stream("/Subtype /Form /BBox [0 0 80 10]", "/Pattern cs /B scn" + cells(0, 2))},
+         "/XObject << /A 6 0 R >> /Pattern << /B 8 0 R >>",
+         "R..R....",
+         "B..B...."},
+        {"a form in a default space",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10]", "0.74 g" + cells(0))},
+         "/XObject << /A 6 0 R >> /ColorSpace << /DefaultGray [/CalGray << /WhitePoint [0.9505 1 1.089] /Gamma 20 >>] "
+         ">>",
+         "?.......",
+         "K......."},
+        {"a drawn glyph",
+         "BT /A 40 Tf (a) Tj ET",
+         {font, stream("", "1 0 0 0 1 1 d1 /C Do"), image(4, 1, "/ImageMask true /BitsPerComponent 1", "70"),
+          image(4, 1, "/ImageMask true /BitsPerComponent 1", "B0")},
+         "/Font << /A 6 0 R >> /XObject << /C 9 0 R >>",
+         "K.......",
+         ".K......"},
+    };
+    for (const auto& c : cases) {
+        Objects objects = onePage(c.content, c.objects);
+        objects.push_back("<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + std::string(c.resources) +
+                          " >> >>");
+        objects[1] = "<< /Type /Pages /Kids [3 0 R " + std::to_string(objects.size()) +
+                     " 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(cellsOf(render(*document->getPage(0))), c.first) << c.what;
+        EXPECT_EQ(cellsOf(render(*document->getPage(1))), c.second) << c.what;
+    }
 }
 
 TEST_F(PdfPages, theOriginDoesNotDriftOverManySmallMoves) {
@@ -433,6 +437,10 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
         {"filled and stroked", filledToo, {"<< /ca .5 /CA .5 >>", font}, "kkkkk..."},
         {"filled and stroked, composited", filledToo, {"<< /ca .5 /CA .5 /TK false >>", font}, "k??kk..."},
+        {"stroked with a pattern, composited",
+         "/Pattern CS /C SCN " + filledToo,
+         {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
+         "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
@@ -442,9 +450,14 @@ TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
     const auto page = onePage("/A gs" + overPage + "/B Do", {"<< /BM /Darken >>", image(4, 1, gray, "00FFFFFF")});
     for (const char* type : {"fileband", "filepage"}) {
         EXPECT_EQ(cellsOf(renderDirectly(page, "", type)), "KK......") << type;
-        EXPECT_EQ(cellsOf(renderDirectly(page, "<< /MaxTransparencyImageResolution 2 >> setuserparams ", type)),
-                  "kkkk....")
-            << type;
+        // Beside the limit, an impossible resolution doesn't count.
+        for (const char* other :
+             {"", "/EnableDownsampling true /GrayImageDownsampleType /Average /GrayImageResolution 0"})
+            EXPECT_EQ(
+                cellsOf(renderDirectly(
+                    page, "<< /MaxTransparencyImageResolution 2 " + std::string(other) + " >> setuserparams ", type)),
+                "kkkk....")
+                << type << other;
     }
 
     // The two bytes of a value are alike if it has only 8 bits.

@@ -4,8 +4,8 @@
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/psout/psoutput.h"
 
-#include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/testerrors.h"
 #include "controller/values/edlbuffer.h"
 
 using namespace DIZ;
@@ -14,15 +14,6 @@ using namespace DrunVexa::pdftest;
 using testing::IsSubstring;
 
 namespace {
-
-template<class F> int32_t errorOf(F&& action) {
-    try {
-        action();
-        return 0;
-    } catch (const IEDLError& error) {
-        return int32_t(error.getErrorCode());
-    }
-}
 
 // Pages of 4 by 2 points.
 Objects document(const CEDLString& content, int pages = 1, const CEDLString& entries = {}) {

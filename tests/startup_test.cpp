@@ -181,12 +181,11 @@ trailer <</Root 1 0 R>>
 }
 
 TEST(Startup, memoryIsReportedOnRequest) {
-    EXPECT_EQ(Instance([](rip_config& config) { config.reserve_size = [] { return uint64_t{256} << 20; }; }).output,
-              "");
+    const auto reserve = [](rip_config& config) { config.reserve_size = [] { return uint64_t{256} << 20; }; };
+    EXPECT_EQ(Instance(reserve).output, "");
     ASSERT_EQ(rip_shutdown(), rip_status::ok);
     ASSERT_EQ(rip_init({.reports_memory = true}), rip_status::ok);
-    EXPECT_EQ(Instance([](rip_config& config) { config.reserve_size = [] { return uint64_t{256} << 20; }; }).output,
-              "Mem reserved for Drun = 256 MBytes\n");
+    EXPECT_EQ(Instance(reserve).output, "Mem reserved for Drun = 256 MBytes\n");
     ASSERT_EQ(rip_shutdown(), rip_status::ok);
     ASSERT_EQ(rip_init(), rip_status::ok);
 }

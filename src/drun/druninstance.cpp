@@ -83,29 +83,28 @@ rip::fs_device layOver(const CEDLString& folder, const char* name) {
     return {.name = name, .mount = rip::emulated_mount, .parameter = folder.c_str(), .data = &builtIn};
 }
 
-// Such failures all have the same code. The message tells a developer which one it was.
-[[noreturn]] void failWithMessage(const char* function, const char* text) {
-    dizDebugMessage(function, text);
-    throwError(errUndefined);
-}
-
 // The engine starts with the first instance and ends with the process.
 void startEngine() {
     static std::once_flag once;
     std::call_once(once, [] {
         if (failed(rip::rip_init()))
-            failWithMessage("DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
+            refuse(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
     });
 }
 
 } // namespace
+
+void refuse(int32_t code, const char* function, const char* reason) {
+    dizDebugMessage(function, reason);
+    throwError(code);
+}
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
     : m_session(session), m_files(session), m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
-        failWithMessage("DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
+        refuse(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
 }
 
 CDrunInstance::~CDrunInstance() {
@@ -164,8 +163,8 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
     const bool starts = rip::rip_start(m_context, m_devices.data()) == 0;
     if (!starts || failed(registerDOMOperators(m_context))) {
         m_running = false;
-        failWithMessage("DIZ::CDrunInstance::startDrun",
-                        starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
+        refuse(errUndefined, "DIZ::CDrunInstance::startDrun",
+               starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
     }
     runPostScript("");
 }

@@ -80,12 +80,6 @@ CProcess getProcess(const CRenderParameters& parameters) {
     }
 }
 
-// The error codes are the same for many arguments. The message tells a developer which one was refused.
-[[noreturn]] void refuse(int32_t code, const char* operation, const char* reason) {
-    dizDebugMessage(operation, reason);
-    throwError(code);
-}
-
 void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& page,
                      const CRenderParameters& parameters) {
     if (!page || !parameters.colorSpace || !parameters.width || !parameters.height ||

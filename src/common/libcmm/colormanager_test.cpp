@@ -1,13 +1,11 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libcmm/printerprofile.h"
+#include "common/libcmm/testprofiles.h"
 
 #include "common/support/bitscaler.h"
-#include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
-#include "dom/resources/domiccprofile.h"
 #include "dom/domtest.h"
 
-#include <lcms2.h>
 #include <random>
 
 using namespace DIZ;
@@ -202,21 +200,7 @@ TEST_F(ColorManager, aPrinterCanShowTheColoursOfAMonitor) {
 }
 
 TEST_F(ColorManager, deviceLinksTakeOver) {
-    // A link that inverts.
-    cmsToneCurve* curves[3];
-    const uint16_t falling[] = {65535, 0};
-    for (auto& curve : curves)
-        curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
-    cmsHPROFILE handle = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
-    cmsFreeToneCurveTriple(curves);
-    cmsUInt32Number size = 0;
-    cmsSaveProfileToMem(handle, nullptr, &size);
-    std::vector<uint8_t> bytes(size);
-    cmsSaveProfileToMem(handle, bytes.data(), &size);
-    cmsCloseProfile(handle);
-    auto link =
-        IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(), size, true, false));
-
+    const auto link = createInvertingLink(factory);
     auto scRGB = IDOMColorSpacescRGB::create(factory);
     EXPECT_EQ(errorOf([&] { manager->addDeviceLink(sRGB, scRGB, manager->getSRGBProfile()); }), errBadColorSpace);
     EXPECT_EQ(errorOf([&] { manager->addDeviceLink(cmyk, scRGB, link); }), errColorConversion);

@@ -122,8 +122,8 @@ private:
     }
 
     const shared_ptr<IPDFImageDecompressor> m_decompressor;
-    const IInputStream* const m_data;           // only compared: it is the same for all frames of the image
-    shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed; an opaque image has no alpha
+    const IInputStream* const m_data;           // It is only compared, being the same for all frames of the image.
+    shared_ptr<IInputStream> m_stream, m_alpha; // They are opened when first needed. An opaque image has no alpha.
     CEDLBuffer m_colorRow, m_alphaRow;
     uint32_t m_nextRow = 0;
 };

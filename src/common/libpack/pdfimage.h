@@ -13,9 +13,8 @@ public:
     virtual uint8_t getBitsPerComponent() = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() = 0;
     // These return new, unopened streams over all rows, each of which starts at a new byte. The second gives the alpha
-    // channel of a JPEG 2000 image.
+    // channel of a JPEG 2000 image, or null when it has none.
     virtual shared_ptr<IInputStream> getDecompressedStream() = 0;
-    // Null: the data have no opacity channel.
     virtual shared_ptr<IInputStream> getSMaskInDataStream() = 0;
 };
 

@@ -182,38 +182,27 @@ bool convertIndexedSpaceToUseDifferentUnderlying(IEDLClassFactory* factory, shar
     auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
     if (!indexed)
         return false;
-    auto base = indexed->getUnderlyingSpace();
-    auto lookup = indexed->getMappingFunction();
-    Range domain;
-    lookup->getDomain(0, domain.min, domain.max);
-
-    IDOMSampledFunction::Data data;
-    data.numInputs = 1;
-    data.domain = {domain.min, domain.max};
-    data.numOutputs = newBase->getNumComponents();
-    data.bitsPerSample = 8;
+    const auto base = indexed->getUnderlyingSpace();
+    const auto lookup = indexed->getMappingFunction();
+    Range indices;
+    indexed->getComponentRange(0, indices.min, indices.max);
     constexpr float largestIndex = 0xFFFF; // Images have no larger samples.
-    const auto last = uint32_t(std::clamp(domain.max, 0.0f, largestIndex));
-    data.size = {last + 1};
-    CEDLVector<Range> ranges(data.numOutputs);
-    for (uint32_t i = 0; i < data.numOutputs; ++i) {
-        Range range;
-        if (newBase->getComponentRange(i, range.min, range.max))
-            ranges[i] = range;
-        data.range.push_back(ranges[i].min);
-        data.range.push_back(ranges[i].max);
-    }
-    data.decode = data.range;
+    const auto last = uint32_t(std::clamp(indices.max, 0.0f, largestIndex));
+
+    CEDLVector<Range> ranges(newBase->getNumComponents());
+    for (uint32_t i = 0; i < ranges.size(); ++i)
+        newBase->getComponentRange(i, ranges[i].min, ranges[i].max);
+    CEDLVector<uint8_t> table;
     CEDLVector<float> values(base->getNumComponents());
     for (uint32_t index = 0; index <= last; ++index) {
         const float position = float(index);
         lookup->evaluate(&position, values.data());
         auto color = IDOMColor::createFromVector(factory, base, 1, values);
         color->convertToColorSpace(newBase, intent, blackPointCompensation, factory);
-        for (uint32_t i = 0; i < data.numOutputs; ++i)
-            data.samples.push_back(ranges[i].toByte(color->getComponentValue(i)));
+        for (uint32_t i = 0; i < ranges.size(); ++i)
+            table.push_back(ranges[i].toByte(color->getComponentValue(i)));
     }
-    space = IDOMColorSpaceIndexed::create(factory, newBase, IDOMSampledFunction::create(factory, data));
+    space = IDOMColorSpaceIndexed::createFromTable(factory, newBase, table);
     return true;
 }
 

@@ -1,6 +1,6 @@
 // What all streams share, shown on small streams that give and take a few bytes at a time.
 #include "controller/values/edlbuffer.h"
-#include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "controller/streams/edlstream.h"
 
 #include <gtest/gtest.h>
@@ -69,15 +69,6 @@ public:
     CEDLString text;
     int32_t room = INT32_MAX;
 };
-
-int32_t errorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const IEDLError& error) {
-        return error.getErrorCode();
-    }
-    return 0;
-}
 
 CEDLString longText() {
     CEDLString text;

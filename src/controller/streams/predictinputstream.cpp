@@ -217,9 +217,10 @@ private:
 } // namespace
 
 shared_ptr<IEDLObject> CPredictInputStreamParams::create(CClassParams* params, IEDLClassFactory* factory) {
-    if (!dynamic_cast<CPredictInputStreamParams*>(params))
+    const auto* record = dynamic_cast<const CPredictInputStreamParams*>(params);
+    if (!record)
         throwError(errUndefined);
-    return new CRCObjectSingle<CPredictInputStream>(paramsAs<CPredictInputStreamParams>(params), factory);
+    return new CRCObjectSingle<CPredictInputStream>(*record, factory);
 }
 
 shared_ptr<IInputStream> IInputStream::createPredictor(IEDLClassFactory* factory,

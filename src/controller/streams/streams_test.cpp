@@ -1,5 +1,4 @@
 // Encoders against decoders, views against the bytes they show, print-job filters case by case.
-#include "controller/hostservices.h"
 #include "controller/streams/compositestream.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/teststreams.h"
@@ -189,13 +188,6 @@ TEST_F(Streams, predictorsAreUndone) {
 
 // Callers see the same code, or only a false, for many faults.
 TEST_F(Streams, developersHearWhatFailed) {
-    CEDLString heard;
-    setDebugCallback(
-        [](void* context, const char*, const char* text) {
-            *static_cast<CEDLString*>(context) += CEDLString(text) + '|';
-            return 0;
-        },
-        &heard);
     const auto damagedSum = growingMemory();
     IInputStream::copyTo(memory("some text"), IOutputStream::createZipEncoder(factory, damagedSum, 6, false));
     damagedSum->seek(damagedSum->getLength() - 1);
@@ -216,25 +208,24 @@ TEST_F(Streams, developersHearWhatFailed) {
              EXPECT_EQ(readOn(*stream), "some text");
              EXPECT_TRUE(stream->isAtEnd());
          },
-         "Ignoring checksum mismatch in flate data!|"},
-        {[&] { IRAInputStream::createPDFSubfile(factory, memory("no end"), 1, 2); }, "Could not find endstream!|"},
-        {[&] { makeStream<IOutputStream>(factory, closedTarget)->write("x", 1); }, "Write error - no valid file!|"},
-        {[&] { IInputStream::createFromMemory(factory, "x", -1, true, false); }, "Invalid params|"},
-        {[&] { IEDLTempStore::create({}); }, "No factory!|"},
+         "Ignoring checksum mismatch in flate data!"},
+        {[&] { IRAInputStream::createPDFSubfile(factory, memory("no end"), 1, 2); }, "Could not find endstream!"},
+        {[&] { makeStream<IOutputStream>(factory, closedTarget)->write("x", 1); }, "Write error - no valid file!"},
+        {[&] { IInputStream::createFromMemory(factory, "x", -1, true, false); }, "Invalid params"},
+        {[&] { IEDLTempStore::create({}); }, "No factory!"},
         {[&] {
              const auto full = IEDLTempStore::create(tiny);
              const auto first = full->createReaderFromStream(memory("x")),
                         second = full->createReaderFromStream(memory("y"));
              EXPECT_EQ(full->createReaderWriter()->write("z", 1), -1);
          },
-         "Exceeded disk block allocation limit!|Could not grow file!|"},
+         "Exceeded disk block allocation limit!Could not grow file!"},
     };
     for (const auto& c : cases) {
-        heard.clear();
+        const CDebugTexts told;
         c.failure();
-        EXPECT_EQ(heard, c.text);
+        EXPECT_EQ(told.texts, c.text);
     }
-    setDebugCallback(nullptr, nullptr);
 }
 
 TEST_F(Streams, predictorsRefuseBadParameters) {

@@ -1,8 +1,8 @@
 // What the tests of streams share: a factory, data, and a source without random access.
 #pragma once
 
-#include "controller/edlerror.h"
 #include "controller/streams/streamclasses.h"
+#include "controller/testerrors.h"
 
 #include <gtest/gtest.h>
 
@@ -95,15 +95,6 @@ inline CEDLString randomBytes(size_t count, unsigned seed = 1, int limit = 256) 
     for (char& byte : bytes)
         byte = char(random() % unsigned(limit));
     return bytes;
-}
-
-inline int32_t errorOf(const std::function<void()>& call) {
-    try {
-        call();
-    } catch (const IEDLError& error) {
-        return error.getErrorCode();
-    }
-    return 0;
 }
 
 } // namespace DIZ

@@ -1,6 +1,6 @@
 // Vectors, buffers, hash tables and tagged values.
 #include "controller/values/edlbuffer.h"
-#include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "controller/values/hashtable.h"
 #include "controller/values/pvalue.h"
 
@@ -9,19 +9,6 @@
 #include <random>
 
 using namespace DIZ;
-
-namespace {
-
-int32_t errorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const IEDLError& error) {
-        return error.getErrorCode();
-    }
-    return 0;
-}
-
-} // namespace
 
 TEST(EDLVector, growsByHalfAndShrinksOnlyToNothing) {
     CEDLVector<float> v;

@@ -204,7 +204,6 @@ public:
                 min = 0;
                 max = 1;
             }
-            m_isRangeEmpty = m_isRangeEmpty || min == max;
             m_range.push_back(min);
             m_range.push_back(max);
         }
@@ -252,8 +251,9 @@ private:
 
     // Mixing inks needs room between a component's ends.
     void requireRange(const char* complaint) const {
-        if (m_isRangeEmpty)
-            throwError(errBadColorSpace, complaint);
+        for (uint32_t j = 0; j < m_outputs; ++j)
+            if (min(j) == max(j))
+                throwError(errBadColorSpace, complaint);
     }
 
     float min(uint32_t output) const { return m_range[2 * output]; }
@@ -392,8 +392,7 @@ private:
     shared_ptr<IDOMColorSpace> m_space;
     uint32_t m_outputs;
     Kind m_kind;
-    CEDLVector<float> m_range;   // It holds the minimum and maximum of each output.
-    bool m_isRangeEmpty = false; // True if a component has the same minimum and maximum.
+    CEDLVector<float> m_range; // It holds the minimum and maximum of each output.
 };
 
 } // namespace

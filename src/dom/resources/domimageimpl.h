@@ -77,12 +77,8 @@ protected:
 template<class T>
 shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data,
                           ErrorSite refused = errCreateDOMObject) {
-    if (!factory)
-        throwError(errBadArguments);
-    auto image = createInstance<T>(factory, id, &data);
-    if (!image)
-        throwErrorAt(refused, {});
-    return image;
+    requireArgument(factory);
+    return createFromRecord<T>(factory, id, data, refused);
 }
 
 } // namespace DIZ

@@ -118,6 +118,10 @@ protected:
     shared_ptr<IDOMPathGeometry> path(const char* text) {
         return IDOMPathGeometry::createFromAbbreviatedString(factory, text);
     }
+    shared_ptr<IDOMFont> loadSans() {
+        const CEDLString file = "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf";
+        return IDOMFontOpenType::create(factory, IInputStream::createFromFile(factory, file));
+    }
 
     rip::rip_context* m_context = nullptr;
     CPageContext m_page;
@@ -207,7 +211,6 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     EXPECT_EQ(m_messages, "");
 }
 
-// Black text keeps to black ink when the pages become CMYK: no colour management touches it.
 TEST_F(DOMAdapterTest, refusesInksThatTheEngineLacks) {
     auto page = IDOMFixedPage::create(factory, 2, 1);
     const float yellow[] = {0, 0, 1};
@@ -218,6 +221,7 @@ TEST_F(DOMAdapterTest, refusesInksThatTheEngineLacks) {
     EXPECT_NE(m_messages.find("typecheck"), std::string::npos) << m_messages;
 }
 
+// Black text keeps to black ink when the pages become CMYK: no colour management touches it.
 TEST_F(DOMAdapterTest, keepsPureBlack) {
     m_page.targetSpace = IDOMColorSpaceDeviceCMYK::create(factory);
     m_page.preserveBlackGraphics = true;
@@ -366,9 +370,7 @@ TEST_F(DOMAdapterTest, paintsShadings) {
 
 TEST_F(DOMAdapterTest, paintsText) {
     auto page = IDOMFixedPage::create(factory, 30, 24);
-    const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
-        factory, IInputStream::createFromFile(
-                     factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    const shared_ptr<IDOMFont> font = loadSans();
     page->appendChild(IDOMGlyphs::create(factory, u"Hi", 12, Point{1, 10}, rgb(1, 0, 0), font));
     // Letters as a clip, and their outlines.
     const auto letters = [&](double x, double y) {
@@ -431,9 +433,7 @@ TEST_F(DOMAdapterTest, tellsOfCapsThatLettersCannotHave) {
 }
 
 TEST_F(DOMAdapterTest, strokedLettersFadeWithTheirBrush) {
-    const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
-        factory, IInputStream::createFromFile(
-                     factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    const shared_ptr<IDOMFont> font = loadSans();
     const auto stop = [&](float alpha, float offset) {
         const float black = 0;
         return IDOMGradientStop::create(
@@ -460,12 +460,7 @@ TEST_F(DOMAdapterTest, strokedLettersFadeWithTheirBrush) {
 }
 
 TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
-    const auto loadFont = [&] {
-        return IDOMFontOpenType::create(
-            factory, IInputStream::createFromFile(
-                         factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
-    };
-    const shared_ptr<IDOMFont> common = loadFont();
+    const shared_ptr<IDOMFont> common = loadSans();
     const auto drawWith = [&](const std::vector<shared_ptr<IDOMFont>>& fonts) {
         auto page = IDOMFixedPage::create(factory, 4, 4);
         for (const shared_ptr<IDOMFont>& font : fonts)
@@ -473,13 +468,13 @@ TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
         render(page);
     };
     for (int i = 0; i < 50; ++i)
-        drawWith({common, loadFont()});
+        drawWith({common, loadSans()});
     EXPECT_LT(m_page.fonts.size(), 20U);
     EXPECT_TRUE(m_page.fonts.contains({common.get(), 0}));
 
     // The next band of a page needs all the fonts of the one before.
     std::vector<shared_ptr<IDOMFont>> many(40);
-    std::ranges::generate(many, loadFont);
+    std::ranges::generate(many, [&] { return loadSans(); });
     drawWith(many);
     drawWith({common});
     for (const shared_ptr<IDOMFont>& font : many)

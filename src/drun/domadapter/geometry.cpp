@@ -181,11 +181,14 @@ Rect CPainter::clipBounds() const {
     const rip_path* clip = state().clip;
     if (!clip || state().ctm_inv_det == 0)
         return {};
-    rip_matrix m;
-    mtx_invert(m, state().ctm);
-    Rect area{clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
-    transformRectBounds(matrixOf(m), area);
-    return area;
+    return boundsInUserSpace({clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0});
+}
+
+Rect CPainter::boundsInUserSpace(Rect device) const {
+    rip_matrix toUser;
+    mtx_invert(toUser, state().ctm);
+    transformRectBounds(matrixOf(toUser), device);
+    return device;
 }
 
 } // namespace DIZ::domadapter

@@ -219,8 +219,7 @@ CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
     m_keepsColor = keeps;
 }
 
-// Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs
-// are composited with each other.
+// Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs are composited with each other.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
     font_record* masks = findFont(nullptr, 0);
@@ -319,10 +318,7 @@ Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) con
     if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
         return emptyRect;
     const device_box& box = outline.box;
-    Rect area{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
-    rip_matrix toUser;
-    mtx_invert(toUser, state().ctm);
-    transformRectBounds(matrixOf(toUser), area);
+    const Rect area = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
     return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
 }

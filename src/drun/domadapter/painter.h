@@ -220,6 +220,7 @@ private:
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
     Rect clipBounds() const;                      // The answer is in user space, too.
+    Rect boundsInUserSpace(Rect device) const;    // The current transformation must have an inverse.
 
     // Reports, once for each page, what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind);

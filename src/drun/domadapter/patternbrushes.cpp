@@ -242,10 +242,8 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     transformRectBounds(matrixOf(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
-    Rect area{bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin};
-    rip_matrix toUser;
-    mtx_invert(toUser, state().ctm);
-    transformRectBounds(matrixOf(toUser), area);
+    const Rect area = boundsInUserSpace(
+        {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
     const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
         m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
     if (!cell)

@@ -604,7 +604,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColo
         result = replaceBase(m_factory, *indexed, applyICCProfile(indexed->getUnderlyingSpace(), index));
     else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
         result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
-    else if (profiled && profiled->getNumComponents() == space->getNumComponents()) // others don't describe it
+    else if (profiled && profiled->getNumComponents() == space->getNumComponents()) // Others don't describe it.
         result = IDOMColorSpaceICCBased::create(m_factory, dynamicCast<IDOMColorSpaceICCBased>(profiled)->getProfile(),
                                                 space);
     m_profiledSpaces[key] = result;

@@ -377,7 +377,7 @@ uint64_t CDomDevice::hashGStateForForm() {
             const rip::ps_holder digest(m_context, rip::ps_is_array(space) ? rip::ps_object_digest(m_context, space)
                                                                            : rip::ps_null);
             if (rip::ps_is_string(digest.get()))
-                hashBytes(digest.get().as<rip::ps_string>()->bytes, digest.get().as<rip::ps_string>()->length, state);
+                hashText(digest.get().as<rip::ps_string>()->text(), state);
         }
     }
     if (formsDependOnPlace())

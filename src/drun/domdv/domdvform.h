@@ -20,7 +20,7 @@ private:
     shared_ptr<DIZ::IDOMForm> m_form;
     int32_t m_object = -1, m_generation = -1; // Both are -1 if the form has no stream.
     uint64_t m_hash = 0;                      // It hashes the graphics state in which the capture began.
-    uint64_t m_lentBefore = 0;                // What the content around had lent to other forms.
+    uint64_t m_lentBefore = 0;                // The content around had lent so much when the capture began.
     bool m_shareable = false;
     bool m_hasGroup = false;
     uint64_t m_lossesBefore = 0;

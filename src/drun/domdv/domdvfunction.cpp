@@ -26,8 +26,8 @@ namespace {
 
 constexpr int deepestFunction = 32;
 
-// What a function and all the functions within it may still take. A few dictionaries that name each other many times
-// would otherwise make a tree that no memory holds.
+// Limits what a function and all the functions within it may still take. A few dictionaries that name each other many
+// times would otherwise make a tree that no memory holds.
 struct CFunctionAllowance {
     uint32_t functions = 1 << 14;
     uint64_t sampleBytes = 1 << 28;

@@ -200,6 +200,7 @@ private:
         end = value.get().as<rip::ps_array>()->items[1].is_true();
     }
 
+    // A space that can't be converted gives errUnsupported, which getShadingBrush reports as a loss.
     shared_ptr<IDOMColorSpace> getColourSpace() {
         try {
             return m_device.getColourSpaceForColour(m_record.start_colour);

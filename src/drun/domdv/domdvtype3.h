@@ -30,7 +30,7 @@ private:
     uint32_t m_code = 0;
     bool m_measured = false;
     bool m_coloured = true;
-    uint64_t m_lentBefore = 0; // What the content around had lent when the capture began.
+    uint64_t m_lentBefore = 0; // The content around had lent so much when the capture began.
     DIZ::IDOMGlyph::Data m_glyph;
 };
 

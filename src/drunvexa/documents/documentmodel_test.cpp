@@ -4,7 +4,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
-#include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
@@ -87,14 +87,6 @@ protected:
         shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
         assembly->init(root, source, nullptr);
         return assembly;
-    }
-    template<class F> static int errorOf(F&& call) {
-        try {
-            call();
-            return 0;
-        } catch (const IEDLError& error) {
-            return error.getErrorCode();
-        }
     }
 };
 

@@ -5,7 +5,7 @@
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
-#include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "controller/streams/edlstream.h"
 
 #include <gtest/gtest.h>
@@ -141,20 +141,14 @@ private:
     shared_ptr<IPDFDictionary> m_trailer;
 };
 
+using DIZ::errorOf;
+
 class PDFObjectTest : public testing::Test {
 protected:
     shared_ptr<IDrunVexa> root = IDrunVexa::create();
     DIZ::IEDLClassFactory* const factory = root.get();
 
     shared_ptr<IPDFObject> parse(std::string_view text) { return PDFText(factory, text).read(); }
-    template<class F> static int errorOf(F&& call) {
-        try {
-            call();
-            return 0;
-        } catch (const DIZ::IEDLError& error) {
-            return error.getErrorCode();
-        }
-    }
     static CPDFReference ref(uint32_t number) { return {number, 0}; }
     static shared_ptr<IPDFReference> object(uint32_t number) { return IPDFReference::create(ref(number)); }
 };

@@ -2,17 +2,16 @@
 #include "drunvexa/drunrender.h"
 
 #include "common/libcmm/colormanager.h"
-#include "controller/edlerror.h"
-#include "controller/hostservices.h"
+#include "common/libcmm/testprofiles.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
+#include "controller/testerrors.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
-#include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -21,7 +20,6 @@
 #include "drunvexa/documentobjects.h"
 
 #include <gtest/gtest.h>
-#include <lcms2.h>
 
 #include <malloc.h>
 
@@ -38,9 +36,18 @@ protected:
     shared_ptr<IDrunVexa> root = IDrunVexa::create();
     shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(root.get(), 12, 6);
 
-    void fill(const Rect& rect, const shared_ptr<IDOMColorSpace>& space, std::vector<float> values) {
-        const shared_ptr<IDOMBrush> brush = IDOMSolidColorBrush::createFromValues(root.get(), space, 1, values.data());
+    void fill(const Rect& rect, const shared_ptr<IDOMColorSpace>& space, std::vector<float> values, float alpha = 1) {
+        const shared_ptr<IDOMBrush> brush =
+            IDOMSolidColorBrush::createFromValues(root.get(), space, alpha, values.data());
         page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), rect), brush));
+    }
+    // An image of one pixel.
+    void fillWithImage(const Rect& rect, const shared_ptr<IDOMColorSpace>& space, const std::vector<uint8_t>& pixel) {
+        shared_ptr<IImageFrameWriter> writer;
+        const shared_ptr<IDOMImage> image = IDOMRawImage::create(root.get(), writer, space, 1, 1, 8, 96, 96, eECNone);
+        writer->writeScanLine(pixel.data(), pixel.size());
+        writer->flush();
+        page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, rect));
     }
 
     // A line of text for each row, a letter for each pixel: the plane's value in steps of 51 as 0 to 5, '?' between.
@@ -154,7 +161,7 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
 }
 
 // A printer with six inks that take lightness and the two colour axes apart.
-static std::vector<uint8_t> sixInkProfile() {
+static shared_ptr<IDOMICCProfile> createSixInkProfile(IEDLClassFactory* factory) {
     void* const profile = cmsCreateProfilePlaceholder(nullptr);
     cmsSetProfileVersion(profile, 2.1);
     cmsSetDeviceClass(profile, cmsSigOutputClass);
@@ -184,20 +191,12 @@ static std::vector<uint8_t> sixInkProfile() {
         lab[2] = uint16_t(0x8000 + ink[3] / 2 - ink[4] / 2);
         return 1;
     });
-    uint32_t size = 0;
-    cmsSaveProfileToMem(profile, nullptr, &size);
-    std::vector<uint8_t> bytes(size);
-    cmsSaveProfileToMem(profile, bytes.data(), &size);
-    cmsCloseProfile(profile);
-    return bytes;
+    return takeProfile(factory, profile);
 }
 
 TEST_F(Renderer, sixInksAndSixteenBits) {
     IEDLClassFactory* const factory = root.get();
-    const std::vector<uint8_t> bytes = sixInkProfile();
-    const shared_ptr<IDOMColorSpace> target = IDOMColorSpaceICCBased::create(
-        factory, IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(),
-                                                                                int64_t(bytes.size()), true, false)));
+    const shared_ptr<IDOMColorSpace> target = IDOMColorSpaceICCBased::create(factory, createSixInkProfile(factory));
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
     std::vector<float> colour = {0.9f, 0.3f, 0.1f}, expected(6);
     fill({0, 0, 12, 6}, rgb, colour);
@@ -221,40 +220,17 @@ TEST_F(Renderer, sixInksAndSixteenBits) {
     }
 }
 
-// A device link that turns light into dark.
-static std::vector<uint8_t> invertingLink() {
-    const uint16_t falling[] = {65535, 0};
-    cmsToneCurve* curves[3];
-    for (cmsToneCurve*& curve : curves)
-        curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
-    void* const link = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
-    cmsFreeToneCurveTriple(curves);
-    cmsUInt32Number size = 0;
-    cmsSaveProfileToMem(link, nullptr, &size);
-    std::vector<uint8_t> bytes(size);
-    cmsSaveProfileToMem(link, bytes.data(), &size);
-    cmsCloseProfile(link);
-    return bytes;
-}
-
 TEST_F(Renderer, deviceLinksStandForTheirProfiles) {
     IEDLClassFactory* const factory = root.get();
     const shared_ptr<IColorManager> manager = IColorManager::create(factory);
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
     const shared_ptr<IDOMColorSpace> printer = IDOMColorSpaceICCBased::create(
         factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
-    const std::vector<uint8_t> bytes = invertingLink();
-    const shared_ptr<IDOMICCProfile> link = IDOMICCProfile::create(
-        factory, IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
+    const shared_ptr<IDOMICCProfile> link = createInvertingLink(factory);
     manager->addDeviceLink(manager->getDefaultRGBSpace(), printer, link);
 
     fill({0, 0, 6, 6}, rgb, {0, 0.2f, 1});
-    shared_ptr<IImageFrameWriter> writer;
-    const shared_ptr<IDOMImage> image = IDOMRawImage::create(factory, writer, rgb, 1, 1, 8, 96, 96, eECNone);
-    const uint8_t pixel[] = {0, 51, 255};
-    writer->writeScanLine(pixel, sizeof pixel);
-    writer->flush();
-    page->appendChild(IDOMPathNode::createImageRectangle(factory, image, {6, 0, 6, 6}));
+    fillWithImage({6, 0, 6, 6}, rgb, {0, 51, 255});
     EXPECT_EQ(render(printer, {0, 0, 12, 6}, 2, 1), (std::vector<std::string>{"55\n", "44\n", "00\n"}));
     // A link also serves colours that bring their own profile.
     const shared_ptr<IDOMColorSpace> camera = IDOMColorSpaceICCBased::create(
@@ -284,9 +260,7 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     page->setPageGroup(IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
                                                      IDOMColorSpaceDeviceRGB::create(factory), true, false));
-    const float veil[] = {0, 0, 0, 0};
-    page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 12, 6}),
-                                           IDOMSolidColorBrush::createFromValues(factory, cmyk, 0.5f, veil)));
+    fill({0, 0, 12, 6}, cmyk, {0, 0, 0, 0}, 0.5f);
     CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
     inks[0].name = "Black";
     for (const float ink : {0, 0, 0, 1})
@@ -344,25 +318,18 @@ TEST_F(Renderer, blackAndProcessColoursAreKeptWhenAskedFor) {
 
 // The codes are the same for many faults.
 TEST_F(Renderer, developersAreToldWhatWasRefused) {
-    CEDLString reason;
-    setDebugCallback(
-        [](void* context, const char*, const char* text) {
-            *static_cast<CEDLString*>(context) = text;
-            return 0;
-        },
-        &reason);
     const auto refuse = [&](const CRenderParameters& given, bool screens = false) {
         CRenderParameters parameters = given;
         parameters.width = parameters.height = 1;
         std::vector<uint8_t> pixels(8);
         const std::vector<CFrameBufferInfo> planes(6, {pixels.data(), 0, 1, 0});
-        reason.clear();
+        const CDebugTexts told;
         renderer = IDrunRenderer::create(root);
         if (screens)
             EXPECT_THROW(renderer->renderScreenedToBuffers(page, parameters, planes, CThresholdHalftone()), CEDLError);
         else
             EXPECT_THROW(renderer->renderToFrameBuffers(page, parameters, planes), CEDLError);
-        return reason;
+        return told.texts;
     };
     CRenderParameters parameters;
     parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
@@ -375,21 +342,13 @@ TEST_F(Renderer, developersAreToldWhatWasRefused) {
     parameters.colorSpace = IDOMColorSpacescRGB::create(root.get());
     EXPECT_EQ(refuse(parameters), "Unsupported space for rendering!");
     EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
-    setDebugCallback(nullptr, nullptr);
 }
 
 // A server renders for weeks.
 TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
-    shared_ptr<IImageFrameWriter> writer;
-    const shared_ptr<IDOMImage> image = IDOMRawImage::create(root.get(), writer, rgb, 1, 1, 8, 96, 96, eECNone);
-    const uint8_t orange[] = {255, 128, 0};
-    writer->writeScanLine(orange, sizeof orange);
-    writer->flush();
-    page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, {0, 0, 12, 6}));
-    const float black[] = {0, 0, 0};
-    page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 6, 6}),
-                                           IDOMSolidColorBrush::createFromValues(root.get(), rgb, 0.5f, black)));
+    fillWithImage({0, 0, 12, 6}, rgb, {255, 128, 0});
+    fill({0, 0, 6, 6}, rgb, {0, 0, 0}, 0.5f);
     const auto countUsedBytes = [] {
         const struct mallinfo2 info = mallinfo2();
         return int64_t(info.uordblks + info.hblkhd);

@@ -29,9 +29,9 @@ public:
         : CPageModeSource(root, monitor), m_format(format) {}
 
     ~CXPSSource() override {
+        if (m_stream)
+            unregisterOpenSourceFileQuietly(m_stream);
         try {
-            if (m_stream)
-                unregisterOpenSourceFile(m_stream);
             if (m_opened)
                 m_stream->close();
             m_root->evictSourceImages(getSerial());

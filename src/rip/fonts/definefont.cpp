@@ -183,12 +183,9 @@ private:
 
     // Programs measure the glyphs of a CIDFont with Type 1 outlines in the coordinates of its parts.
     float part_unit() const {
-        const ps_value parts = get("FDArray"_n);
-        const ps_value first =
-            ps_is_array(parts) && parts.as<ps_array>()->length ? parts.as<ps_array>()->items[0] : ps_no_value;
-        const rip_matrix m = ps_is_dict(first)
-                                 ? font_matrix_entry(first.as<ps_dict>(), "FontMatrix"_n).value_or(identity_matrix)
-                                 : identity_matrix;
+        const ps_value part = numbered_entry(get("FDArray"_n), 0);
+        const rip_matrix m = font_matrix_entry(ps_is_dict(part) ? part.as<ps_dict>() : nullptr, "FontMatrix"_n)
+                                 .value_or(identity_matrix);
         const float unit = std::hypot(m.a, m.b);
         return unit > 0 ? unit : 1;
     }

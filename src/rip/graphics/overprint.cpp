@@ -119,6 +119,13 @@ uint32_t devicen_mask(rip_context* ctx, const colour_record& c) {
     return mask;
 }
 
+// The mask of a colour that was converted to process colorants has been kept in its flags.
+uint32_t kept_mask(rip_context* ctx, const colour_record& c) {
+    if (is_separation(c))
+        return separation_mask(ctx, c);
+    return is_devicen(c) ? devicen_mask(ctx, c) : c.flags & all_mask_bits;
+}
+
 } // namespace
 
 uint32_t sep_overprint_mask(rip_context* ctx, const colour_record& c, bool painting, bool overprint, bool mode) {
@@ -171,18 +178,13 @@ bool sep_merges_with_spots(rip_context* ctx, const colour_record& c, bool image)
 }
 
 bool sep_has_spots(rip_context* ctx, const colour_record& c) {
-    if (c.is_pattern())
-        return false;
-    if (is_separation(c))
-        return separation_mask(ctx, c) & colour_has_spots;
-    return (is_devicen(c) ? devicen_mask(ctx, c) : c.flags) & colour_has_spots;
+    return !c.is_pattern() && kept_mask(ctx, c) & colour_has_spots;
 }
 
 void sep_keep_spots(rip_context* ctx, const colour_record& source, colour_record& converted) {
     if (!ctx->params.simulate_overprint || !sep_has_spots(ctx, source))
         return;
-    const uint32_t flags = is_separation(source) ? separation_mask(ctx, source) : devicen_mask(ctx, source);
-    converted.flags |= (is_separation(source) || is_devicen(source) ? flags : source.flags) & all_mask_bits;
+    converted.flags |= kept_mask(ctx, source);
     converted.space = source.space;
 }
 

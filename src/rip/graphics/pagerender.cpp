@@ -186,7 +186,7 @@ region* touched_output_pixels(rip_context* ctx, const region& shape) {
     };
     const int32_t first = before(shape.y0, box.y1), end = before(shape.y1 - 1, box.y1) + side;
     const auto rows = static_cast<uint32_t>((end - first) / side);
-    region_scratch* scratch = region_scratch_begin(ctx, rows, static_cast<uint32_t>(shape.x_count));
+    region_scratch* scratch = region_scratch_begin(ctx, rows, static_cast<uint32_t>(shape.x_count), &shape);
     if (!scratch)
         return nullptr;
     region_builder builder(ctx, *scratch);
@@ -689,6 +689,8 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
 // A page with a plate for opacity: "@pagefront" paints it along with the others.
 rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
+    replace(ctx, page.spot_area, nullptr);
+    page.spots.clear(ctx);
     if (page.band && page.band->list->flags & dl_has_transparency && !page.writers.empty()) {
         if (!page.composited)
             page.composited = std::make_unique<compositor>(ctx, page);

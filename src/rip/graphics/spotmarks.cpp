@@ -106,8 +106,6 @@ rip_status spot_marks::forget(rip_context* ctx, region* shape) {
 
 rip_status spot_marks::begin_mark(rip_context* ctx, const std::vector<band_writer*>& writers, region* shape,
                                   const colour_record& colour, bool merges, std::vector<part>& parts) {
-    if (const int32_t top = writers.front()->y1; std::exchange(band_top, top) != top)
-        clear(ctx);
     region* rest = region_share(ctx, shape);
     if (!rest)
         return rip_status::VMerror;

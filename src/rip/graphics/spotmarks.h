@@ -27,6 +27,7 @@ public:
                           const colour_record& colour, bool merges, std::vector<part>& parts);
     // Something else covers this area: what was kept for it no longer holds.
     rip_status forget(rip_context* ctx, region* shape);
+    // Call this before each band.
     void clear(rip_context* ctx);
 
 private:
@@ -38,7 +39,6 @@ private:
 
     std::vector<layer> layers;
     std::vector<std::vector<uint64_t>> beneath; // the pixels of each writer
-    int32_t band_top = 0;
 };
 
 } // namespace rip

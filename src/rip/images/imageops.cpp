@@ -151,13 +151,13 @@ struct image_frame {
 
 class image_reader {
 public:
-    image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask)
-        : job(std::make_unique<image_job>(context)), ctx(context), pdf(dictionary), soft_mask_handled(soft_mask),
-          stencil(which == variant_mask), variant(which) {}
+    image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask, bool composited)
+        : ctx(context), pdf(dictionary), soft_mask_handled(soft_mask), stencil(which == variant_mask), variant(which),
+          job(std::make_unique<image_job>(context)) {
+        job->record.composited = composited;
+    }
 
     rip_status run(colour_record* given);
-
-    std::unique_ptr<image_job> job;
 
 private:
     rip_status read_operands();
@@ -178,6 +178,7 @@ private:
     ps_value pdf; // the PDF reader's dictionary, or 0
     bool soft_mask_handled, stencil;
     int variant;
+    std::unique_ptr<image_job> job;
     int operands = 0;
     bool nothing = false;           // to draw
     ps_value space{rip_status::ok}; // of operand forms
@@ -678,9 +679,7 @@ rip_status op_image(rip_context* ctx, ps_object* self) {
 
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
                        bool composited) {
-    image_reader reader(ctx, variant, pdf_dict, soft_mask_handled);
-    reader.job->record.composited = composited;
-    return reader.run(colour);
+    return image_reader(ctx, variant, pdf_dict, soft_mask_handled, composited).run(colour);
 }
 
 const operator_row image_operators[] = {

@@ -113,6 +113,8 @@ resample_state plan_interpolation(const rip_context* ctx, const image_record& im
 struct downsample_params {
     ps_value type;
     float threshold, resolution; // in samples for each device pixel
+
+    bool is_sound() const { return resolution >= 1 && threshold >= resolution; }
 };
 
 downsample_params downsample_params_of(const user_params& p, const image_record& image) {
@@ -143,7 +145,8 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
     state.out.origin = state.out.mask_origin = {};
     downsample_params params = downsample_params_of(ctx->params, image);
     const float finest = composited_resolution(ctx, image);
-    if (!may_downsample(ctx->params, image) || (finest < 1 && params.type != "Average"_n))
+    const bool averages = may_downsample(ctx->params, image) && params.type == "Average"_n && params.is_sound();
+    if (finest < 1 && !averages) // The limit is all there is to keep to.
         params.threshold = params.resolution = finest;
     params.threshold = std::min(params.threshold, finest);
     params.resolution = std::min(params.resolution, finest);
@@ -254,7 +257,7 @@ rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* no
     if (image.downsampled || !(is_limited || may_downsample(ctx->params, image)))
         return rip_status::ok;
     const downsample_params params = downsample_params_of(ctx->params, image);
-    const bool sound = is_limited || (params.resolution >= 1 && params.threshold >= params.resolution);
+    const bool sound = is_limited || params.is_sound();
     if ((sound && !is_limited && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
         return rip_status::ok;
     image.downsampled = true;

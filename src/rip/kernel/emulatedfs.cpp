@@ -308,15 +308,16 @@ public:
 
     // The room is that of the first folder's disk.
     rip_status get_params(rip_context* ctx, ps_value dict) override {
-        if (!hosts.empty())
+        if (!hosts.empty()) {
             if (rip_status error = hosts[0]->get_params(ctx, dict); failed(error))
                 return error;
-        const fs_params& disk = hosts.empty() ? params : hosts[0]->params;
-        params.block_size = disk.block_size;
-        params.free = disk.free;
-        params.logical_size = disk.logical_size;
-        params.physical_size = disk.physical_size;
-        params.writable = disk.writable;
+            const fs_params& disk = hosts[0]->params;
+            params.block_size = disk.block_size;
+            params.free = disk.free;
+            params.logical_size = disk.logical_size;
+            params.physical_size = disk.physical_size;
+            params.writable = disk.writable;
+        }
         return fs_volume::get_params(ctx, dict);
     }
 

@@ -552,17 +552,14 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
     const uint8_t* p = start;
     while (p != end) {
         uint8_t c = *p++;
-        int digit;
+        int digit = bad_digit;
         if (c >= '0' && c <= '9')
             digit = c - '0';
         else if ((c | 32) >= 'a' && (c | 32) <= 'f')
             digit = (c | 32) - 'a' + 10;
         else if (ctx->scanner->classes[c] >= char_class::space)
             continue;
-        else if (c != '>') {
-            state.value = bad_digit;
-            continue;
-        } else {
+        else if (c == '>') {
             f->take(p - start);
             if (state.value == bad_digit)
                 return scan_syntax_error(ctx, "<");
@@ -572,9 +569,9 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
             state.text.clear();
             return token;
         }
-        if (state.value == bad_digit)
-            continue;
-        if (state.value < 0)
+        if (state.value == bad_digit || digit == bad_digit)
+            state.value = bad_digit;
+        else if (state.value < 0)
             state.value = digit;
         else {
             state.text += static_cast<char>(state.value << 4 | digit);

@@ -187,6 +187,7 @@ struct show_op_frame {
         fill,
         stroke_colour,
         stroke,
+        group_end,
         clip,
         drawn_run, // Type 3
         capture_end,
@@ -297,17 +298,14 @@ private:
         case stroke_colour:
             next = stroke;
             return strokes && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
-        case stroke: {
-            const rip_status status = strokes ? stroke_text(ctx) : rip_status::ok;
+        case stroke:
+            next = group_end;
+            return strokes ? stroke_text(ctx) : rip_status::ok;
+        case group_end:
             next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
-            if (failed(status) || next == clip)
-                return status;
-            const rip_status ended = pdf_end_knockout(ctx, state, in_group);
-            return failed(ended) ? ended : status;
-        }
+            return pdf_end_knockout(ctx, state, in_group);
         case clip:
             next = end;
-            RETURN_IF_FAILED(pdf_end_knockout(ctx, state, in_group));
             if (state.gs->text.render_mode > 3) {
                 rip_path*& path = state.text_object.clip;
                 if (!path)

@@ -634,6 +634,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
         if (paints)
             colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
+    flat_length = 0;
     opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
 }
 
@@ -707,9 +708,12 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     const int32_t longest = std::min(x1 - x0, blend_run);
     for (size_t c = 0; c < count; ++c)
         if (colour[c]) {
-            mark_planes[c] = flat_planes.data() + c * blend_run;
-            std::fill_n(flat_planes.data() + c * blend_run, longest, *colour[c]);
+            uint16_t* const plane = flat_planes.data() + c * blend_run;
+            mark_planes[c] = plane;
+            if (flat_length < longest)
+                std::fill(plane + flat_length, plane + longest, *colour[c]);
         }
+    flat_length = std::max(flat_length, longest);
     each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
         source.alpha = alphas(x, y, n, nullptr, own);
         source.shape = params.alpha_is_shape ? source.alpha : nullptr;

@@ -121,7 +121,9 @@ private:
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
-    std::vector<uint16_t> flat_planes;        // flat_run fills a run of each channel here.
+    // The current colour, as a run of each channel. So many pixels of each run have been filled.
+    std::vector<uint16_t> flat_planes;
+    int32_t flat_length = 0;
     std::vector<const uint16_t*> mark_planes; // It has a place for each channel of a mark.
     level_buffer image_pixels;
     std::vector<band_writer> image_writers;

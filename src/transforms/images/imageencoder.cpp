@@ -261,7 +261,7 @@ private:
             return 16;
         return format != eJPEG && bits == 1 && frame.getNumChannels() == 1 ? 1 : 8;
     }
-    // The base space of an image without an extra channel that has a palette of three components, or null.
+    // Returns the base space of a palette with three components, or null. Images with an extra channel have none.
     static shared_ptr<IDOMColorSpace> findPaletteSpace(IImageFrame& frame) {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
         const shared_ptr<IDOMColorSpace> base =
@@ -269,7 +269,7 @@ private:
         const bool fits = base && base->getNumComponents() == 3 && base->getColorSpaceType() != eColorSpaceDeviceN;
         return fits ? base : nullptr;
     }
-    // Whether a PNG file can keep the palette.
+    // Tells whether a PNG file can keep the palette.
     static bool hasRGBPalette(IImageFrame& frame) {
         const shared_ptr<IDOMColorSpace> base = findPaletteSpace(frame);
         const eColorSpaceType type = base ? base->getColorSpaceType() : eColorSpaceIndexed;

@@ -38,7 +38,7 @@ public:
     // The quality ranges from 1 to 5, and is 3 by default.
     virtual void setJPEGQuality(uint8_t quality) = 0;
     virtual uint8_t getJPEGQuality() const = 0;
-    // Accepted from every caller, and without any effect.
+    // The flag is accepted from every caller, and has no effect.
     virtual void setReservedFlag(bool flag) = 0;
 
     // These are shorthands for each kind of image.

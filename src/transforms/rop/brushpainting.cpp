@@ -38,8 +38,8 @@ Point getTileSteps(const IDOMTransformableBrush& brush) {
     return {0, 0};
 }
 
-// The distances in pixels at which the brush repeats along each axis of the device. Where these aren't whole, or aren't
-// known, a distance is 0. Those of printers' patterns are whole.
+// A brush repeats at these distances, in pixels along the axes of the device. A distance is 0 where it isn't whole, or
+// isn't known. Those of printers' patterns are whole.
 struct CTilePeriod {
     int32_t width = 0, height = 0;
 };
@@ -62,7 +62,7 @@ CTilePeriod getPeriod(const IDOMTransformableBrush& brush, const Matrix& toDevic
     return period;
 }
 
-// The top left part of the bounds that the rest repeats.
+// Returns the top left part of the bounds, which the rest repeats.
 CDOMIntRect getFirstPeriod(const CTilePeriod& period, CDOMIntRect bounds) {
     if (period.width > 0)
         bounds.width = std::min(bounds.width, period.width);

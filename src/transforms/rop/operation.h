@@ -29,7 +29,7 @@ private:
     const DIZ::CDOMIntRect m_area;
     CRopBuffer m_strip;
     CRopRenderer m_renderer;
-    CRopTilePtr m_tile; // null unless the brush repeats, which makes strips needless
+    CRopTilePtr m_tile; // It is null unless the brush repeats. Then no strips are needed.
     std::vector<uint8_t> m_run;
 };
 

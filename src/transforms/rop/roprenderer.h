@@ -12,22 +12,23 @@ using DIZ::shared_ptr;
 
 class IDrunVexa;
 
-// The pixels of a pattern that repeats along the axes of the device. One of its corners lies on the device's origin.
+// A tile has the pixels of a pattern that repeats along the axes of the device. One of its corners lies on the device's
+// origin.
 struct CRopTile {
     // Leaves the pixels as they are where the pattern has gaps.
     void paintRun(int32_t y, int32_t x0, int32_t x1, uint8_t* to) const;
 
     int32_t width, height;
     uint32_t numComponents;
-    std::vector<uint8_t> pixels;      // with alpha behind the components
-    shared_ptr<DIZ::IDOMNode> visual; // what it was drawn from, or null
+    std::vector<uint8_t> pixels;      // The alpha stands behind the components.
+    shared_ptr<DIZ::IDOMNode> visual; // The tile was drawn from this node. It may be null.
 };
 using CRopTilePtr = std::shared_ptr<const CRopTile>;
 
-// What all renderers of a page share.
+// All renderers of a page share this record.
 struct CRopPaintContext {
     IDrunVexa& root;
-    const shared_ptr<DIZ::IDOMColorSpace> space; // all colours are converted to it
+    const shared_ptr<DIZ::IDOMColorSpace> space; // All colours are converted to it.
     // A page may paint thousands of shapes with one pattern, and drawing a tile costs as much as a small page. The
     // limit is in bytes.
     DIZ::CEDLCache<CRopTilePtr> tiles{16 << 20};

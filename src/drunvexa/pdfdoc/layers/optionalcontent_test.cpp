@@ -4,7 +4,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
-#include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 
@@ -40,14 +40,6 @@ protected:
              {eOptionalContentNone, eOptionalContentView, eOptionalContentPrint, eOptionalContentExport})
             text += content->isVisible(group, event) ? "+" : "-";
         return text;
-    }
-    template<class F> static int errorOf(F&& call) {
-        try {
-            call();
-            return 0;
-        } catch (const IEDLError& error) {
-            return error.getErrorCode();
-        }
     }
 };
 

@@ -190,7 +190,7 @@ rip_status read_description(dist_content& content, const ps_dict* description, d
         content.transparency_seen = true;
         RETURN_IF_FAILED(dist_group_value(content, *group.as<ps_dict>(), dict["Group"]));
         const dist_dict* written = dict.get("Group").as<dist_dict>();
-        content.knocks_out = written && written->get("K") == dist_value(true);
+        content.knocks_out = written && written->get("K").is_true();
     }
     if (const ps_value properties = get("VEXAPDFProperties"); !(properties == ps_no_value) && content.state.host) {
         dist_value entries;

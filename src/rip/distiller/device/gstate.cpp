@@ -73,8 +73,10 @@ rip_status wanted_ext_state(dist_content& content, dist_paint paint, dist_ext_st
             wanted.flatness = gs.flatness;
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
-        wanted.transparency = wanted_transparency(content, paint); // Uncoloured cells have it, too.
     }
+    // Uncoloured cells have it, too.
+    if (content.colour_allowed || content.kind != dist_content_kind::glyph)
+        wanted.transparency = wanted_transparency(content, paint);
     if (!content.colour_allowed)
         return rip_status::ok;
     if (params.preserve_overprint_settings) {
@@ -84,7 +86,6 @@ rip_status wanted_ext_state(dist_content& content, dist_paint paint, dist_ext_st
     }
     wanted.rendering_intent = dist_rendering_intent(gs);
     wanted.black_point = content.black_point;
-    wanted.transparency = wanted_transparency(content, paint);
     return dist_rendering_entries(content, wanted.rendering);
 }
 

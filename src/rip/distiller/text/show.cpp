@@ -19,7 +19,8 @@ bool is_usable(const rip_matrix& m) {
     return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
 }
 
-// The mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a path.
+// Answers the mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a
+// path.
 dist_text_mode wanted_mode(const dist_content& content) {
     return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
 }
@@ -292,8 +293,10 @@ rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
 }
 
 rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path) {
+    if (!content.text_waits)
+        return rip_status::ok;
     const dist_pen pen(content);
-    if (!content.text_waits || !dist_stroke_joins_fill(content) || !mtx_is_identity(pen.shape))
+    if (!mtx_is_identity(pen.shape) || !dist_stroke_joins_fill(content))
         return rip_status::ok;
     const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
     coded_run coded;

@@ -10,7 +10,7 @@
 namespace rip {
 namespace {
 
-constexpr double largest_kern = 32000;       // that every reader takes
+constexpr double largest_kern = 32000;       // Some readers take no larger number.
 constexpr double tolerance = 0.02;           // A glyph may lie so many points from its place.
 constexpr double largest_slack = 0.002;      // A correction of so many points can wait for a later glyph.
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
@@ -76,15 +76,14 @@ public:
     }
 
     bool is_held(std::span<const dist_placed_glyph> glyphs) const {
-        const auto is_same = [this](const held_glyph& known, const dist_placed_glyph& glyph) {
+        const auto is_same = [this](const dist_placed_glyph& glyph, const held_glyph& known) {
             const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
             return known.mode == dist_text_mode::fill && glyph.coded.font == shown &&
                    glyph.coded.glyph->code == known.code && is_in_force(m) &&
                    std::hypot(m.tx - known.place.x, m.ty - known.place.y) <= tolerance;
         };
         return content.open_text == this && !glyphs.empty() && held.size() >= glyphs.size() &&
-               std::equal(glyphs.begin(), glyphs.end(), held.end() - std::ssize(glyphs),
-                          [&](const auto& glyph, const auto& known) { return is_same(known, glyph); });
+               std::equal(glyphs.begin(), glyphs.end(), held.end() - std::ssize(glyphs), is_same);
     }
 
     // The glyphs before them stay in one string with them, unless `change` writes something.

@@ -180,7 +180,7 @@ void put_card16(byte_buffer& out, size_t value) {
     out.insert(out.end(), {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)});
 }
 
-// The shortest of three forms: a list, and rows of consecutive numbers with counts of one or two bytes.
+// Answers the shortest of three forms: a list, and rows of consecutive numbers with counts of one or two bytes.
 byte_buffer charset_of(const std::vector<uint16_t>& ids) {
     byte_buffer list{0}, rows{1}, long_rows{2};
     for (size_t i = 1; i < ids.size(); ++i)
@@ -204,7 +204,7 @@ byte_buffer charset_of(const std::vector<uint16_t>& ids) {
                     [](const byte_buffer& a, const byte_buffer& b) { return a.size() < b.size(); });
 }
 
-// Rows of glyphs that the same Font DICT draws.
+// Answers the rows of glyphs that the same Font DICT draws.
 byte_buffer dict_selection(const std::vector<cff_build::glyph>& glyphs) {
     byte_buffer rows;
     size_t count = 0;
@@ -240,8 +240,8 @@ byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
         if (first)
             list.push_back(found->second[0]);
         for (size_t k = first; k < found->second.size(); ++k) {
-            const int32_t id = ids.id(font.glyphs[i].name);
-            more.insert(more.end(), {found->second[k], static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)});
+            more.push_back(found->second[k]);
+            put_card16(more, static_cast<size_t>(ids.id(font.glyphs[i].name)));
         }
     }
     constexpr size_t most_supplements = 255;
@@ -351,7 +351,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         dicts.push_back(d.out);
     }
 
-    byte_buffer out{1, 0, 4, 4}; // Version 1.0, and offsets of four bytes
+    byte_buffer out{1, 0, 4, 4}; // This is version 1.0, with offsets of four bytes.
     cff_build_index(out, {byte_buffer(font.name.begin(), font.name.end())});
     cff_build_index(out, {top.out});
     const size_t top_at = out.size() - top.out.size();

@@ -104,7 +104,7 @@ void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_
 
 constexpr size_t first_symbol = 0xF000, last_character = 0xFFFF;
 
-// The codes as they are: format 0 where one byte can tell every glyph, and else format 6.
+// Lists the codes as they are, in format 0 where one byte can tell every glyph, and else in format 6.
 byte_buffer macintosh_map(const tt_codes& codes, const glyph_numbers& numbers) {
     std::vector<size_t> glyphs;
     for (const uint32_t glyph : codes.glyphs)
@@ -125,7 +125,7 @@ byte_buffer macintosh_map(const tt_codes& codes, const glyph_numbers& numbers) {
     return out;
 }
 
-// Format 4: segments of characters that follow each other, as their glyphs do.
+// Format 4 has segments of characters that follow each other, as their glyphs do.
 byte_buffer windows_map(const tt_codes& codes, const glyph_numbers& numbers) {
     struct segment {
         size_t first, last, first_glyph;
