@@ -88,6 +88,9 @@ TEST_F(AnnotationTest, aPageTakesOverAnotherList) {
     EXPECT_FALSE(old->getPageAnnotationManager());
     EXPECT_TRUE(page->removeAnnotation(note));
     EXPECT_EQ(errorOf([&] { page->setAnnotationList(nullptr); }), errBadArguments);
+    const auto incomplete = CEDLCollectionSinge<shared_ptr<IDOMAnnotation>>::create();
+    incomplete->append(nullptr);
+    EXPECT_EQ(errorOf([&] { page->setAnnotationList(incomplete); }), errBadArguments);
 }
 
 TEST_F(AnnotationTest, figuresFollowTheirPoints) {

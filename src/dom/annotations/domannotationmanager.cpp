@@ -97,6 +97,11 @@ public:
     void setAnnotationList(const shared_ptr<IEDLCollection<Annotation>>& annotations) override {
         if (!annotations)
             throwError(errBadArguments);
+        Annotation annotation;
+        for (const auto position = annotations->createEnumerator(); position->getNext(&annotation);) {
+            if (!annotation)
+                throwError(errBadArguments);
+        }
         setManagerOfAll(nullptr);
         m_annotations = annotations;
         setManagerOfAll(this);

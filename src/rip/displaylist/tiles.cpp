@@ -42,8 +42,8 @@ struct tile_frame {
     int32_t i, j;
     int32_t part; // Of the cell i, j, this part is painted next: see missing_pixels.
     bool began, ended;
-    bool shares_pixels; // False if each pixel is to show one cell only.
-    bool overlap;
+    bool shares_pixels;   // False if each pixel is to show one cell only.
+    bool may_miss_pixels; // False if missing_pixels needn't look.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -100,14 +100,13 @@ struct tile_frame {
     static constexpr int32_t last_column = 1, last_row = 2;
 
     int32_t missing_pixels(int32_t column, int32_t row) const {
-        const display_list& cell = *pattern->tiling->cell;
-        if (!(cell.flags & dl_has_image) || overlap || !tiles.is_upright())
+        if (!may_miss_pixels)
             return 0;
         const auto misses = [](float low, float high, float step, int32_t distance) {
             return high - low > step - 1.0F / 256 && distance > 1 &&
                    first_centre(high) - first_centre(low) == distance - 1;
         };
-        const device_box& box = cell.box;
+        const device_box& box = pattern->tiling->cell->box;
         const float width = std::abs(tiles.a) + std::abs(tiles.c), height = std::abs(tiles.b) + std::abs(tiles.d);
         return (misses(box.x0, box.x1, width, tiles.distance_right(column, row)) ? last_column : 0) |
                (misses(box.y0, box.y1, height, tiles.distance_up(column, row)) ? last_row : 0);
@@ -129,8 +128,7 @@ struct tile_frame {
             shown.y0 = part_shown & last_row ? last : shown.y0;
             shown.y1 = last + 1;
         }
-        rip_path* const clip =
-            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        rip_path* const clip = make_clip(ctx, shown);
         return clip ? play_within(ctx, clip) : rip_status::VMerror;
     }
 
@@ -155,6 +153,10 @@ struct tile_frame {
         return status;
     }
 
+    static rip_path* make_clip(rip_context* ctx, const pixel_extent& shown) {
+        return path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0,
+                                     shown.y1 - shown.y0);
+    }
     // These clips lie where the cell at (0, 0) does. The first one is null if the marks of neighbours don't meet.
     rip_status make_upright_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
         const display_list& cell = *pattern->tiling->cell;
@@ -169,8 +171,7 @@ struct tile_frame {
             shown.x1 = std::min(shown.x1, marks.x0 + width);
         if (meets_above)
             shown.y1 = std::min(shown.y1, marks.y0 + height);
-        clip =
-            path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0);
+        clip = make_clip(ctx, shown);
         return clip ? rip_status::ok : rip_status::VMerror;
     }
     // The marks move by whole pixels only, but these edges lie just where those of the neighbours do.
@@ -449,7 +450,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->tiles = tiles;
     frame->i = tiles.i0;
     frame->j = tiles.j1;
-    const bool overlap = frame->overlap = grid.cells_overlap(marks);
+    const bool overlap = grid.cells_overlap(marks);
+    frame->may_miss_pixels = t.cell->flags & dl_has_image && !overlap && tiles.is_upright();
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
