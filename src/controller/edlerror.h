@@ -36,12 +36,12 @@ public:
     CEDLWString getFormattedMessage(const CEDLWString& text) const override;
 
     // Parameters are numbered from 0 to 5. Other indices are ignored.
-    void setParameter(int index, double value);
-    void setParameter(int index, int64_t value);
+    virtual void setParameter(int index, double value);
+    virtual void setParameter(int index, int64_t value);
     void setParameter(int index, int32_t value) { setParameter(index, int64_t(value)); }
-    void setParameter(int index, std::string_view utf8);
+    virtual void setParameter(int index, std::string_view utf8);
     void setParameter(int index, const char* utf8) { setParameter(index, std::string_view(utf8)); }
-    void setParameter(int index, std::u16string_view value);
+    virtual void setParameter(int index, std::u16string_view value);
 
 private:
     static constexpr int parameterCount = 6;

@@ -34,7 +34,7 @@ void installGrowZone();
 // Debug messages report failures that nobody else hears of. They go nowhere unless a developer sets a callback.
 using DebugCallback = int32_t (*)(void* context, const char* function, const char* text);
 void setDebugCallback(DebugCallback callback, void* context);
-// For reports that take work to find out.
+// Callers ask this before they do work that only a message needs.
 bool hasDebugCallback();
 int32_t dizDebugMessage(const char* function, const char* text) noexcept;
 [[gnu::format(printf, 2, 3)]] int32_t dizDebugMessagef(const char* function, const char* format, ...) noexcept;

@@ -332,14 +332,13 @@ static ps_value dictionaries_to_array(rip_context* ctx) {
 // The errorinfo in $error stays for the handler of its error, and for whoever catches that. The next error has its own,
 // or none.
 static void forget_old_errorinfo(rip_context* ctx) {
-    constexpr uint8_t belongs_to_error = 2; // a bit of the array's sub_flags
     const ps_value info = ctx->error_state ? ps_dict_get(ctx->error_state, "errorinfo"_n) : ps_no_value;
     if (!ps_is_array(info))
         return;
-    if (info.object()->sub_flags & belongs_to_error)
+    if (info.object()->sub_flags & array_is_old_errorinfo)
         static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
     else
-        info.object()->sub_flags |= belongs_to_error;
+        info.object()->sub_flags |= array_is_old_errorinfo;
 }
 
 // Leaves the offending object on the operand stack and answers the handler, or 0 when there is none yet. With

@@ -235,8 +235,9 @@ struct ps_array : ps_container {
     ps_value* begin() const { return items; }
     ps_value* end() const { return items + length; }
 };
-// This bit of sub_flags marks a subarray, whose field `older` is then its original (counted).
-inline constexpr uint8_t array_is_part = 1;
+// These are bits of sub_flags. The first marks a subarray, whose field `older` is then its original (counted). The
+// second marks an array in $error's errorinfo that an earlier error has left there.
+inline constexpr uint8_t array_is_part = 1, array_is_old_errorinfo = 2;
 
 // An integer of more than 62 bits is boxed in this object.
 struct ps_number : ps_object {
