@@ -201,7 +201,8 @@ rip_status pdfmark_ni(dist_mark& mark) {
         return rip_status::undefined;
     dist_pending_image image{nullptr, pairs.get("SMask"), pairs.get("Matte"), pairs.get("IsSoftMask").is_true()};
     if ((!image.soft_mask.is_null() && !image.soft_mask.object()) ||
-        (!image.matte.is_null() && !image.matte.as<dist_array>()))
+        (!image.matte.is_null() && !image.matte.as<dist_array>()) ||
+        (pairs.has("IsSoftMask") && !pairs.get("IsSoftMask").as<bool>()))
         return rip_status::typecheck;
     if (const dist_object* mask = image.soft_mask.object();
         mask && (image.is_soft_mask || (mask->value.is_null() && !mask->written)))

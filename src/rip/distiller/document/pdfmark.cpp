@@ -136,11 +136,8 @@ rip_status pdfmark_metadata(dist_mark& mark) {
     dist_object& catalog = dist_catalog_obj(mark.state);
     if (mark.operands.size() != 2 || mark.operands[0].object() != &catalog || is_in_included_page(mark.state))
         return rip_status::ok;
-    if (dist_object* packet = mark.operands[1].object(); packet && packet->stream) {
-        packet->never_compress = packet->never_ascii85 = true;
-        packet->never_encrypt = !dist_sec_metadata_encrypted(mark.state);
+    if (dist_object* packet = mark.operands[1].object(); packet && packet->stream)
         catalog.dict()["Metadata"] = packet;
-    }
     return rip_status::ok;
 }
 
@@ -327,6 +324,8 @@ std::optional<rip_status> watch_control(dist_content& content, control code, voi
 }
 
 rip_status finish_document(dist_state& state) {
+    if (dist_object* packet = dist_catalog_obj(state).dict().get("Metadata").object(); packet && packet->stream)
+        dist_keep_metadata_plain(state, *packet);
     RETURN_IF_FAILED(dist_interactive_finish(state));
     return dist_pagelabels_finish(state);
 }
