@@ -1,6 +1,7 @@
 #include "drun/edlfs.h"
 
 #include "controller/edlerror.h"
+#include "drun/druninstance.h"
 #include "controller/hostservices.h"
 #include "rip/kernel/file.h"
 
@@ -178,10 +179,8 @@ private:
 };
 
 void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name) {
-    if (!stream) {
-        dizDebugMessage("DIZ::CEDLFS::setStreamForFile", "No stream!");
-        throwError(errBadArguments);
-    }
+    if (!stream)
+        refuse(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
     m_files[name] = stream;
 }
 
