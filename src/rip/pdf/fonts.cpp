@@ -605,8 +605,16 @@ private:
         const bool has_widths = ctx->params.use_pdf_widths && widths.given();
         auto* drawn = static_cast<face_program*>(data.record->program);
         for (int code = 0; code < 256; ++code) {
+            const ps_value wanted = names[static_cast<size_t>(code)];
+            uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
+            const uint32_t character =
+                !embedded && !shown && wanted.is_name() && wanted != ".notdef"_n ? unicode_of_glyph(ctx, wanted) : ' ';
+            const bool missing = !is_blank(character);
+            // An accent that the substitute lacks costs no more than itself.
+            if (const uint32_t letter = missing && face ? letter_without_accents(character) : 0)
+                shown = face->glyph_of_unicode(ctx, letter);
             pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
-            glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
+            glyph = {shown, 0, 1};
             // Looking at a glyph takes time, so embedded fonts aren't asked without need.
             const bool known = embedded && has_widths;
             const float own = drawn && !known ? drawn->advance(glyph.glyph) / drawn->units_per_em() : 0;
@@ -616,9 +624,7 @@ private:
                 if (!embedded && glyph.glyph)
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
-            const ps_value wanted = names[static_cast<size_t>(code)];
-            glyph.missing = !embedded && !glyph.glyph && wanted.is_name() && !(wanted == ".notdef"_n) &&
-                            !is_blank(unicode_of_glyph(ctx, wanted));
+            glyph.missing = missing;
         }
         return rip_status::ok;
     }
