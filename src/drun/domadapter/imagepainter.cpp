@@ -6,6 +6,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/nodes/contentdetails.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domiccprofile.h"
@@ -221,8 +222,7 @@ private:
             m_space->getColorSpaceType() != eColorSpaceLAB && !(page.writesPDF() && hasOwnRanges(*m_space, low, high)))
             return;
         for (uint32_t i = 0; i < m_components; ++i) {
-            float low = 0, high = 1;
-            m_space->getComponentRange(i, low, high);
+            const auto [low, high] = componentRangeOf(*m_space, i);
             m_ranges.push_back(low);
             m_ranges.push_back(high - low);
         }

@@ -44,9 +44,6 @@ class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
 
-// Returns the range of a component, which is 0 to 1 unless the space has one of its own.
-std::pair<float, float> getRange(DIZ::IDOMColorSpace& space, uint32_t component);
-
 // Only the engine's thread uses the device, but any thread may clear its form cache.
 class CDomDevice : public DIZ::IRCObject {
 public:

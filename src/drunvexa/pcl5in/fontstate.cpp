@@ -29,7 +29,7 @@ bool isScalableById(const FontCriteria& font) {
 // The size goes in quarter points, the HMI doesn't.
 void resize(FontInfo& font, double size) {
     size = std::clamp(size, smallestFontSize, largestFontSize);
-    font.hmi = font.getFace().width > 0 ? font.getFace().width * size : font.hmi * size / font.size;
+    font.hmi = font.getFace().width * size;
     font.size = std::round(size * 4) / 4;
 }
 

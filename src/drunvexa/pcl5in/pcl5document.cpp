@@ -16,7 +16,7 @@ CPcl5Document::CPcl5Document(CPcl5Job job, const shared_ptr<IProgressMonitor>& m
                              const CPrintJobSettings& settings, const CPcl5Options& options)
     : m_job(std::move(job)), m_monitor(monitor), m_settings(settings), m_options(options),
       m_metadata(makeJobDocumentMetadata(m_job.root, *settings.pjlParser)),
-      m_scanner(std::make_unique<CPcl5Interpreter>(m_job)),
+      m_scanner(std::make_unique<CPcl5Interpreter>(m_job)), m_endPosition(m_job.start),
       m_type3Scaler(createType3Scaler(m_job.root, m_job.config.abort)) {
     m_scanner->setFirstDrawnPage(CPcl5Interpreter::noPage);
 }

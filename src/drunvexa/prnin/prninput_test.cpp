@@ -7,6 +7,7 @@
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
 
+#include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/documents/dommetadata.h"
 
@@ -75,10 +76,18 @@ TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
     EXPECT_EQ(coloursOf(open(use)), ".");
 }
 
-TEST_F(PrnInput, anErrorComesAfterTheJobsBeforeIt) {
-    const shared_ptr<IDocumentAssembly> assembly = open(pjlJob("", "PCLXL", greenXL) + pjlJob("", "ZJS", "x"));
-    EXPECT_EQ(coloursOf(assembly), "g");
-    EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
+TEST_F(PrnInput, anErrorCostsNoOtherJob) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string file = pjlJob("", "PCLXL", greenXL) + pjlJob("", "ZJS", "x") +
+                             pjlJob("", "PCL", redPCL5 + "\033*c7F\f") + pjlJob("", "POSTSCRIPT", "%!PS\nfail") +
+                             pjlJob("", "POSTSCRIPT", bluePostScript + "fail\n") + pjlJob("", "PCLXL", ")x\n\1") +
+                             pjlJob("", "PCLXL", greenXL);
+    for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {
+        EXPECT_EQ(coloursOf(assembly), "g|r|bb||g");
+        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
+    }
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"8 further jobs have errors and end there"});
 }
 
 TEST_F(PrnInput, theCallersSettingsApply) {
