@@ -292,6 +292,8 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
                             failureOf(documentOf({"BT " + c.content + " ET"}, c.program), c.settings));
+    // A glyph that nobody sees is left out instead.
+    EXPECT_EQ(fontsOf(write(open(documentOf({"0 0 1 1 re W n BT /S 9 Tf 50 50 Td <01> Tj ET"})), blocking)), "");
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
     EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
     EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");

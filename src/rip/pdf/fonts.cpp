@@ -272,8 +272,8 @@ public:
         const std::vector<uint8_t> text = stream_bytes(given.get());
         auto map = read_unicode_map(text);
         if (!map && !text.empty())
-            font_warning(ctx, "Failed to interpret ToUnicode stream object " +
-                                  std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
+            rip_warn(ctx, "Failed to interpret ToUnicode stream object " +
+                              std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
         return map;
     }
 
@@ -437,7 +437,7 @@ private:
             if (!pdf_is_stream(file.get())) {
                 if (!repairs)
                     return rip_status::typecheck;
-                font_warning(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
+                rip_warn(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
                 continue;
             }
             const program_declaration declared{name_of(described, "Subtype"_n), std::string(ps_name_chars(ctx, key)),
@@ -445,12 +445,12 @@ private:
             if (!declared.is_consistent(composite)) {
                 if (!repairs)
                     return rip_status::invalidfont;
-                font_warning(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
+                rip_warn(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
             }
             read_program(file.get(), declared);
             if (face && face->is_sfnt() && !face->truetype() &&
                 pdf_is_stream(ps_holder(ctx, get(described, "CIDToGIDMap"_n)).get()))
-                font_warning(ctx, "OpenType/CFF font using CIDToGIDMap");
+                rip_warn(ctx, "OpenType/CFF font using CIDToGIDMap");
         }
         return rip_status::ok;
     }
@@ -481,9 +481,9 @@ private:
                 rip_printf(ctx, "%%%%[ Warning, font has invalid /FontFile stream.  "
                                 "Attempting to load font by name... ]%%%%\n");
         } else if (segments) {
-            font_warning(ctx, "Invalid PFB font embedded in PDF");
+            rip_warn(ctx, "Invalid PFB font embedded in PDF");
         } else if (const std::string fault = declared.mismatch(type1 ? "Type1" : kind_of(*face)); !fault.empty()) {
-            font_warning(ctx, fault);
+            rip_warn(ctx, fault);
         }
     }
 
