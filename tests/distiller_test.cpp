@@ -181,6 +181,24 @@ TEST(DistillerFile, encryptionIsWhatTheLevelAndTheSettingsAskFor) {
     }
 }
 
+// Programs that know nothing of PDF look for the packet in the file, and readers must not take it for encrypted.
+TEST(DistillerFile, metadataStayReadableUnlessTheyAreToBeEncrypted) {
+    const struct {
+        const char *encrypted, *mark;
+    } cases[] = {{"false", "[{Catalog} {m} /Metadata pdfmark"},
+                 {"false", "[{Catalog} << /Metadata {m} >> /PUT pdfmark"},
+                 {"true", "[{Catalog} {m} /Metadata pdfmark"}};
+    for (const auto& c : cases) {
+        const PDFFile file =
+            distil(std::string("[/_objdef {m} /type /stream /OBJ pdfmark [{m} (<?xpacket?>) /PUT pdfmark ") + c.mark +
+                   " << /CompatibilityLevel 1.7 /Security << /OwnerPassword (o) /EncryptMetadata " + c.encrypted +
+                   " >> >> setdistillerparams showpage");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.mark;
+        EXPECT_EQ(countOf(file.bytes, "<?xpacket?>"), c.encrypted == std::string("false")) << c.mark;
+        EXPECT_EQ(countOf(file.text(), "<?xpacket?>"), 1) << c.mark;
+    }
+}
+
 TEST(DistillerParameters, areCheckedAndReadBack) {
     const struct {
         const char *job, *output;
@@ -197,6 +215,7 @@ TEST(DistillerParameters, areCheckedAndReadBack) {
          "/QFactor get ==",
          "0.5"},
         {"<< /CompressPages (yes) >> set", "typecheck"},
+        {"{ << /EmbedAllFonts false /Optimize 1 >> set } stopped == /EmbedAllFonts ask", "true \ntrue"},
         {"<< /ColorImageDownsampleType /Nearest >> set", "undefined"},
         {"<< /Security << /UserPassword (u) >> >> set currentdistillerparams /Security known ==", "false"},
         {"showpage << /Security << /UserPassword (u) >> >> set", "invalidaccess"},
@@ -285,10 +304,11 @@ TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
 }
 
 TEST(DistillerMarks, paintFormsAndTransparency) {
-    const PDFFile file = distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
+    const PDFFile file =
+        distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
 [{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
 gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
-                                "/AllowTransparency true /CompatibilityLevel 1.4");
+               "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
     EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
 }

@@ -70,6 +70,18 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
     EXPECT_EQ(file.picture(), distil(job).picture());
 }
 
+// Other documents may refer to the tag, but two fonts must not share it.
+TEST(DistillerText, subsetsKeepTheirTagAndWhatTheyDescribe) {
+    const PDFFile file = distil(R"(
+        /subset { /square exch def /F << /FontType 2 /FontName /ABCDEF+Sub /FontMatrix [.001 0 0 .001 0 0]
+            /Encoding StandardEncoding /Private << >> /CharStrings << /.notdef <0e> /a square >>
+            /FontDescriptor << /FontBBox [0 -9 700 800] >> >> definefont 10 scalefont setfont 9 9 moveto (a) show } def
+        <8b8b15f888f888fc8806 0e> subset <8b8b15f788f788fb8806 0e> subset)");
+    EXPECT_EQ(file.complaints() + fontsOf(file), "Sub Type 1C yes yes;Sub Type 1C yes yes;");
+    EXPECT_EQ(countOf(file.text(), "/BaseFont /ABCDEF+Sub"), 1);
+    EXPECT_EQ(countOf(file.text(), "/FontBBox [ 0 -9 700 800 ]"), 2);
+}
+
 TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
     const std::string job = R"(
         /F << /CIDFontType 0 /FontBBox [0 0 500 500] /CIDCount 9 /FDBytes 0 /GDBytes 1
@@ -197,8 +209,7 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
     const PDFFile file = distil(job);
     EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType 90ms-RKSJ-H no no;");
     EXPECT_EQ(wordsOf(file), "あい ");
-    for (const char* part :
-         {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
+    for (const char* part : {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
 }

@@ -129,6 +129,18 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
     return record;
 }
 
+// Returns nothing for a run that can't be drawn.
+std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
+    try {
+        return run.getBounds(true, true);
+    } catch (const IEDLError& error) {
+        if (m_page.output || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+    }
+    reportMissing("text without a usable font");
+    return std::nullopt;
+}
+
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
@@ -140,7 +152,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
-    if (const Rect placed = run.getBounds(true, true); !(m_page.output && placed.isEmpty()) && isOutsideClip(placed))
+    const std::optional<Rect> placed = boundsOf(run);
+    if (!placed || (!(m_page.output && placed->isEmpty()) && isOutsideClip(*placed)))
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {

@@ -97,7 +97,9 @@ uint16_t unicodeToMsl(uint16_t unicode) {
 class CBuiltInSymbolSet : public IBuiltInSymbolSet {
 public:
     CBuiltInSymbolSet(const CSymbolSetRow& row, const CCodeTable& table) : m_row(row), m_table(table) {
-        for (uint16_t code = row.mslCodes.first; code && code <= row.mslCodes.last; ++code)
+        // Sets that are younger than the master symbol list say nothing of it. It has nearly all of their characters.
+        const CCodeRange& codes = row.mslCodes.last ? row.mslCodes : row.unicodeCodes;
+        for (uint16_t code = codes.first; code <= codes.last; ++code)
             m_msl[code] = unicodeToMsl(table.unicode[code]);
     }
 

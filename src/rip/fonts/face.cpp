@@ -8,6 +8,7 @@
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/hinter.h"
+#include "rip/kernel/losses.h"
 
 #include <cmath>
 #include <string>
@@ -151,7 +152,7 @@ bool overlook_broken_hints(rip_context* ctx, std::string_view warning) {
     if (!ctx)
         return true;
     if (ctx->params.skip_broken_type42_hints)
-        font_warning(ctx, warning);
+        rip_warn(ctx, warning);
     return ctx->params.skip_broken_type42_hints;
 }
 

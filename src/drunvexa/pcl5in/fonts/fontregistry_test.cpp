@@ -129,6 +129,12 @@ TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {
     EXPECT_EQ(textOf(times + "W\bii"), "W@0,900 i@399,900 i@1128,900");
 }
 
+TEST_F(Pcl5Fonts, aDownloadWithoutAPitchHasCouriersColumns) {
+    const std::string font = header({.proportional = false, .pitch = 0, .typeface = 4500}) + character('A', hook);
+    EXPECT_EQ(textOf(font + "\033(s4500TAA"), "A@0,900 A@720,900");
+    EXPECT_EQ(textOf(font + "\033(0XAA"), "A@0,900 A@720,900");
+}
+
 TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     const std::string definition = words({18, 3210, 0x301, 65, 67, 0, 0, 0, 1, 0x20AC, 0xFFFF, 'x'});
     const std::string define = "\033*c3210R" + withData("(f", definition);
@@ -149,6 +155,7 @@ TEST_F(Pcl5Fonts, anUnboundDownloadIsIndexedByTheMasterSymbolList) {
                words({50}) + std::string(22, '\0')) +
         character(34, outline);
     EXPECT_EQ(textOf(font + "\033(8U\033(s1p4500TAB"), "A@0,900");
+    EXPECT_EQ(textOf(font + "\033(9N\033(s1p4500TAB"), "A@0,900"); // a set that is younger than the list
 }
 
 TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {

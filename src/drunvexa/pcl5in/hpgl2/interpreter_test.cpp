@@ -88,6 +88,10 @@ TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
     }
 }
 
+TEST_F(Hpgl2Plots, aLabelHangsByItsTallestFont) {
+    EXPECT_NEAR(measure("SD2,1,4,10;AD2,1,4,40;LO3;PA10,50;LBH\016H\003").top, 50, 2);
+}
+
 // The stick font gives every letter the same cell and has no curves; the arc font is proportional and round.
 TEST_F(Hpgl2Plots, strokeFontsDiffer) {
     const std::string stick = "SR10,20;PA10,50;", arc = "SD2,1;" + stick;

@@ -99,8 +99,9 @@ void CLabelFont::setMatrices() {
     const Matrix slanted = concat(scaling(size), Matrix{1, 0, m_isBitmap ? 0 : m_info->slant, 1});
     m_direction = concat(concat(scaling(size), rotation(angle)), toPlot);
     m_slanted = concat(concat(slanted, rotation(angle)), toPlot);
-    // Halfway between two quarters, a bitmap takes the one that is nearer to upright.
-    const double quarters = std::copysign(std::ceil(std::abs(angle) / 90 - 0.5 - tolerance), angle);
+    // Halfway between two quarters, a bitmap takes the one before, or is upright if that is one of the two.
+    const double turn = angle < 0 ? angle + 360 : angle;
+    const double quarters = turn > 315 - tolerance ? 0 : std::ceil(turn / 90 - 0.5 - tolerance);
     m_glyph = m_isBitmap ? concat(concat(slanted, rotation(90 * quarters)), toPlot) : m_slanted;
 }
 
@@ -170,6 +171,13 @@ void CLabelFont::draw(uint16_t code, const Point& origin) const {
         drawStrokes(code, toDevice);
     else
         drawPclCharacter(code, toDevice);
+}
+
+void CLabelFont::drawCentred(uint16_t code, const Point& centre) const {
+    constexpr double bitmapHeightForCapHeight = 1.2;
+    const Rect box = getBox(code);
+    const double top = m_isBitmap ? bitmapHeightForCapHeight * getCapHeight() : box.y + box.height;
+    draw(code, centre + m_glyph.map(Point{-(box.x + box.width / 2), -top / 2}));
 }
 
 void CLabelFont::drawStrokes(uint16_t code, const Matrix& toDevice) const {

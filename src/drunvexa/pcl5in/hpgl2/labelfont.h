@@ -20,7 +20,6 @@ public:
 
     // A degenerate font has no size, so nothing can be drawn or measured with it.
     bool isDegenerate() const;
-    bool isBitmap() const { return m_isBitmap; }
     // These convert a move between the label frame and plotter units. A move along glyphs follows their slant.
     Point toPlotter(const Point& move) const { return m_direction.map(move); }
     Point toPlotterAlongGlyphs(const Point& move) const { return m_slanted.map(move); }
@@ -40,6 +39,7 @@ public:
     double getOriginOffset() const;
 
     void draw(uint16_t code, const Point& origin) const;
+    void drawCentred(uint16_t code, const Point& centre) const;
 
 private:
     void selectFont();

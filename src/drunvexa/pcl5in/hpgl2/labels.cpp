@@ -117,6 +117,20 @@ private:
 
     const CLabelFont& getFirstFont() const { return m_fonts[m_characters.front().font]; }
     Rect getBox(const CPlaced& placed) const { return m_fonts[placed.font].getBox(placed.code); }
+    // The line is measured in the label frame of its first font. Other fonts may have another scale.
+    Point toFirstFrame(const CPlaced& placed, const Point& move) const {
+        return getFirstFont().toLabelFrame(m_fonts[placed.font].toPlotter(move));
+    }
+    double getCapHeight(const CPlaced& placed) const {
+        return toFirstFrame(placed, {0, m_fonts[placed.font].getCapHeight()}).y;
+    }
+    // Returns a character of the font with the tallest letters.
+    const CPlaced& getTallest() const {
+        if (m_characters.front().font == m_characters.back().font)
+            return m_characters.front();
+        return *std::ranges::max_element(m_characters, {},
+                                         [this](const CPlaced& placed) { return getCapHeight(placed); });
+    }
     void moveAlongPath(double distance) { m_end = m_end + getFont().toPlotter(along(m_info.path, distance)); }
     double getDistance() const {
         const Point end = getFont().toLabelFrame(m_end), direction = along(m_info.path, 1);
@@ -143,10 +157,11 @@ private:
         const CPlaced& leftmost = leftwards ? m_characters.back() : m_characters.front();
         const CPlaced& rightmost = leftwards ? m_characters.front() : m_characters.back();
         const double width = getFirstFont().toLabelFrame(m_end).x * (leftwards ? -1 : 1);
-        const Rect last = getBox(rightmost);
+        const Rect first = getBox(leftmost), last = getBox(rightmost);
+        const double leftBearing = leftmost.code == ' ' ? 0 : first.x;
         const double rightBearing = rightmost.code == ' ' ? 0 : rightmost.step - (last.x + last.width);
-        return {leftmost.code == ' ' ? 0 : getBox(leftmost).x, width - rightBearing, getFirstFont().getCapHeight(),
-                Point{leftwards ? width : 0, 0}};
+        return {toFirstFrame(leftmost, {leftBearing, 0}).x, width - toFirstFrame(rightmost, {rightBearing, 0}).x,
+                getCapHeight(getTallest()), Point{leftwards ? width : 0, 0}};
     }
 
     CExtent measureColumn(const LabelOrigin& origin) const {
@@ -154,10 +169,11 @@ private:
         double width = getBox(m_characters.front()).width;
         if (downwards != (origin.row == 2)) {
             for (const CPlaced& placed : m_characters)
-                width = std::max(width, getBox(placed).width);
+                width = std::max(width, toFirstFrame(placed, {getBox(placed).width, 0}).x);
         }
+        const CPlaced& top = downwards ? m_characters.front() : m_characters.back();
         const double span = std::abs(getFirstFont().toLabelFrame(m_characters.back().position).y);
-        return {0, width, span + getFirstFont().getCapHeight(), Point{width / 2, downwards ? span : 0}};
+        return {0, width, span + getCapHeight(top), Point{width / 2, downwards ? span : 0}};
     }
 
     // Returns the distance from the pen to the start of the text path, in the label frame.
@@ -165,7 +181,8 @@ private:
         const CExtent extent = isVertical(m_info.path) ? measureColumn(origin) : measureRow();
         if (origin.isBaseline)
             return extent.pathStart;
-        const double gap = origin.hasGap ? getFirstFont().getOriginOffset() : 0;
+        const CPlaced& tallest = getTallest();
+        const double gap = origin.hasGap ? toFirstFrame(tallest, {0, m_fonts[tallest.font].getOriginOffset()}).y : 0;
         const double x[] = {extent.inkStart - gap, extent.inkEnd / 2, extent.inkEnd + gap};
         const double y[] = {-gap, extent.height / 2, extent.height + gap};
         return extent.pathStart - Point{x[origin.column], y[origin.row]};
@@ -241,13 +258,8 @@ void characterPlot(CPlotter& plotter) {
 } // namespace
 
 void drawSymbol(CPlotter& plotter, uint16_t code) {
-    constexpr double bitmapHeightForCapHeight = 1.2;
-    const CLabelFont font(plotter);
-    if (!penIsUsable(plotter) || font.isDegenerate())
-        return;
-    const Rect box = font.getBox(code);
-    const double top = font.isBitmap() ? bitmapHeightForCapHeight * font.getCapHeight() : box.y + box.height;
-    font.draw(code, plotter.state.pen + font.toPlotterAlongGlyphs({-(box.x + box.width / 2), -top / 2}));
+    if (const CLabelFont font(plotter); penIsUsable(plotter) && !font.isDegenerate())
+        font.drawCentred(code, plotter.state.pen);
 }
 
 HPGL2Commands getLabelCommands() {

@@ -97,7 +97,7 @@ void penColor(CPlotter& plotter) {
         if (!value)
             return;
         if (range.black[i] == range.white[i])
-            pcl5_fail("Bad color component");
+            return pcl5_refuse(plotter.context, "Bad color component");
         const double level = (*value - range.black[i]) / (range.white[i] - range.black[i]);
         color[i] = uint8_t(std::lround(std::clamp(level, 0.0, 1.0) * UINT8_MAX));
     }
@@ -172,10 +172,12 @@ void lineAttributes(CPlotter& plotter) {
     }
 }
 
-// Any character but these is the symbol.
-bool endsSymbolMode(int code) {
-    constexpr int enquiry = 5;
-    return code == ';' || code == 0 || code == enquiry || code == escape;
+// A code of two bytes may also begin with a byte that isn't a character.
+bool isSymbol(int firstByte, bool hasTwoBytes) {
+    constexpr int enquiry = 5, deletion = 0x7F, lastUpperControl = 0xA0;
+    if (hasTwoBytes)
+        return firstByte != 0 && firstByte != enquiry;
+    return firstByte > ' ' && (firstByte < deletion || firstByte > lastUpperControl);
 }
 
 void symbolMode(CPlotter& plotter) {
@@ -183,11 +185,12 @@ void symbolMode(CPlotter& plotter) {
     if (input.atEnd())
         return;
     plotter.env.line.symbol = 0;
-    if (endsSymbolMode(input.peek()))
+    if (input.peek() == ';' || input.peek() == escape)
         return;
+    const bool hasTwoBytes = plotter.env.characters.twoByteCodes;
     const int first = input.get();
-    const bool hasSecond = plotter.env.characters.twoByteCodes && !input.atEnd();
-    plotter.env.line.symbol = uint16_t(hasSecond ? first << 8 | input.get() : first);
+    if (isSymbol(first, hasTwoBytes))
+        plotter.env.line.symbol = uint16_t(hasTwoBytes && !input.atEnd() ? first << 8 | input.get() : first);
 }
 
 } // namespace

@@ -92,8 +92,11 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
         if (!is_usable(g.em_to_device()))
             return rip_status::ok;
         glyph_box box;
-        const bool marks = g.device_bounds(content.ctx, box) &&
-                           !(culls && dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}));
+        bool marks = g.device_bounds(content.ctx, box);
+        if (const device_box place{box.x0, box.x1, box.y0, box.y1}; marks && g.notdef)
+            marks = !dist_outside_clip(content, place);
+        else if (marks && culls)
+            marks = !dist_clipped_away(content, place);
         if (g.notdef && marks && notdef_objection(state)) {
             state.fail(rip_status::invalidfont, notdef_objection(state));
             return state.error;
