@@ -220,6 +220,7 @@ TEST(DistillerParameters, areCheckedAndReadBack) {
         {"<< /Security << /UserPassword (u) >> >> set currentdistillerparams /Security known ==", "false"},
         {"showpage << /Security << /UserPassword (u) >> >> set", "invalidaccess"},
         {"<< /PageSize [20000 100] >> setpagedevice", "configurationerror"},
+        {"<< /HWResolution [50 5000] >> setpagedevice currentpagedevice /HWResolution get ==", "[ 72 2400 ]"},
         {"{ (run) = } /x dist_makeoperator dup type == exec", "operatortype \nrun"},
         {"1.5 9 string /realcvs distillerstuff /dist_request get exec ==", "(1.5)"},
     };
