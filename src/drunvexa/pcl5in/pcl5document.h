@@ -44,7 +44,7 @@ private:
 
     std::unique_ptr<CPcl5Interpreter> m_scanner; // null once the job has ended
     std::vector<CPageRecord> m_pages;
-    int64_t m_endPosition; // the job's start until its end is known
+    std::optional<int64_t> m_endPosition; // known once the job was read to its end
 
     std::unique_ptr<CPcl5Interpreter> m_painter; // null before the first page that is asked for and after the last
     shared_ptr<ITransform> m_type3Scaler;

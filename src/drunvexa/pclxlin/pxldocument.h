@@ -20,7 +20,9 @@ public:
     shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_metadata; }
 
     bool isLittleEndian() const { return m_job.littleEndian; }
-    std::optional<int64_t> getEndPosition() const override { return m_scanned.position; }
+    std::optional<int64_t> getEndPosition() const override {
+        return m_complete ? std::optional(m_scanned.position) : std::nullopt;
+    }
 
 private:
     struct CPxlPageInfo {

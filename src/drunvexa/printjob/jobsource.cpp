@@ -46,10 +46,8 @@ void CPrintJobSource::throwInputError() {
         std::rethrow_exception(m_inputError);
 }
 
-// Returns the error that `read` has thrown, or null.
-template<class F> std::exception_ptr CPrintJobSource::attemptLocked(F&& read) {
-    constexpr CLossKind furtherError{"further job has an error and ends there",
-                                     "further jobs have errors and end there"};
+std::exception_ptr CPrintJobSource::attempt(const std::function<void()>& read) {
+    constexpr CLossKind furtherError{"further job has an error", "further jobs have errors"};
     try {
         read();
         return nullptr;
@@ -75,7 +73,7 @@ void CPrintJobSource::skipFailedJobLocked() {
 
 void CPrintJobSource::findNextDocumentLocked() {
     shared_ptr<IJobDocument> next;
-    if (attemptLocked([&] { next = findNextDocument(); }))
+    if (attempt([&] { next = findNextDocument(); }))
         skipFailedJobLocked();
     else if (next)
         m_documents.push_back({next});
@@ -85,8 +83,7 @@ void CPrintJobSource::findNextDocumentLocked() {
 
 bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t page) {
     while (page >= document.pageCount && !document.isComplete) {
-        document.error =
-            attemptLocked([&document] { document.isComplete = !document.job->pageExists(document.pageCount); });
+        document.error = attempt([&document] { document.isComplete = !document.job->pageExists(document.pageCount); });
         document.isComplete = document.isComplete || document.error;
         if (!document.isComplete) {
             ++document.pageCount;
@@ -94,7 +91,7 @@ bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t 
         }
         if (const std::optional<int64_t> end = document.job->getEndPosition())
             m_reader.seek(*end);
-        if (document.error)
+        else if (document.error)
             skipFailedJobLocked();
     }
     return page < document.pageCount;

@@ -6,6 +6,8 @@
 
 #include "controller/edllock.h"
 
+#include <functional>
+
 namespace DrunVexa {
 
 // This is one job of a stream. Its source's lock is held around every call, and the pages that are asked for exist.
@@ -16,13 +18,12 @@ public:
     virtual shared_ptr<DIZ::IDOMFixedPage> getPage(uint32_t page) = 0;
     virtual shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getMetadata() = 0;
-    // Returns the position behind the job once all its pages are known, and after an error some position inside the
-    // job. Returns nothing if the source keeps that position itself.
+    // Returns the position behind the job once it was read to its end, or nothing if the source keeps that itself.
     virtual std::optional<int64_t> getEndPosition() const { return std::nullopt; }
 };
 
-// An error ends the job that it is in. The pages before it stay, the jobs behind it are read, and throwInputError
-// reports the stream's first error.
+// An error costs no more than the rest of its job. The pages before it stay, the jobs behind it are read, and
+// throwInputError reports the stream's first error.
 class CPrintJobSource : public ISource {
 public:
     // The constructor takes a copy of the settings' PJL parser, and reads nothing yet.
@@ -58,6 +59,8 @@ protected:
     shared_ptr<CJobData> m_data;                  // borrowed for a single job
     CJobReader m_reader;                          // stands where the search for the next job goes on
     bool hasDocuments() const { return !m_documents.empty(); }
+    // Keeps the error that `read` throws for throwInputError. Returns it, or null.
+    std::exception_ptr attempt(const std::function<void()>& read);
 
 private:
     struct CDocumentRecord {
@@ -66,7 +69,6 @@ private:
         bool isComplete = false;
         std::exception_ptr error = {}; // that ended it
     };
-    template<class F> std::exception_ptr attemptLocked(F&& read);
     void skipFailedJobLocked();
     void findNextDocumentLocked();
     bool documentHasPageLocked(CDocumentRecord& document, uint32_t page);

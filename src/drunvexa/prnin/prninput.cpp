@@ -117,7 +117,7 @@ private:
         if (const shared_ptr<IRAInputStream> stream = std::exchange(m_pclStream, nullptr))
             m_reader.seek(std::max(stream->tell(), m_reader.tell()));
         if (job)
-            job->throwInputError();
+            attempt([&job] { job->throwInputError(); });
     }
 
     bool openNextJob() {
