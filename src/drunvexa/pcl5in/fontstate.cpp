@@ -1,6 +1,7 @@
 #include "drunvexa/pcl5in/fontstate.h"
 
 #include "drunvexa/pcl5in/context.h"
+#include "drunvexa/pcl5in/hpgl2/labelfont.h"
 
 namespace DrunVexa::pcl5 {
 
@@ -140,6 +141,9 @@ void pcl5_revalidate_fonts(PCL5Context& context) {
     pcl5_get_current_font(context, state);
     for (FontCriteria& font : state.fonts)
         if (!font.valid)
+            selectFontByAttributes(context, font);
+    for (FontCriteria& font : context.mpe().label_font_info.fonts)
+        if (!font.valid && !hpgl2::asksForStrokeFont(font.wanted))
             selectFontByAttributes(context, font);
 }
 
