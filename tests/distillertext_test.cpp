@@ -70,6 +70,17 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
     EXPECT_EQ(file.picture(), distil(job).picture());
 }
 
+// A page model gives positions more exactly than a printer driver does.
+TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
+    const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";
+    EXPECT_PRED_FORMAT2(IsSubstring, "(a)-12(b)", distil(job).content());
+    for (const auto& [digits, expected] : {std::pair{"", "(a)-12(b)"}, {"1", "(a)-12.3(b)"}, {"-1", "(a)-12.34(b)"}}) {
+        setenv("D_KERN_PRECISION_DIGITS", digits, 1);
+        EXPECT_PRED_FORMAT2(IsSubstring, expected, distil(job, {}, true).content());
+        unsetenv("D_KERN_PRECISION_DIGITS");
+    }
+}
+
 // Other documents may refer to the tag, but two fonts must not share it.
 TEST(DistillerText, subsetsKeepTheirTagAndWhatTheyDescribe) {
     const PDFFile file = distil(R"(
