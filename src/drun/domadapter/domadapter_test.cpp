@@ -389,9 +389,10 @@ TEST_F(DOMAdapterTest, paintsText) {
     auto outline = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, stroked);
     outline->appendChild(letters(15, 22));
     page->appendChild(outline);
+    // The font's hints give the dot one pixel.
     EXPECT_EQ(draw(page), "..............................\n"
                           "..r.....r..r..................\n"
-                          "..r.....r..r..................\n"
+                          "..r.....r.....................\n"
                           "..r.....r.....................\n"
                           "..r.....r..r..................\n"
                           "..rrrrrrr..r..................\n"

@@ -62,13 +62,18 @@ std::exception_ptr CPrintJobSource::attempt(const std::function<void()>& read) {
     }
 }
 
+void CPrintJobSource::endSearchLocked() {
+    m_complete = true;
+    m_reader = CJobReader(m_data); // A print file can have thousands of sources like this one, so the buffer goes.
+}
+
 // The next job can only be known by the universal exit in front of it.
 void CPrintJobSource::skipFailedJobLocked() {
     m_reader.findText(universalExit);
     if (!m_settings.singleJob)
         return;
     m_data->leaveStreamAt(m_reader.tell());
-    m_complete = true;
+    endSearchLocked();
 }
 
 void CPrintJobSource::findNextDocumentLocked() {
@@ -78,7 +83,7 @@ void CPrintJobSource::findNextDocumentLocked() {
     else if (next)
         m_documents.push_back({next});
     else
-        m_complete = true;
+        endSearchLocked();
 }
 
 bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t page) {

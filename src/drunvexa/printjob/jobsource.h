@@ -69,6 +69,7 @@ private:
         bool isComplete = false;
         std::exception_ptr error = {}; // that ended it
     };
+    void endSearchLocked();
     void skipFailedJobLocked();
     void findNextDocumentLocked();
     bool documentHasPageLocked(CDocumentRecord& document, uint32_t page);

@@ -48,18 +48,12 @@ std::vector<Entry> controlResources(std::map<Key, Entry>& entries, eResourceCont
     return deleted;
 }
 
-eSymbolSetType checkType(eSymbolSetType type) {
-    if (type > eSymbolSetType::everyCode)
-        pcl5_fail("Unexpected symbolset_type");
-    return type;
-}
-
 FontInfo sizeByCharacteristics(const CPcl5Font& font, const FontCharacteristics& wanted) {
     const Pcl5FaceInfo& face = font.face->getInfo();
     double size = wanted.height;
     if (face.fixedPitch && wanted.pitch > 0)
         size = 72 / (face.width * wanted.pitch);
-    return {font, size, face.width * size, checkType(font.symbolSet ? font.symbolSet->getType() : face.symbolSetType)};
+    return {font, size, face.width * size, font.symbolSet ? font.symbolSet->getType() : face.symbolSetType};
 }
 
 double getSizeById(FontCriteria& criteria, const Pcl5FaceInfo& face) {
@@ -165,7 +159,7 @@ void CPcl5FontRegistry::selectFontById(FontCriteria& criteria, const FontKey& ke
         takeCharacteristics(criteria.wanted, face, font.symbolSetValue);
     const double size = getSizeById(criteria, face);
     criteria.fontInfo = {font, size, size * face.width,
-                         font.symbolSet ? checkType(font.symbolSet->getType()) : eSymbolSetType::pc8};
+                         font.symbolSet ? font.symbolSet->getType() : eSymbolSetType::pc8};
     criteria.valid = true;
     criteria.stability = FontCriteria::eStability::byId;
 }

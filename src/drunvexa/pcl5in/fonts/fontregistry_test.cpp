@@ -110,6 +110,11 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(fontOf(c.job + "A"), c.font) << testing::PrintToString(c.job);
+
+    // A label keeps the font that was the closest before the download, until it is asked for again.
+    const std::string define = "\033%0BSB1;SD1,341,2,1,4,12,7,4500;", label = "\033%0BLBA\3";
+    EXPECT_EQ(fontOf(define + "\033%0A" + soft + label), fontOf(define + "LBA\3"));
+    EXPECT_EQ(fontOf(soft + define + "LBA\3").substr(0, 5), "drawn");
 }
 
 TEST_F(Pcl5Fonts, courierOfMediumWeightCanBeDark) {
