@@ -65,6 +65,13 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/DeviceN [/A /B] /DeviceRGB { /b exch def /a exch def a b 0 }] setcolorspace 1 1 setcolor box",
          "YYYY",
          {"/DeviceN [ /A /B ]", "/FunctionType 0"}},
+        {"/CompatibilityLevel 1.6",
+         "/sky [/Separation /Sky /DeviceRGB { 1 exch sub 1 1 }] def [/DeviceN [/Sky /Red] /DeviceRGB { pop 1 exch sub "
+         "1 1 }"
+         "<< /Subtype /NChannel /Colorants << /Sky sky >> /Process << /ColorSpace /DeviceRGB /Components [/Red] >>"
+         "/MixingHints << /Solidities << /Sky 0.5 >> /DotGain << /Sky ramp >> >> >>] setcolorspace 1 0 setcolor box",
+         "CCCC",
+         {"/Subtype /NChannel", "/Colorants << /Sky", "/Components [ /Red ]", "/Solidities << /Sky 0.5", "/DotGain"}},
         {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
         {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
         {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
