@@ -352,6 +352,27 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
     }
 }
 
+// The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
+TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
+    const std::string area = " 10 10 130 190 rectfill";
+    const Pixels expected = page("filepage", "", "0 setgray" + area);
+    const std::string cells[] = {
+        "0 0 10 10 rectfill",
+        "-1 -1 12 12 rectfill",
+        "0 0 10 10 rectclip 0 0 5 10 rectfill 5 0 5 10 rectfill",
+        "10 10 scale" + grayImage(2, 2, "00000000") + "image",
+        "10 10 scale 2 2 true [2 0 0 2 0 0] { <C0C0> } imagemask",
+    };
+    for (const char* matrix : {"[.73 -.69 .69 .73 24.4 44.7]", "[.08 .075 .075 -.08 15.3 22.2]", "[.3 .3 -.3 .3 0 0]"})
+        for (const std::string& cell : cells) {
+            const std::string pattern = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox "
+                                        "[0 0 10 10] /XStep 10 /YStep 10 /PaintProc { pop 0 setgray " +
+                                        cell + " } >> " + matrix + " makepattern setcolor" + area;
+            EXPECT_TRUE(page("filepage", "", pattern) == expected) << matrix << cell;
+            EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << matrix << cell;
+        }
+}
+
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.
 TEST_F(BandPages, PatternsWithAbsurdNumbers) {
     const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {

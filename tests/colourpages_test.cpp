@@ -169,6 +169,21 @@ TEST_F(ColourPages, ImagesOfManyColorants) {
     const std::vector<Rgb> found = row(image);
     expectNear(found[0], {0, 204, 153}, "first pixel");
     expectNear(found[7], {255, 0, 255}, "last pixel");
+
+    // With more inks, each is run alone, and how they mix is found out: here as a sum, as filters, and one ink by
+    // itself. The marks at the left run the procedure itself.
+    const std::vector<Rgb> mixed = row(
+        "[/DeviceN [/A /B /C /D /E /F /G /H /I /J /K /L /M /N /O /P /Q /R] /DeviceRGB { 18 array astore 2 dict begin "
+        "/v exch def 0 v { 0.4 mul add } forall dup 1 gt { pop 1 } if 1 exch sub "
+        "1 v { 0.7 mul 1 exch sub mul } forall v 3 get end }] setcolorspace "
+        "/colours [<C000000000FF0000000000000000000000FF> <000000FF0000000000000000000000000000> "
+        "<102030405060708000000000000000000000> <404040404040404040404040404040404040>] def /next 0 def "
+        "0 1 3 { dup colours exch get { 255 div } forall setcolor 0 1 2 rectfill } for 4 0 translate 4 2 scale "
+        "<< /ImageType 1 /Width 4 /Height 1 /BitsPerComponent 8 /Decode [18 {0 1} repeat] /ImageMatrix [4 0 0 1 0 0] "
+        "/DataSource { colours next get /next next 1 add def } >> image");
+    for (size_t x = 0; x < 4; ++x)
+        expectNear(mixed[x + 4], mixed[x], std::to_string(x));
+    expectNear(mixed[1], {153, 77, 255}, "one ink");
 }
 
 // Device colours may stand for a space of the page's.

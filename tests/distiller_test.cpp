@@ -145,7 +145,9 @@ TEST(DistillerFile, everyFormOfItIsSoundAndShowsTheSame) {
 
 TEST(DistillerFile, aLinearisedOneTellsWhereItsArticlesAreListed) {
     for (const char* form : {"", "/CompatibilityLevel 1.5 /CompressObjects /All"}) {
-        const PDFFile file = distil(smallPage + R"(3 { all [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark
+        // The objects that nobody defines must not count among those of their pages.
+        const PDFFile file = distil(smallPage + R"(3 { [/Span << /X {never} >> /DP pdfmark all
+            [{ThisPage} << /X {a} /Y {b} >> /PUT pdfmark [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark
             [/Title (B) /Rect [0 0 1 1] /ARTICLE pdfmark showpage } repeat)",
                                     std::string("/Optimize true ") + form);
         EXPECT_EQ(file.messages + file.complaints(), "") << form;
@@ -181,6 +183,24 @@ TEST(DistillerFile, encryptionIsWhatTheLevelAndTheSettingsAskFor) {
     }
 }
 
+// Programs that know nothing of PDF look for the packet in the file, and readers must not take it for encrypted.
+TEST(DistillerFile, metadataStayReadableUnlessTheyAreToBeEncrypted) {
+    const struct {
+        const char *encrypted, *mark;
+    } cases[] = {{"false", "[{Catalog} {m} /Metadata pdfmark"},
+                 {"false", "[{Catalog} << /Metadata {m} >> /PUT pdfmark"},
+                 {"true", "[{Catalog} {m} /Metadata pdfmark"}};
+    for (const auto& c : cases) {
+        const PDFFile file =
+            distil(std::string("[/_objdef {m} /type /stream /OBJ pdfmark [{m} (<?xpacket?>) /PUT pdfmark ") + c.mark +
+                   " << /CompatibilityLevel 1.7 /Security << /OwnerPassword (o) /EncryptMetadata " + c.encrypted +
+                   " >> >> setdistillerparams showpage");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.mark;
+        EXPECT_EQ(countOf(file.bytes, "<?xpacket?>"), c.encrypted == std::string("false")) << c.mark;
+        EXPECT_EQ(countOf(file.text(), "<?xpacket?>"), 1) << c.mark;
+    }
+}
+
 TEST(DistillerParameters, areCheckedAndReadBack) {
     const struct {
         const char *job, *output;
@@ -197,10 +217,12 @@ TEST(DistillerParameters, areCheckedAndReadBack) {
          "/QFactor get ==",
          "0.5"},
         {"<< /CompressPages (yes) >> set", "typecheck"},
+        {"{ << /EmbedAllFonts false /Optimize 1 >> set } stopped == /EmbedAllFonts ask", "true \ntrue"},
         {"<< /ColorImageDownsampleType /Nearest >> set", "undefined"},
         {"<< /Security << /UserPassword (u) >> >> set currentdistillerparams /Security known ==", "false"},
         {"showpage << /Security << /UserPassword (u) >> >> set", "invalidaccess"},
         {"<< /PageSize [20000 100] >> setpagedevice", "configurationerror"},
+        {"<< /HWResolution [50 5000] >> setpagedevice currentpagedevice /HWResolution get ==", "[ 72 2400 ]"},
         {"{ (run) = } /x dist_makeoperator dup type == exec", "operatortype \nrun"},
         {"1.5 9 string /realcvs distillerstuff /dist_request get exec ==", "(1.5)"},
     };
@@ -285,10 +307,11 @@ TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
 }
 
 TEST(DistillerMarks, paintFormsAndTransparency) {
-    const PDFFile file = distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
+    const PDFFile file =
+        distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
 [{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
 gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
-                                "/AllowTransparency true /CompatibilityLevel 1.4");
+               "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
     EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
 }

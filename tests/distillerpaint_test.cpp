@@ -207,6 +207,7 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "",
          {"/BG", "/UCR"}},
         {halftones, "50 15 { dup mul exch dup mul add 1 exch sub } setscreen box", "", {"/SimpleDot", "/Frequency 50"}},
+        {halftones, "box", "", {"/SpotFunction /Diamond"}},
         {halftones, "4 { 50 15 { 2 div mul } } repeat setcolorscreen box", "", {"/HalftoneType 5", "/FunctionType"}},
         {halftones,
          "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds <40C0> >> sethalftone box",

@@ -70,6 +70,29 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
     EXPECT_EQ(file.picture(), distil(job).picture());
 }
 
+// A page model gives positions more exactly than a printer driver does.
+TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
+    const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";
+    EXPECT_PRED_FORMAT2(IsSubstring, "(a)-12(b)", distil(job).content());
+    for (const auto& [digits, expected] : {std::pair{"", "(a)-12(b)"}, {"1", "(a)-12.3(b)"}, {"-1", "(a)-12.34(b)"}}) {
+        setenv("D_KERN_PRECISION_DIGITS", digits, 1);
+        EXPECT_PRED_FORMAT2(IsSubstring, expected, distil(job, {}, true).content());
+        unsetenv("D_KERN_PRECISION_DIGITS");
+    }
+}
+
+// Other documents may refer to the tag, but two fonts must not share it.
+TEST(DistillerText, subsetsKeepTheirTagAndWhatTheyDescribe) {
+    const PDFFile file = distil(R"(
+        /subset { /square exch def /F << /FontType 2 /FontName /ABCDEF+Sub /FontMatrix [.001 0 0 .001 0 0]
+            /Encoding StandardEncoding /Private << >> /CharStrings << /.notdef <0e> /a square >>
+            /FontDescriptor << /FontBBox [0 -9 700 800] >> >> definefont 10 scalefont setfont 9 9 moveto (a) show } def
+        <8b8b15f888f888fc8806 0e> subset <8b8b15f788f788fb8806 0e> subset)");
+    EXPECT_EQ(file.complaints() + fontsOf(file), "Sub Type 1C yes yes;Sub Type 1C yes yes;");
+    EXPECT_EQ(countOf(file.text(), "/BaseFont /ABCDEF+Sub"), 1);
+    EXPECT_EQ(countOf(file.text(), "/FontBBox [ 0 -9 700 800 ]"), 2);
+}
+
 TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
     const std::string job = R"(
         /F << /CIDFontType 0 /FontBBox [0 0 500 500] /CIDCount 9 /FDBytes 0 /GDBytes 1
@@ -197,8 +220,7 @@ TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
     const PDFFile file = distil(job);
     EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType 90ms-RKSJ-H no no;");
     EXPECT_EQ(wordsOf(file), "あい ");
-    for (const char* part :
-         {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
+    for (const char* part : {"/Ordering (Japan1)", "/W [ 843 845 600 ]", "/Flags 262151", "/Panose <0105020206"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
 }
@@ -236,6 +258,8 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
+        {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
+        {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},

@@ -55,6 +55,14 @@ TEST_F(PageDevice, SignatureCellsClipAndEraseTheirOwnPage) {
     EXPECT_EQ(picture("Gray"), "2222...#/2222..../5555..../5555#...");
 }
 
+TEST_F(PageDevice, eachCopyHasANumberAndAFileOfItsOwn) {
+    for (const std::string type : {"fileband", "filepage"})
+        EXPECT_EQ(run("<< /OutputDevice (" + type + ";dpi=72;width=8p;height=4p;format=vexaraw;filename=%%ram%%" +
+                      type + "%d) /NumCopies 2 >> setpagedevice showpage showpage 0 (%ram%" + type +
+                      "*) { pop 1 add } 99 string filenameforall ="),
+                  "4\n");
+}
+
 TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
     const struct {
         const char *request, *key, *answer;

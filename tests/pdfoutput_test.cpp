@@ -421,6 +421,17 @@ TEST_F(PDFOutput, pageThatFailsEndsTheFile) {
     }
 }
 
+TEST_F(PDFOutput, aStreamThatRefusesBytesIsAWriteError) {
+    const auto refuse = [](void*, const void*, uint32_t) { return 1; };
+    const shared_ptr<IDocumentAssembly> assembly = open(Source{redCorner}.bytes());
+    try {
+        output->writeAssembly(assembly, IOutputStream::createFromCallback(root.get(), refuse, nullptr));
+        ADD_FAILURE() << "The file can't have been written.";
+    } catch (const IEDLError& error) {
+        EXPECT_EQ(error.getErrorCode(), errWrite);
+    }
+}
+
 TEST_F(PDFOutput, monitorCountsAndAborts) {
     struct CWatcher : IProgressTick {
         void tick() override {}

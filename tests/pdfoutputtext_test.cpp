@@ -241,6 +241,32 @@ TEST_F(PDFOutputText, aMissingIdentityFontIsRemappedUnlessToldOtherwise) {
     EXPECT_NE(write(input->open(streamOf(source))).picture(), remapped.picture());
 }
 
+// Nothing here knows these characters, but the reader of the written file may have their font.
+TEST_F(PDFOutputText, unknownCharactersOfAMissingFontKeepTheirCIDs) {
+    std::string source = documentOf({"BT /C 20 Tf 10 20 Td <13880001138913881388> Tj ET"});
+    source[source.rfind("/FontFile2 7") + 1] = '_';
+    const Settings settings{{"embedidentitycidfonts", "false"}};
+    const PDFFile file = write(open(source), settings);
+    EXPECT_EQ(file.complaints(), "");
+    for (const char* text : {"<1388>", "<138913881388>"})
+        EXPECT_PRED_FORMAT2(IsSubstring, text, file.content());
+    setenv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE", "1", 1);
+    const std::string without = write(open(source), settings).content();
+    unsetenv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE");
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "1389", without);
+}
+
+TEST_F(PDFOutputText, aSubstituteLosesTheAccentButNotTheLetter) {
+    const std::string usual = "/Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99",
+                      accented = "/Encoding <</Differences[97/etilde]>> /FirstChar 97  ";
+    std::string source = documentOf({"BT /M 40 Tf 10 20 Td (a) Tj ET"});
+    source.replace(source.rfind(usual), usual.size(), accented);
+    const PDFFile file = write(open(source));
+    EXPECT_EQ(wordsOf(file), "ẽ ");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/etilde", file.text());
+    EXPECT_NE(write(open(source), {{"embedfonts", "true"}}).picture(), PDFFile(documentOf({""})).picture());
+}
+
 TEST_F(PDFOutputText, archivesHaveWhatTheirFontsNeed) {
     const std::string source = documentOf({"BT /T 9 Tf (ab) Tj /C 9 Tf <0001> Tj /S 9 Tf (a) Tj /M 9 Tf (a) Tj ET"});
     const PDFFile file = write(open(source), {{"preset", "PDF/A-1b"}});
@@ -266,6 +292,8 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
                             failureOf(documentOf({"BT " + c.content + " ET"}, c.program), c.settings));
+    // A glyph that nobody sees is left out instead.
+    EXPECT_EQ(fontsOf(write(open(documentOf({"0 0 1 1 re W n BT /S 9 Tf 50 50 Td <01> Tj ET"})), blocking)), "");
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
     EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
     EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");

@@ -291,15 +291,18 @@ TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
                                                            keywords + R"("/></rdf:RDF></x:xmpmeta>)");
     };
     const Source source{
-        .content = "/Span /P BDC /I Do EMC",
-        .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R >>",
-        .objects = {packet("ofTheMark"), image("/Metadata 8 0 R", "abc"), packet("ofTheImage")},
+        .content = "/Span /P BDC /I Do EMC /F Do",
+        .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R /F 9 0 R >>",
+        .page = "/MediaBox [0 0 100 100] /Metadata 11 0 R",
+        .objects = {packet("ofTheMark"), image("/Metadata 8 0 R", "abc"), packet("ofTheImage"),
+                    stream("/Subtype /Form /BBox [0 0 9 9] /Metadata 10 0 R", "0 0 9 9 re f"), packet("ofTheForm"),
+                    packet("ofThePage")},
     };
     EXPECT_HAS(write(source).text(), "Trapped");
     const std::string text = write(source, {{"preset", "PDF/A-2b"}}).text();
     EXPECT_LACKS(text, "Trapped");
-    EXPECT_HAS(text, "ofTheMark");
-    EXPECT_HAS(text, "ofTheImage");
+    for (const char* holder : {"ofTheMark", "ofTheImage", "ofTheForm", "ofThePage"})
+        EXPECT_HAS(text, holder);
 }
 
 TEST_F(PDFStandards, drawnGlyphsForPrintersHaveReadableNames) {

@@ -159,7 +159,7 @@ TEST_F(PSOutput, aFailedWriteReachesTheCaller) {
         const size_t whole = write(document("")).size();
         for (const size_t given : {size_t{10}, whole - 3}) {
             room = given;
-            EXPECT_NE(errorOf([&] { write(document("")); }), 0) << given;
+            EXPECT_EQ(errorOf([&] { write(document("")); }), errWrite) << given;
         }
     }
 }

@@ -302,19 +302,23 @@ TEST(CidFonts, glyphsAreLookedUpWhenTheyAreShown) {
         cidFont);
 }
 
-// The matrix that makes a thousand units an em stands in the font, in its part, or is shared out among both.
+// The matrix that makes a thousand units an em stands in the font, in its part, or is shared out among both. Either may
+// lack its own.
 TEST(CidFonts, metricsAreInTheUnitsOfTheGlyphs) {
-    for (const char* matrices : {"1 0.001", "0.001 1", "0.5 0.002"})
-        check({{"/Unused 0 with f /CDevProc get 6 get =", "-1000 0 -1000"},
-               {"/CDevProc { pop pop pop pop pop 0 -800 7 index 2 div 880 } with", "-800 0"},
-               {"/CDevProc { 5 { pop } repeat 0 -600 0 0 } with", "-600 0"},
-               {"/Metrics2 << 0 [ 0 -700 250 880 ] >> /CDevProc { pop } with", "-700 0"}},
-              cidFont + matrices +
-                  R"( /sized { /s exch def [ s 0 0 s 0 0 ] } def /part exch sized def /whole exch sized def
+    for (const char* matrices : {"1 0.001", "0.001 1", "0.5 0.002", "1 null", "0.001 null", "null 0.001", "null null"})
+        check(
+            {{"/Unused 0 with f /CDevProc get 6 get =", "-1000 0 -1000"},
+             {"/CDevProc { pop pop pop pop pop 0 -800 7 index 2 div 880 } with", "-800 0"},
+             {"/CDevProc { 5 { pop } repeat 0 -600 0 0 } with", "-600 0"},
+             {"/Metrics2 << 0 [ 0 -700 250 880 ] >> /CDevProc { pop } with", "-700 0"}},
+            cidFont + matrices +
+                R"( /sized { dup null ne { /s exch def [ s 0 0 s 0 0 ] } if } def /part exch sized def /whole exch sized def
                   /with { % mark key value ... with -
                       counttomark 2 idiv dict begin { counttomark 0 eq { pop exit } if def } loop
                       /FontMatrix whole def /CIDCount 1 def /GlyphData <02078bf8880d0e> def
                       /FDArray [ << /FontType 1 /FontMatrix part /Private << /lenIV -1 >> >> ] def
+                      whole null eq { currentdict /FontMatrix undef } if
+                      part null eq { FDArray 0 get /FontMatrix undef } if
                       currentdict end cidfont /Identity-V writing <0000> stringwidth tell tell
                   } def mark )");
 }

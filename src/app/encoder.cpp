@@ -18,7 +18,7 @@ using namespace DrunVexa;
 namespace {
 
 constexpr int32_t jpegQuality = 3;
-// Of the bands that wait for one page's encoder.
+// The bands that wait for the encoder of one page take no more memory than this.
 constexpr size_t mostWaitingBytes = 8 << 20;
 
 // Bands end where strips do.

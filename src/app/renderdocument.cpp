@@ -109,13 +109,13 @@ private:
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
-    // Of the document whose pages are being queued.
+    // These belong to the document whose pages are being queued.
     shared_ptr<IDocument> m_document;
-    shared_ptr<IOptionalContent> m_optionalContent; // null: layers are as the document has them
+    shared_ptr<IOptionalContent> m_optionalContent; // With null, layers are as the document has them.
     shared_ptr<IOptionalContentFixerTransform> m_layerFixer;
     shared_ptr<IDOMColorSpace> m_target;
-    shared_ptr<IDOMColorSpace> m_intentSpace; // its output intent, if that is used
-    shared_ptr<IDOMColorSpace> m_plainCMYK;   // the default CMYK space without an intent
+    shared_ptr<IDOMColorSpace> m_intentSpace; // This is its output intent, if that is used.
+    shared_ptr<IDOMColorSpace> m_plainCMYK;   // This is the default CMYK space, used without an intent.
 
     struct CPendingPage {
         uint32_t page;

@@ -238,6 +238,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
+    // The SDK's own errors tell more than the engine's account of them.
+    m_files.rethrowWriteFailure();
     if (m_start.hostRecord && m_start.hostRecord->failure)
         std::rethrow_exception(std::exchange(m_start.hostRecord->failure, nullptr));
     const char* note = m_start.pageContext ? std::exchange(m_start.pageContext->compliance_note, nullptr) : nullptr;

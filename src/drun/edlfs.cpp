@@ -1,6 +1,7 @@
 #include "drun/edlfs.h"
 
 #include "controller/edlerror.h"
+#include "drun/druninstance.h"
 #include "controller/hostservices.h"
 #include "rip/kernel/file.h"
 
@@ -33,8 +34,11 @@ template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
 // A stream of the host's: read, written, or both.
 class CStreamHandle : public fs_handle {
 public:
-    CStreamHandle(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output)
-        : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())) {
+    // The first failure to write is left in writeFailure, unless that is null.
+    CStreamHandle(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
+                  std::exception_ptr* writeFailure = nullptr)
+        : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())),
+          m_writeFailure(writeFailure) {
         if (!m_random)
             m_random = dynamic_cast<IRAStream*>(output.get());
     }
@@ -52,16 +56,16 @@ public:
         });
     }
     bool write(rip_context*, const uint8_t* from, int64_t n) override {
-        return m_output && guarded(m_failure, false, [&] {
+        return m_output && guardedWrite([&] {
                    for (; n > 0; from += INT32_MAX, n -= INT32_MAX) {
                        if (!m_output->completeWrite(from, int32_t(std::min<int64_t>(n, INT32_MAX))))
-                           return writeFailed();
+                           return false;
                    }
                    return true;
                });
     }
     bool flush(rip_context*) override {
-        return !m_output || guarded(m_failure, false, [&] { return m_output->flush() || writeFailed(); });
+        return !m_output || guardedWrite([&] { return m_output->flush(); });
     }
     bool can_seek() const override { return m_random; }
     bool seek(rip_context*, int64_t position) override {
@@ -73,14 +77,24 @@ public:
     const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
 
 private:
-    bool writeFailed() {
-        m_failure = "The data could not be written; the disk may be full";
-        return false;
+    template<class F> bool guardedWrite(F&& call) {
+        return guarded(m_failure, false, [&] {
+            try {
+                if (call())
+                    return true;
+                throwError(errWrite, "The data could not be written; the disk may be full");
+            } catch (...) {
+                if (m_writeFailure && !*m_writeFailure)
+                    *m_writeFailure = std::current_exception();
+                throw;
+            }
+        });
     }
 
     shared_ptr<IInputStream> m_input;
     shared_ptr<IOutputStream> m_output;
     IRAStream* m_random; // a face of one of the two, or null
+    std::exception_ptr* const m_writeFailure;
     CEDLString m_failure;
 };
 
@@ -171,18 +185,21 @@ private:
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
         if (copy || !opened.isOpen()) // some streams say that they are open before they are
             opened.open();
-        return std::make_unique<CStreamHandle>(input, output);
+        return std::make_unique<CStreamHandle>(input, output, &m_files.m_writeFailure);
     }
 
     CEDLFS& m_files;
 };
 
 void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name) {
-    if (!stream) {
-        dizDebugMessage("DIZ::CEDLFS::setStreamForFile", "No stream!");
-        throwError(errBadArguments);
-    }
+    if (!stream)
+        refuse(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
     m_files[name] = stream;
+}
+
+void CEDLFS::rethrowWriteFailure() {
+    if (m_writeFailure)
+        std::rethrow_exception(std::exchange(m_writeFailure, nullptr));
 }
 
 bool CEDLFS::hasStreamForFile(const CEDLString& name) const {

@@ -7,6 +7,7 @@
 #include "controller/streams/tempstore.h"
 #include "rip/kernel/filesystem.h"
 
+#include <exception>
 #include <map>
 
 namespace DIZ {
@@ -21,6 +22,8 @@ public:
     bool hasStreamForFile(const CEDLString& name) const;
     bool removeFile(const CEDLString& name) { return m_files.erase(name) != 0; }
     void removeAllFiles() { m_files.clear(); }
+    // Throws what first kept one of the host's streams from being written, if anything did, and forgets it.
+    void rethrowWriteFailure();
 
     // Returns a row for the engine's device table. This object must live as long as the instance.
     rip::fs_device getDevice(const char* name) const;
@@ -32,6 +35,7 @@ private:
     shared_ptr<ISession> m_session;
     // Each file is a stream or an object of the temporary store.
     std::map<CEDLString, shared_ptr<IRCObject>, std::less<>> m_files;
+    std::exception_ptr m_writeFailure;
 };
 
 // Copies the rest of an engine file into an object of the temporary store. What comes before an error in the data is

@@ -305,4 +305,16 @@ private:
 
 CEDLString completeOpenTypeFont(const CFontParts& parts) { return CFontCompleter(parts).complete(); }
 
+CEDLString makeBlankFont(uint16_t glyphCount) {
+    Font::TTHeadTable head;
+    Font::TTMaxpTable maxp;
+    maxp.version = 0x10000;
+    CFontParts parts;
+    parts.glyphs.resize(glyphCount);
+    parts.outlines.resize(glyphCount);
+    parts.tables[tagOf("head")] = {head.pack(dizBigEndian), size_t(head.getPackedSize())};
+    parts.tables[tagOf("maxp")] = {maxp.pack(dizBigEndian), size_t(maxp.getPackedSize())};
+    return completeOpenTypeFont(parts);
+}
+
 } // namespace DIZ

@@ -38,5 +38,7 @@ struct CFontParts {
 
 // Throws errFontProcessing when the tables of the outlines are missing or damaged.
 CEDLString completeOpenTypeFont(const CFontParts& parts);
+// Makes a font whose glyphs are all blank.
+CEDLString makeBlankFont(uint16_t glyphCount);
 
 } // namespace DIZ

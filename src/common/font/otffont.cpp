@@ -34,15 +34,30 @@ CEDLString describe(uint32_t tag) {
             name += char(letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter);
     return name;
 }
-[[noreturn]] void failWithout(uint32_t tag) { fail(("No " + describe(tag) + " table?").c_str()); }
+[[noreturn]] void failWithout(uint32_t tag) {
+    const bool isOutline = tag == tagOf("glyf") || tag == tagOf("loca");
+    fail(("No " + describe(tag) + (isOutline ? " table??" : " table?")).c_str());
+}
 [[noreturn]] void failToUnpack(uint32_t tag) { fail(("Could not unpack " + describe(tag) + " table!").c_str()); }
 
 using Accessor = shared_ptr<IFontOpenTypeTableAccessor>;
 
+// Returns null if the font doesn't have the table, or has an empty one.
+std::unique_ptr<Font::TTBlobTable> getTable(const Accessor& accessor, uint32_t tag) {
+    const char* reason = nullptr;
+    if (!accessor)
+        reason = "No accessor?";
+    else if (accessor->hasTable(tag) && accessor->getTableLength(tag) <= 0)
+        reason = "table size is <= 0";
+    if (reason)
+        dizDebugMessage("DIZ::COTFFont::getTable", reason);
+    return reason ? nullptr : readTableBlob(accessor, tag);
+}
+
 template<class T> void unpack(T& table, const Accessor& accessor) {
     uint32_t tag;
     table.getTag(tag);
-    auto blob = readTableBlob(accessor, tag);
+    auto blob = getTable(accessor, tag);
     if (!blob)
         failWithout(tag);
     if (!table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
@@ -51,16 +66,15 @@ template<class T> void unpack(T& table, const Accessor& accessor) {
 template<class T> void unpack(std::optional<T>& table, const Accessor& accessor) {
     uint32_t tag;
     table.emplace().getTag(tag);
-    if (accessor->hasTable(tag) && accessor->getTableLength(tag) > 0)
-        unpack(*table, accessor);
-    else
+    if (auto blob = getTable(accessor, tag); !blob)
         table.reset();
+    else if (!table->unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
+        failToUnpack(tag);
 }
 
 std::optional<Font::TTBlobTable> findBlob(const Accessor& accessor, uint32_t tag) {
-    if (!accessor->hasTable(tag) || accessor->getTableLength(tag) <= 0)
-        return std::nullopt;
-    return std::move(*readTableBlob(accessor, tag));
+    auto blob = getTable(accessor, tag);
+    return blob ? std::optional(std::move(*blob)) : std::nullopt;
 }
 
 CEDLString findBytes(const Accessor& accessor, uint32_t tag) {
@@ -81,6 +95,11 @@ template<class Table> std::vector<TTMetric> readMetrics(const Accessor& accessor
     if (!count)
         fail("No metrics?");
     Table table(count, glyphs - count);
+    uint32_t tag;
+    table.getTag(tag);
+    if (const int32_t size = accessor->getTableLength(tag), needed = int32_t(2 * (count + glyphs));
+        accessor->hasTable(tag) && size < needed)
+        dizDebugMessagef("DIZ::COTFFont::initFromOpenTypeFont", "Actual %d, calculated %d\n", size, needed);
     unpack(table, accessor);
     std::vector<TTMetric> metrics = std::move(table.metrics);
     for (int16_t bearing : table.extraSideBearings)

@@ -59,7 +59,7 @@ uint16_t COTFFont::duplicateNamedGlyph(const CEDLString& existing, const CEDLStr
     requireRoom(m_glyphs.size(), maxGlyphs - 1);
     auto entry = m_glyphByName.find(existing);
     if (entry == m_glyphByName.end())
-        throwError(errGeneral, "Internal Error: Attempting to duplicate a glyph that does not exist");
+        throwError(errGeneral, "Internal Error: Attempting tot duplicate a glyph that does not exist");
     markModified();
     shared_ptr<COTFGlyph> glyph = m_glyphs[entry->second]->clone();
     glyph->setGlyphName(name);

@@ -71,9 +71,12 @@ bool COTFFont::glyphsEqual(const COTFFont& other, const COTFGlyph& own, const CO
     return --budget > 0 && own.isEqualTo(theirs) && componentsEqual(other, own, theirs, budget);
 }
 bool COTFFont::glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const {
+    if (own >= m_glyphs.size() || theirs >= other.m_glyphs.size()) {
+        dizDebugMessage("DIZ::COTFFont::glyphsEqual", "GlyphIDs out of range!");
+        return false;
+    }
     int budget = comparisons;
-    return own < m_glyphs.size() && theirs < other.m_glyphs.size() &&
-           glyphsEqual(other, *m_glyphs[own], *other.m_glyphs[theirs], budget);
+    return glyphsEqual(other, *m_glyphs[own], *other.m_glyphs[theirs], budget);
 }
 
 // ---- Fonts that fit together
@@ -183,7 +186,7 @@ uint16_t COTFFont::allocateFreeCID() const {
 uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& merged, int depth) {
     if (auto known = merged.find(id); known != merged.end())
         return known->second;
-    if (glyphsEqual(other, id, id))
+    if (id < m_glyphs.size() && glyphsEqual(other, id, id))
         return merged[id] = id;
     const COTFGlyph& source = other.getGlyph(id);
     shared_ptr<COTFGlyph> glyph = source.clone();

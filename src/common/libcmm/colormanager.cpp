@@ -10,7 +10,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
-#include "dom/paint/domcolorspace.h"
+#include "dom/paint/componentrange.h"
 #include "dom/resources/domiccprofile.h"
 
 #include <cstring>
@@ -424,8 +424,7 @@ void CColorManager::convertRangedSamples(const shared_ptr<IDOMColorSpace>& sourc
                                          eBlackPointCompensation blackPointCompensation, const uint16_t* in,
                                          uint16_t* out) {
     auto rangeOf = [](const shared_ptr<IDOMColorSpace>& space, uint32_t component) {
-        float low, high;
-        return space && space->getComponentRange(component, low, high) ? std::pair(low, high) : std::pair(0.0f, 1.0f);
+        return space ? componentRangeOf(*space, component) : std::pair(0.0f, 1.0f);
     };
     const uint32_t inStride = ends.inputs + hasAlpha, outStride = ends.outputs + hasAlpha;
     const uint32_t inCount = pixels * inStride, outCount = pixels * outStride;

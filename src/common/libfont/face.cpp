@@ -226,8 +226,10 @@ private:
             break;
         }
         shared_ptr<IInputStream> stream = source->getStream();
-        if (!stream)
+        if (!stream) {
+            dizDebugMessage("CFreeTypeFace::initFromFontSource", "Unhandled font source type...");
             throwError(errFontProcessing);
+        }
         return stream;
     }
     FT_Error loadGlyph(uint16_t glyph, FT_Int32 flags) {

@@ -5,6 +5,7 @@
 #include "controller/values/edlcache.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
 #include "dom/paint/dombrush.h"
 #include "dom/resources/domfont.h"
@@ -241,8 +242,10 @@ void CFontLibrary::validateGlyphs(const IDOMGlyphs::Data& run) {
 }
 
 shared_ptr<IFontLibrary> IFontLibrary::create(IEDLClassFactory* factory) {
-    if (!factory)
+    if (!factory) {
+        dizDebugMessage("DIZ::createFontLibrary", "Could not set factory!");
         throwError(errBadArguments);
+    }
     auto library = dynamicCast<IFontLibrary>(factory->getSingleton(classID));
     if (!library)
         throwError(errUndefined);

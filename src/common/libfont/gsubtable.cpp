@@ -4,6 +4,8 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <utility>
 
 namespace DIZ::Font {
@@ -17,8 +19,10 @@ public:
     Reader(const uint8_t* data, uint32_t length, DizByteOrder order) : m_data(data), m_length(length), m_order(order) {}
     uint16_t get(size_t at) {
         // Tables may share their parts, and a bad one could share them without end.
-        if (at + 2 > m_length || ++m_reads > 4'000'000)
-            fail("Exception reading GSUB table!");
+        if (at + 2 > m_length || ++m_reads > 4'000'000) {
+            dizDebugMessage("DIZ::Font::CEndianBoundedReader::checkBounds", "Out of bounds read on a TTF/OTF table!");
+            fail({"Exception reading GSUB table!"});
+        }
         return dizReadUInt16(m_data + at, m_order);
     }
     uint32_t getTag(size_t at) {
@@ -36,8 +40,10 @@ public:
         for (size_t i = 0, at = count + 2; i < get(count); ++i, at += 6)
             visit(getTag(at), base + get(at + 4));
     }
-    [[noreturn]] static void fail(const char* message) {
-        dizDebugMessage("DIZ::Font::TTGSUBTable::unpack", message);
+    // The messages lead from what is wrong to the list that can't be read because of it.
+    [[noreturn]] static void fail(std::initializer_list<const char*> messages) {
+        for (const char* message : messages)
+            dizDebugMessage("DIZ::Font::TTGSUBTable::unpack", message);
         throwError(errFontProcessing);
     }
 
@@ -48,18 +54,22 @@ private:
     uint32_t m_reads = 0;
 };
 
+constexpr auto badLookup = "Failed to read lookup!", badLookupList = "Could not read lookup list!",
+               badSubstitution = "Subtable init failed for singl substitution in GSUB",
+               badCoverage = "Could not read coverage information!";
+
 std::vector<uint16_t> readCoverage(Reader& in, size_t at) {
     uint16_t format = in.get(at);
     if (format == 1)
         return in.getList(at + 2);
     if (format != 2)
-        Reader::fail("Bad coverage format!");
+        Reader::fail({"Bad coverage format!", badCoverage, badSubstitution, badLookup, badLookupList});
     std::vector<uint16_t> glyphs;
     for (size_t count = in.get(at + 2), i = 0; i < count; ++i) {
         size_t record = at + 4 + 6 * i;
         uint32_t first = in.get(record), last = in.get(record + 2);
         if (last < first || in.get(record + 4) != glyphs.size() || glyphs.size() > 0xffff)
-            Reader::fail("Bad format 2 coverage data!");
+            Reader::fail({"Bad format 2 coverage data!", badCoverage, badSubstitution, badLookup, badLookupList});
         for (; first <= last; ++first)
             glyphs.push_back(uint16_t(first));
     }
@@ -69,12 +79,13 @@ std::vector<uint16_t> readCoverage(Reader& in, size_t at) {
 TTGSUBTable::CSingleSubstitution readSubstitution(Reader& in, size_t at) {
     uint16_t format = in.get(at);
     if (format != 1 && format != 2)
-        Reader::fail("Unsupported lookup subtable!");
+        Reader::fail({"Unsupported lookup subtable!", badLookup, badLookupList});
     std::vector<uint16_t> glyphs = readCoverage(in, at + in.get(at + 2));
     TTGSUBTable::CSingleSubstitution map;
     uint16_t value = in.get(at + 4);
     if (format == 2 && value != glyphs.size())
-        Reader::fail("Incorrect number of glyphs in format 2 SubstitutionTable");
+        Reader::fail(
+            {"Incorrect number of glyphs in format 2 SubstututionTable", badSubstitution, badLookup, badLookupList});
     for (size_t i = 0; i < glyphs.size(); ++i)
         map[glyphs[i]] = format == 1 ? uint16_t(glyphs[i] + value) : in.get(at + 6 + 2 * i);
     return map;
@@ -166,6 +177,24 @@ void writeLookup(Writer& out, const TTGSUBTable::CLookupTable& lookup) {
     }
 }
 
+// Tells which list has more entries than its count can say, or that a part lies too far behind its list.
+void tellWhyTooLarge(const TTGSUBTable& table) {
+    const auto tell = [](const char* message) { dizDebugMessage("DIZ::Font::TTGSUBTable::pack", message); };
+    constexpr size_t most = 0xffff;
+    if (table.scripts.size() > most)
+        tell("Too many scripts!");
+    else if (table.features.size() > most)
+        tell("Too many features!");
+    else if (table.lookups.size() > most)
+        tell("Too many lookups!");
+    else if (std::ranges::any_of(table.scripts, [](const TTGSUBTable::CScript& script) {
+                 return script.defaultLangSys.featureIndices.size() > most;
+             }))
+        tell("Too many feature indexes!");
+    else
+        tell("Too much for 16-bit offsets");
+}
+
 // A list of tables behind their count and records: tag and offset, or only the offset.
 template<class T, class F> void writeList(Writer& out, size_t offset, const std::vector<T>& list, F&& write) {
     constexpr bool hasTags = requires(T table) { table.tag; };
@@ -196,7 +225,7 @@ const uint8_t* TTGSUBTable::pack(DizByteOrder order) {
     writeList(out, 3, features, writeFeature);
     writeList(out, 4, lookups, writeLookup);
     if (!out.fits()) {
-        dizDebugMessage("DIZ::Font::TTGSUBTable::pack", "Too much for 16-bit offsets");
+        tellWhyTooLarge(*this);
         m_bytes.resize(0);
         return nullptr;
     }

@@ -207,6 +207,8 @@ const uint8_t* TTPostTable::pack(DizByteOrder order) {
     uint16_t next = 258;
     if (version == withNames) {
         for (const CEDLString& name : glyphNames) {
+            if (name.size() > 255)
+                dizDebugMessage("DIZ::Font::TTPostTable::pack", "Glyph name length out of range! Clampping...");
             const bool isOwn = name != ".notdef" && next != 0; // The last glyphs of a huge font go without names.
             indices.push_back(isOwn ? next++ : 0);
             if (isOwn)

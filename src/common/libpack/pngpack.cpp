@@ -94,7 +94,7 @@ public:
     }
 
 private:
-    // Of the bytes as signed numbers, without their signs.
+    // Adds up the bytes as signed numbers, without their signs.
     template<class Byte> static uint64_t sum(size_t length, Byte&& byte) {
         uint64_t total = 0;
         for (size_t from = 0; from < length; from += 256) {

@@ -177,7 +177,7 @@ private:
         void* profile = nullptr;
         if (photometric == PHOTOMETRIC_CIELAB || !TIFFGetField(tiff, TIFFTAG_ICCPROFILE, &profileLength, &profile))
             return;
-        // Of all colours, or of those that the format knows.
+        // The profile describes all colours, or only those that the format knows.
         auto fromProfile = spaceOfProfile(m_factory, profile, profileLength, m_info.space);
         if (fromProfile == m_info.space && m_colors > m_baseColors) {
             base = spaceOfProfile(m_factory, profile, profileLength, base);

@@ -1,6 +1,7 @@
 #include "dom/paint/domcolorspace.h"
 
 #include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolorspaceimpl.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
@@ -73,11 +74,7 @@ bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<I
         points *= steps;
     std::vector<float> colors(points * n), converted(points * n);
     for (uint32_t c = 0, period = 1; c < n; ++c, period *= steps) {
-        float min = 0, max = 1;
-        if (!from->getComponentRange(c, min, max)) {
-            min = 0;
-            max = 1;
-        }
+        const auto [min, max] = componentRangeOf(*from, c);
         for (uint32_t i = 0; i < points; ++i)
             colors[i * n + c] = min + float(i / period % steps) * (max - min) / steps;
     }
@@ -454,8 +451,7 @@ IDOMColorSpaceIndexed::createFromTable(IEDLClassFactory* factory, const shared_p
     data.domain = {0, float(table.size() / components - 1)};
     data.numOutputs = components;
     for (uint32_t i = 0; i < components; ++i) {
-        float min = 0, max = 1;
-        underlyingSpace->getComponentRange(i, min, max);
+        const auto [min, max] = componentRangeOf(*underlyingSpace, i);
         data.range.push_back(min);
         data.range.push_back(max);
     }

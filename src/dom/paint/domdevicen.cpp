@@ -2,6 +2,7 @@
 
 #include "dom/domclassid.h"
 #include "dom/domrecord.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolorspaceimpl.h"
 #include "dom/paint/domfunction.h"
 
@@ -199,11 +200,7 @@ public:
             if (info.components.size() != m_outputs || info.name.empty())
                 throwError(errBadArguments);
         for (uint32_t j = 0; j < m_outputs; ++j) {
-            float min = 0, max = 1;
-            if (!space->getComponentRange(j, min, max)) {
-                min = 0;
-                max = 1;
-            }
+            const auto [min, max] = componentRangeOf(*space, j);
             m_range.push_back(min);
             m_range.push_back(max);
         }

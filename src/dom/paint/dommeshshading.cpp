@@ -5,6 +5,8 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <tuple>
+
 namespace DIZ {
 
 IDOMShadingPatternType4567Brush::Data::Data() { shadingType = 4; }
@@ -296,7 +298,7 @@ private:
                 min = 0;
                 max = 255;
             } else {
-                getComponentRange(*data.colorSpace, i, min, max);
+                std::tie(min, max) = componentRangeOf(*data.colorSpace, i);
                 if (min == max)
                     throwError(errBadColorSpace, "Color space has invalid empty component range");
             }

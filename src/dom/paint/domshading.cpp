@@ -10,6 +10,7 @@
 #include "dom/paint/domshadingimpl.h"
 #include "dom/paint/domvisualbrush.h"
 
+#include <tuple>
 #include <vector>
 
 namespace DIZ {
@@ -74,8 +75,7 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
         data.encode.push_back(samples - 1);
     }
     for (uint32_t i = 0; i < count; ++i) {
-        float min, max;
-        getComponentRange(*target, i, min, max);
+        const auto [min, max] = componentRangeOf(*target, i);
         data.range.push_back(min);
         data.range.push_back(max);
     }
@@ -153,7 +153,7 @@ bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDO
     for (uint32_t i = 0; i < function.getNumOutputs(); ++i) {
         for (float t : {t0, t1}) {
             const float value = blend->getC0(i) + std::pow(t, blend->getN()) * (blend->getC1(i) - blend->getC0(i));
-            getComponentRange(space, i, min, max);
+            std::tie(min, max) = componentRangeOf(space, i);
             if (value < min || value > max || (function.getRange(i, min, max) && (value < min || value > max)))
                 return false;
         }

@@ -1,6 +1,7 @@
 // The base class of all shadings. Only their source files include this.
 #pragma once
 
+#include "dom/paint/componentrange.h"
 #include "dom/paint/dombrushimpl.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -14,14 +15,6 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
                                           const shared_ptr<IDOMColorSpace>& source,
                                           const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
                                           eBlackPointCompensation blackPointCompensation);
-
-// Gives the component's range, which is 0 to 1 if the space has none of its own.
-inline void getComponentRange(const IDOMColorSpace& space, uint32_t index, float& min, float& max) {
-    if (!space.getComponentRange(index, min, max)) {
-        min = 0;
-        max = 1;
-    }
-}
 
 // T is the shading's interface.
 template<class T> class CDOMShadingImpl : public CDOMHashedBrushImpl<T> {

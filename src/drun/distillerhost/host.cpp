@@ -147,11 +147,7 @@ void CDistillerHost::fill(dist_object& target, const Object& source, bool isMeta
 
     shared_ptr<IInputStream> data = entries->getInputStream();
     if (isMetadata) {
-        // Programs that know nothing of PDF search files for these packets.
-        target.never_compress = target.never_ascii85 = true;
-        target.never_encrypt = rip::dist_encryption_on(m_state) && !rip::dist_sec_metadata_encrypted(m_state);
-        if (target.never_encrypt)
-            target.dict()["Filter"] = dist_array{dist_name{"Crypt"}};
+        dist_keep_metadata_plain(m_state, target);
     } else if (const shared_ptr<IInputStream> deflated = getZlibSource(data, m_storage->getFactory());
                deflated && m_state.latched().compress_pages) {
         data = deflated;

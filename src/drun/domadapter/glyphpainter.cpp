@@ -13,6 +13,7 @@
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/glyphplaces.h"
+#include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/painter.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -54,8 +55,16 @@ public:
     CDOMGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMFont> font, uint32_t face)
         : m_library(IFontLibrary::create(factory)), m_font(std::move(font)), m_face(face) {}
 
-    bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point& advance) override {
+    bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override {
         try {
+            if (out.worth_fitting(1))
+                if (face_program* hinted = getHintedFace(ctx)) {
+                    const float unit = 1 / hinted->units_per_em();
+                    out.enter({unit, 0, 0, unit, 0, 0});
+                    const bool isFine = hinted->draw(nullptr, glyph, out, advance);
+                    advance = {advance.x * unit, 0};
+                    return isFine;
+                }
             const auto index = static_cast<uint16_t>(glyph);
             advance = {static_cast<float>(m_library->getGlyphMetrics(m_font, m_face, index).nominalAdvance), 0};
             const shared_ptr<IDOMPathGeometry> outline = m_library->getGlyphOutline(m_font, m_face, index);
@@ -71,9 +80,22 @@ public:
     }
 
 private:
+    // Returns null where hints are not wanted.
+    face_program* getHintedFace(rip_context* ctx) {
+        if (!m_hintedOpened) {
+            m_hinted = openHintedFace(m_font, m_face);
+            if (m_hinted && m_hinted->truetype() && ctx->params.disable_type42_hints)
+                m_hinted.reset();
+        }
+        m_hintedOpened = true;
+        return m_hinted.get();
+    }
+
     const shared_ptr<IFontLibrary> m_library;
     const shared_ptr<IDOMFont> m_font;
     const uint32_t m_face;
+    held_face m_hinted;
+    bool m_hintedOpened = false;
 };
 
 // The glyphs of all Type 3 fonts that are bitmaps.
@@ -129,6 +151,18 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
     return record;
 }
 
+// Returns nothing for a run that can't be drawn.
+std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
+    try {
+        return run.getBounds(true, true);
+    } catch (const IEDLError& error) {
+        if (m_page.output || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+    }
+    reportMissing("text without a usable font");
+    return std::nullopt;
+}
+
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
@@ -140,7 +174,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
-    if (const Rect placed = run.getBounds(true, true); !(m_page.output && placed.isEmpty()) && isOutsideClip(placed))
+    const std::optional<Rect> placed = boundsOf(run);
+    if (!placed || (!(m_page.output && placed->isEmpty()) && isOutsideClip(*placed)))
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {

@@ -6,6 +6,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/nodes/contentdetails.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domiccprofile.h"
@@ -29,6 +30,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <optional>
 
 namespace DIZ::domadapter {
@@ -221,8 +223,7 @@ private:
             m_space->getColorSpaceType() != eColorSpaceLAB && !(page.writesPDF() && hasOwnRanges(*m_space, low, high)))
             return;
         for (uint32_t i = 0; i < m_components; ++i) {
-            float low = 0, high = 1;
-            m_space->getComponentRange(i, low, high);
+            const auto [low, high] = componentRangeOf(*m_space, i);
             m_ranges.push_back(low);
             m_ranges.push_back(high - low);
         }
@@ -387,33 +388,55 @@ struct CImageParts {
     }
 };
 
+namespace {
+
+bool hasHardMaskOfOtherSize(const CPageContext& page, const CImageParts& parts) {
+    return page.job_flags & dom_render && parts.picture && parts.mask && parts.mask->getBitsPerComponent() == 1 &&
+           parts.mask->getNumChannels() == 1 &&
+           (parts.mask->getWidth() != parts.picture->getWidth() ||
+            parts.mask->getHeight() != parts.picture->getHeight());
+}
+
+// Takes a mask of another size in place of the one that `parts` has. It is made once for the page.
+template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32_t width, int32_t height, F&& make) {
+    uint64_t key = 0;
+    if (!parts.source->hash(key))
+        return;
+    hashValue(width, key);
+    hashValue(height, key);
+    shared_ptr<IRCObject>& replacement = page.resizedMasks[key];
+    if (!replacement)
+        replacement = make(uint32_t(width), uint32_t(height));
+    parts.mask = dynamicCast<IDOMImage>(replacement)->getImageFrame(page.factory);
+    parts.maskWidth = width;
+    parts.maskHeight = height;
+}
+
 // Office programs draw formulas as a few coloured samples through a mask of many millions.
 void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m) {
     constexpr double samplesPerPixel = 2, fewest = 1e6, worthwhile = 4;
-    if (!(page.job_flags & dom_render) || !parts.picture || !parts.mask || parts.mask->getBitsPerComponent() != 1 ||
-        parts.mask->getNumChannels() != 1 ||
-        (parts.mask->getWidth() == parts.picture->getWidth() && parts.mask->getHeight() == parts.picture->getHeight()))
-        return;
     const auto needed = [](double pixels, int32_t samples) {
         return static_cast<int32_t>(std::clamp<double>(std::ceil(pixels * samplesPerPixel), 1, samples));
     };
     const int32_t width = needed(std::hypot(m.a, m.b) * parts.width, parts.maskWidth);
     const int32_t height = needed(std::hypot(m.c, m.d) * parts.height, parts.maskHeight);
     const double samples = double(parts.maskWidth) * parts.maskHeight;
-    uint64_t key = 0;
-    if (samples < fewest || samples < worthwhile * width * height || !parts.source->hash(key))
-        return;
-    hashValue(width, key);
-    hashValue(height, key);
-    shared_ptr<IRCObject>& reduced = page.reducedMasks[key];
-    if (!reduced)
-        reduced = reduceMask(page.factory, *parts.mask, *parts.source, uint32_t(width), uint32_t(height));
-    parts.mask = dynamicCast<IDOMImage>(reduced)->getImageFrame(page.factory);
-    parts.maskWidth = width;
-    parts.maskHeight = height;
+    if (samples >= fewest && samples >= worthwhile * width * height)
+        replaceMask(page, parts, width, height,
+                    [&](uint32_t w, uint32_t h) { return reduceMask(page.factory, *parts.mask, *parts.source, w, h); });
 }
 
-namespace {
+// The engine gives each row of the coarser grid whole rows of the other. Where rows are few, that could be seen.
+void fitMaskRows(CPageContext& page, CImageParts& parts) {
+    constexpr int32_t fewRows = 500, enoughRows = 2000;
+    const int32_t rows = parts.height, maskRows = parts.maskHeight;
+    if (std::max(rows, maskRows) > fewRows || rows % maskRows == 0 || maskRows % rows == 0)
+        return;
+    const int32_t repeats = std::min(maskRows / std::gcd(rows, maskRows), enoughRows / rows);
+    replaceMask(page, parts, parts.maskWidth, rows * repeats, [&](uint32_t, uint32_t height) {
+        return stretchMask(page.factory, *parts.mask, *parts.source, height);
+    });
+}
 
 // A PostScript job keeps the images that it paints several times; 0 for any other.
 uint64_t reuseKeyOf(const COutputState& output, const IDOMImageBrush& brush) {
@@ -516,7 +539,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
-    reduceFineMask(m_page, parts, image.matrix);
+    if (hasHardMaskOfOtherSize(m_page, parts)) {
+        reduceFineMask(m_page, parts, image.matrix);
+        fitMaskRows(m_page, parts);
+    }
 
     std::optional<CSampleWriter> writer;
     if (parts.picture) {

@@ -80,7 +80,7 @@ struct paint_frame {
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
             page->mirroredTiles.clear();
-            page->reducedMasks.clear();
+            page->resizedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();
             page->blendingSpace = nullptr;

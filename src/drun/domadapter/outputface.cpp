@@ -4,6 +4,7 @@
 #include "rip/fonts/operators.h"
 #include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/sfnt.h"
+#include "rip/kernel/losses.h"
 
 namespace DIZ::domadapter {
 
@@ -65,8 +66,7 @@ void COutputFace::checkLicence(bool restricted) {
             m_page.compliance_note = "PDF/A: Restricted font encountered";
         else if (m_page.job_flags & dom_pdf_x)
             m_page.compliance_note = "PDF/X: Restricted font encountered";
-        constexpr std::string_view message = "%%[ Restricted font encountered - Aborting ]%%\n";
-        rip_host_message(m_ctx, message.data(), message.size());
+        rip_tell(m_ctx, "Restricted font encountered - Aborting");
         throw CEngineFailure{rip_status::typecheck};
     }
 }

@@ -11,6 +11,7 @@
 #include "drun/domadapter/cidinfo.h"
 #include "drun/domadapter/outputface.h"
 #include "drun/domadapter/outputstate.h"
+#include "rip/fonts/encodings.h"
 #include "rip/fonts/operators.h"
 
 #include <cmath>
@@ -234,7 +235,11 @@ private:
         if (glyph.glyphIndex == 0)
             return m_face->getMissingFont() && textOf(glyph).size() == 1 ? "" : ".notdef";
         const std::string_view name = m_face->getGlyphName(glyph.glyphIndex);
-        return CEDLString(name == ".notdef" ? "" : name);
+        const CEDLU32String text = m_face->getMissingFont() ? textOf(glyph) : CEDLU32String();
+        // The substitute shows this letter without its accent.
+        const bool isPlainer =
+            text.size() == 1 && name.size() == 1 && letter_without_accents(text[0]) == uint8_t(name[0]);
+        return CEDLString(isPlainer || name == ".notdef" ? "" : name);
     }
 
     bool isReserved(ps_value name, const IDOMGlyph::Data& glyph) const override {

@@ -99,7 +99,7 @@ struct CPageContext : rip::dom_globals {
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.
-    std::unordered_map<uint64_t, shared_ptr<IRCObject>> reducedMasks;
+    std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
 };
 
 // Marks a form as being painted while it lives. A form that is painted within itself would never end.

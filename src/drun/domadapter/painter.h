@@ -68,6 +68,7 @@ private:
     CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
 
     // ----- text (glyphpainter.cpp)
+    std::optional<Rect> boundsOf(const IDOMGlyphs& run);
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);

@@ -28,6 +28,13 @@ bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_
     return countReportedLosses(lossImageInPart) == before;
 }
 
+shared_ptr<IDOMImage> makeMask(IEDLClassFactory* factory, const std::vector<uint8_t>& bits, uint32_t width,
+                               uint32_t height) {
+    return IDOMPDFImage::create(
+        factory, IInputStream::createFromMemory(factory, bits.data(), int64_t(bits.size()), true, false), {}, {},
+        IDOMColorSpaceDeviceGray::create(factory), int32_t(width), int32_t(height), 1, {}, {}, 0, false, 0);
+}
+
 } // namespace
 
 shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source, uint32_t width,
@@ -52,9 +59,23 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
             for (uint64_t x = uint64_t(from) * width / fineWidth; x <= uint64_t(to - 1) * width / fineWidth; ++x)
                 out[x / 8] |= uint8_t(0x80 >> x % 8);
     }
-    return IDOMPDFImage::create(
-        factory, IInputStream::createFromMemory(factory, reduced.data(), int64_t(reduced.size()), true, false), {}, {},
-        IDOMColorSpaceDeviceGray::create(factory), int32_t(width), int32_t(height), 1, {}, {}, 0, false, 0);
+    return makeMask(factory, reduced, width, height);
+}
+
+shared_ptr<IDOMImage> stretchMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
+                                  uint32_t height) {
+    const uint64_t givenHeight = mask.getHeight();
+    const size_t rowBytes = (size_t{mask.getWidth()} + 7) / 8;
+    std::vector<uint8_t> stretched(rowBytes * height);
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    auto to = stretched.begin();
+    for (uint64_t y = 0, given = 0; y < height; ++y) {
+        for (; given * height <= y * givenHeight; ++given)
+            if (!readMaskRow(mask, source, row))
+                return makeMask(factory, stretched, mask.getWidth(), height);
+        to = std::copy_n(reinterpret_cast<const uint8_t*>(row.data()), rowBytes, to);
+    }
+    return makeMask(factory, stretched, mask.getWidth(), height);
 }
 
 } // namespace DIZ::domadapter

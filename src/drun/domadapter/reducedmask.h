@@ -1,4 +1,5 @@
-// Hard masks that are much finer than the pixels they cover are made coarser before the engine gets them.
+// Hard masks get another size before they reach the engine where theirs would cost much time, or doesn't suit their
+// picture.
 #pragma once
 
 #include "dom/domtypes.h"
@@ -17,5 +18,10 @@ namespace DIZ::domadapter {
 // first damaged row on, nothing is set, and the loss is told for `source`, the frame's image.
 shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source, uint32_t width,
                                  uint32_t height);
+
+// The frame is of the same kind, and damage is dealt with in the same way. The new height is no less than its own, and
+// each row of the result repeats the one that lies there.
+shared_ptr<IDOMImage> stretchMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
+                                  uint32_t height);
 
 } // namespace DIZ::domadapter

@@ -10,6 +10,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
@@ -109,11 +110,6 @@ shared_ptr<IDOMColorSpace> replaceBase(IEDLClassFactory* factory, const IDOMColo
 
 } // namespace
 
-std::pair<float, float> getRange(IDOMColorSpace& space, uint32_t component) {
-    float min = 0, max = 1;
-    return space.getComponentRange(component, min, max) ? std::pair(min, max) : std::pair(0.0F, 1.0F);
-}
-
 // Converts one array. Its parts go through the device again, which knows spaces it has met.
 class CDomDevice::CColourSpaceReader {
 public:
@@ -180,7 +176,7 @@ private:
         data.size = {uint32_t(last) + 1};
         data.bitsPerSample = 8;
         for (uint32_t i = 0; i < n; ++i) {
-            const auto [min, max] = getRange(*base, i);
+            const auto [min, max] = componentRangeOf(*base, i);
             data.range.push_back(min);
             data.range.push_back(max);
         }

@@ -44,9 +44,6 @@ class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
 
-// Returns the range of a component, which is 0 to 1 unless the space has one of its own.
-std::pair<float, float> getRange(DIZ::IDOMColorSpace& space, uint32_t component);
-
 // Only the engine's thread uses the device, but any thread may clear its form cache.
 class CDomDevice : public DIZ::IRCObject {
 public:
@@ -116,6 +113,8 @@ public:
     // Returns null if the page model can't take the program over. An installed program is one that the engine keeps for
     // good.
     shared_ptr<DIZ::IDOMFontSource> getFontProgram(const rip::face_program& program, bool installed);
+    // Returns a program that has a blank glyph for each CID.
+    const shared_ptr<DIZ::IDOMFontSource>& getBlankProgram();
     // Returns the font that is already known with the same hash, or else the given one.
     shared_ptr<DIZ::IDOMFontOpenType> shareDOMFont(const shared_ptr<DIZ::IDOMFontOpenType>& font);
     // Returns null if the value is no CMap, or a damaged one.
@@ -222,6 +221,7 @@ private:
     static constexpr uint64_t mostFonts = 500;
     // The key is a hash of the bytes.
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts};
+    shared_ptr<DIZ::IDOMFontSource> m_blankProgram; // It is null until it is needed.
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontOpenType>> m_domFonts{mostFonts};
     // The key is the font's object number, or else the engine's serial number.
     DIZ::CEDLCache<shared_ptr<CDomDvFont>> m_fonts{mostFonts};

@@ -3,6 +3,7 @@
 #include "drun/domadapter/transparencycheck.h"
 #include "drun/domdv/domdvdevice.h"
 
+#include "common/font/otfcompleter.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
@@ -139,6 +140,7 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
         const ps_holder toUnicode(m_context, device.getEntry(dict, "ToUnicode"_n));
         m_toUnicode = device.makeToUnicode(toUnicode.get(), !font.codes);
     }
+    m_keepsUnknown = font.codes && !font.embedded && dizGetEnv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE").empty();
     if (!font.codes)
         readEncoding(device, font, dict);
     if (font.type3)
@@ -182,17 +184,24 @@ CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const rip::pdf_font_d
     description.trueType = program->truetype();
     if (description.name.empty() && program->name())
         description.name = program->name();
+    const bool hasCIDMap = font.embedded && font.codes && description.trueType;
+    const auto cidMap = hasCIDMap ? makeCIDMap(font, description, program->glyph_count()) : nullptr;
+    return makeFace(device, bare, std::move(description), cidMap, makeCharacterList(font));
+}
 
+CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const shared_ptr<IDOMFontSource>& bare,
+                                       CFontDescription description,
+                                       const shared_ptr<IDOMFontOpenType::CCIDMap>& cidMap,
+                                       CDocumentFontSource::ListCharacters listCharacters) {
     IDOMFontOpenType::Data data;
-    data.embedded = font.embedded;
+    data.embedded = description.embedded;
     data.name = description.name;
-    data.subset = font.embedded && rip::font_name_has_subset_tag(description.name);
+    data.subset = description.embedded && rip::font_name_has_subset_tag(description.name);
     data.descriptorFlags = description.flags;
     data.panose = description.panose;
-    if (font.embedded && font.codes && description.trueType)
-        data.cidMap = makeCIDMap(font, description, program->glyph_count());
+    data.cidMap = cidMap;
     data.fontSource =
-        new CRCObjectSingle<CDocumentFontSource>(m_factory, bare, std::move(description), makeCharacterList(font));
+        new CRCObjectSingle<CDocumentFontSource>(m_factory, bare, std::move(description), std::move(listCharacters));
     const shared_ptr<IDOMFontOpenType> shared = device.shareDOMFont(IDOMFontOpenType::createFromData(m_factory, data));
     return {shared, dynamicCast<CDocumentFontSource>(shared->getFontSource()), {}};
 }
@@ -231,23 +240,42 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
     };
 }
 
-const shared_ptr<IDOMFont>& CDomDvFont::getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font) {
-    if (!m_fallback.font)
-        m_fallback = makeFace(device, font, *font.fallback);
-    return m_fallback.font;
+CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_glyph& glyph) {
+    if (glyph.from_fallback)
+        return m_fallback;
+    return glyph.missing && m_keepsUnknown ? m_unknown : m_own;
+}
+
+const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
+                                                  const Character& character) {
+    CFace& face = chooseFace(character.glyph);
+    if (!face.font && &face == &m_fallback) {
+        face = makeFace(device, font, *font.fallback);
+    } else if (!face.font && &face == &m_unknown) {
+        CFontDescription description = m_description;
+        description.trueType = true;
+        face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr, makeCharacterList(font));
+    }
+    return face.font;
 }
 
 std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, const Character& character) {
     const rip::pdf_glyph& glyph = character.glyph;
     if (m_type3)
         return uint16_t(glyph.glyph);
-    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
-    const std::optional<uint32_t> index = program->index_of(glyph.glyph);
-    if (!index) {
-        const rip::glyph_shape* notdef = program->outline(0);
-        return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
+    CFace& face = chooseFace(glyph);
+    std::optional<uint32_t> index;
+    if (&face == &m_unknown) {
+        index = character.cid % UINT16_MAX; // CID 0 is never here, so that the last one can have its glyph.
+    } else {
+        auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+        index = program->index_of(glyph.glyph);
+        if (!index) {
+            const rip::glyph_shape* notdef = program->outline(0);
+            return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
+        }
     }
-    if (CFace& face = glyph.from_fallback ? m_fallback : m_own; face.source) {
+    if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
         if (!face.used[*index])
             face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
@@ -421,6 +449,15 @@ shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& p
     }
     m_fontPrograms.insert(key, source);
     return source;
+}
+
+const shared_ptr<IDOMFontSource>& CDomDevice::getBlankProgram() {
+    if (!m_blankProgram) {
+        const CEDLString file = makeBlankFont(UINT16_MAX);
+        m_blankProgram = IDOMFontSourceFromStream::create(
+            m_factory, IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false));
+    }
+    return m_blankProgram;
 }
 
 shared_ptr<IDOMFontOpenType> CDomDevice::shareDOMFont(const shared_ptr<IDOMFontOpenType>& font) {

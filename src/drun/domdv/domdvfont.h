@@ -6,6 +6,7 @@
 
 #include "controller/values/geometry.h"
 #include "dom/nodes/domglyph.h"
+#include "dom/resources/domfontopentype.h"
 #include "rip/pdf/fonts.h"
 
 #include <array>
@@ -26,10 +27,10 @@ public:
 
     // Returns null if there is no program that the page model could take over.
     const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_own.font; }
-    // Returns the font for the characters that a substitute lacks.
-    const shared_ptr<DIZ::IDOMFont>& getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font);
-    // Returns the glyph that shows a character, in the DOM font or the fallback. There may be none, not even a blank
-    // one.
+    // Returns the DOM font that shows a character. Those that a substitute lacks are in another one.
+    const shared_ptr<DIZ::IDOMFont>& getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
+                                               const Character& character);
+    // Returns the glyph that shows a character in that font. There may be none, not even a blank one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
@@ -60,6 +61,10 @@ private:
     char32_t characterOf(rip::ps_value name) const;
     void nameCode(size_t code, rip::ps_value name);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
+    CFace makeFace(CDomDevice& device, const shared_ptr<DIZ::IDOMFontSource>& bare, CFontDescription description,
+                   const shared_ptr<DIZ::IDOMFontOpenType::CCIDMap>& cidMap,
+                   CDocumentFontSource::ListCharacters listCharacters);
+    CFace& chooseFace(const rip::pdf_glyph& glyph);
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
@@ -67,6 +72,10 @@ private:
     IEDLClassFactory* const m_factory;
     CFontDescription m_description;
     CFace m_own, m_fallback;
+    // The characters that no installed font can show are blanks of their own here, which are numbered by their CIDs.
+    // In the substitute they would all be its space, and a document that is written anew would lose them.
+    CFace m_unknown;
+    bool m_keepsUnknown = false;
 
     shared_ptr<CDomDvToUnicode> m_toUnicode; // It may be null.
     // This map leads from CIDs to Unicode, and may be null. It is read when ToUnicode first has no answer.

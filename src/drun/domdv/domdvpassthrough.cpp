@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domimage.h"
@@ -247,7 +248,7 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
                 std::swap(decode[i], decode[i + 1]);
         } else {
             for (uint32_t i = 0; i < n; ++i) {
-                const auto [min, max] = getRange(*space, i);
+                const auto [min, max] = componentRangeOf(*space, i);
                 decode.push_back(max);
                 decode.push_back(min);
             }

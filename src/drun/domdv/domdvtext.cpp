@@ -159,10 +159,9 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
     const rip::gstate& gs = *m_context->gs;
     CTextRun next;
     float stretch = 1;
-    bool fallback = false;
-    const auto start = [&](double at) {
+    const auto start = [&](double at, const shared_ptr<IDOMFont>& face) {
         next = {.font = font,
-                .face = fallback ? font->getFallbackFont(*m_device, data) : font->getDOMFont(),
+                .face = face,
                 .brush = run.outlines ? m_device->getBlack() : m_brush,
                 .invisible = run.invisible,
                 .sideways = vertical,
@@ -184,11 +183,11 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
     for (std::span<const uint8_t> rest = run.text; !rest.empty();) {
         const CDomDvFont::Character c = data.next(rest);
         rest = rest.subspan(std::max<size_t>(c.nbytes, 1));
-        if (!next.glyphs || stretch != c.glyph.stretch || fallback != c.glyph.from_fallback) {
+        const shared_ptr<IDOMFont>& face = font->getFaceOf(*m_device, data, c);
+        if (!next.glyphs || stretch != c.glyph.stretch || next.face != face) {
             finish();
             stretch = c.glyph.stretch;
-            fallback = c.glyph.from_fallback;
-            start(at);
+            start(at, face);
         }
         const double spacing = run.character_spacing + (c.nbytes == 1 && c.code == 32 ? run.word_spacing : 0);
         const double advance = vertical ? -(c.advance.y + spacing) : c.advance.x + spacing;

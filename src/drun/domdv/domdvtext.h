@@ -13,7 +13,7 @@ namespace DrunVexa {
 // A run that may still grow: the node has everything but its text.
 struct CTextRun {
     shared_ptr<CDomDvFont> font;
-    shared_ptr<DIZ::IDOMFont> face; // It is the font's own, or its fallback.
+    shared_ptr<DIZ::IDOMFont> face; // This is CDomDvFont::getFaceOf of its characters.
     shared_ptr<DIZ::IDOMBrush> brush;
     bool invisible = false, sideways = false;
     bool overprint = false, overprintMode = false;

@@ -191,7 +191,7 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         uint64_t key = 0;
         hashBytes(text.data(), uint32_t(text.size()), key);
         shared_ptr<CDomDvToUnicode>& known = m_toUnicodes[key];
-        if (!known || !known->isForEveryFont())
+        if (!known || !known->serves(simpleFont))
             known = new CRCObjectSingle<CDomDvToUnicode>(text, simpleFont);
         return known;
     } catch (const IEDLError& error) { // The font goes without one.

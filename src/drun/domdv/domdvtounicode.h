@@ -18,8 +18,8 @@ public:
     // Makes the identity map, in which the codes are Unicode themselves.
     CDomDvToUnicode() = default;
 
-    // Tells whether the table is the same for simple and for composite fonts.
-    bool isForEveryFont() const { return m_singleByte; }
+    // Tells whether the table would come out the same for a font of this kind.
+    bool serves(bool simpleFont) const { return m_singleByte || simpleFont == m_simpleFont; }
     CEDLU32String lookupUnicode(uint32_t code) const; // The text is empty for an unmapped code.
     const std::unordered_map<uint32_t, CEDLU32String>& getMappings() const { return m_mappings; }
 

@@ -48,7 +48,10 @@ void runIdOperation(PCL5Context& context, eIdOperation operation, const Resource
         context.macros.deleteAssociation(environment.macro_info.currentId);
         break;
     case eIdOperation::selectMedia:
-        pcl5_set_media_type(context, id.isString() ? Pcl5MediaType::fromName(id.string) : Pcl5MediaType());
+        if (parseInteger(id.string).value_or(0) < 0)
+            pcl5_refuse(context, "Out of range PCL media type");
+        else
+            pcl5_set_media_type(context, id.isString() ? Pcl5MediaType::fromName(id.string) : Pcl5MediaType());
         break;
     }
 }

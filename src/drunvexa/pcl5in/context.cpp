@@ -75,4 +75,14 @@ void PCL5Context::checkAbort() const {
         DIZ::throwError(DIZ::errAborted);
 }
 
+void pcl5_refuse(PCL5Context& context, std::string_view text, DIZ::ErrorSite site) {
+    if (context.refusal)
+        return;
+    try {
+        DIZ::throwError(site, text, context.jobReader.tell());
+    } catch (const DIZ::IEDLError&) {
+        context.refusal = std::current_exception();
+    }
+}
+
 } // namespace DrunVexa::pcl5

@@ -9,6 +9,8 @@
 
 #include "controller/messages/progressmonitor.h"
 
+#include <exception>
+
 namespace DrunVexa::pcl5 {
 
 // A job starts from this configuration, which comes from the input's settings and the job's PJL header.
@@ -60,6 +62,7 @@ struct PCL5Context {
     CJobReader* input = &jobReader; // or the running macro's
     int64_t commandStart = 0;       // in the input: of the sequence or, behind its first, of the parameter
     bool stop = false;              // a universal exit has ended the job
+    std::exception_ptr refusal;     // the error of the first command that was refused
 
     CVexaDevice device;
     CPcl5FontRegistry fonts;
@@ -68,5 +71,8 @@ struct PCL5Context {
     PatternStore patterns;
     PCL5PrintState state;
 };
+
+// Notes an error in a command that has no effect. The job goes on behind it.
+void pcl5_refuse(PCL5Context& context, std::string_view text, DIZ::ErrorSite site = DIZ::errPCL5);
 
 } // namespace DrunVexa::pcl5

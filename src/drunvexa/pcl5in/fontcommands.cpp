@@ -123,7 +123,7 @@ void pcl5_font_control(PCL5Context& context, const PCL5ParamValue& value) {
     else if (value.integer == copyActiveFont)
         context.fonts.copyFontAsSoftFont(pcl5_get_current_font(context, context.mpe().font_info).font, current.fontId);
     else
-        pcl5_fail("Invalid font control command");
+        pcl5_refuse(context, "Invalid font control command");
 }
 
 void pcl5_download_font_header(PCL5Context& context, const PCL5ParamValue& value) {
@@ -144,7 +144,7 @@ void pcl5_download_character(PCL5Context& context, const PCL5ParamValue& value) 
         character = std::move(block);
     } else if (block->size() > continuationHeaderSize) {
         if ((*block)[1] != 1)
-            pcl5_fail("We were expecting a character continuation block.");
+            return pcl5_refuse(context, "We were expecting a character continuation block.");
         character->insert(character->end(), block->begin() + continuationHeaderSize, block->end());
     }
 }

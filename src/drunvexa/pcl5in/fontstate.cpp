@@ -1,6 +1,7 @@
 #include "drunvexa/pcl5in/fontstate.h"
 
 #include "drunvexa/pcl5in/context.h"
+#include "drunvexa/pcl5in/hpgl2/labelfont.h"
 
 namespace DrunVexa::pcl5 {
 
@@ -29,8 +30,18 @@ bool isScalableById(const FontCriteria& font) {
 // The size goes in quarter points, the HMI doesn't.
 void resize(FontInfo& font, double size) {
     size = std::clamp(size, smallestFontSize, largestFontSize);
-    font.hmi = font.getFace().width > 0 ? font.getFace().width * size : font.hmi * size / font.size;
+    font.hmi = font.getFace().width * size;
     font.size = std::round(size * 4) / 4;
+}
+
+void checkSelectedFont(PCL5Context& context, const FontCriteria& font) {
+    if (font.valid && font.fontInfo.symbolset_type > eSymbolSetType::everyCode)
+        pcl5_refuse(context, "Unexpected symbolset_type");
+}
+
+void selectFontByAttributes(PCL5Context& context, FontCriteria& font) {
+    context.fonts.selectFontByAttributes(font);
+    checkSelectedFont(context, font);
 }
 
 template<class F> void forEachFont(PCL5Context& context, F&& visit) {
@@ -45,7 +56,7 @@ template<class F> void forEachFont(PCL5Context& context, F&& visit) {
 const FontInfo& pcl5_get_current_font(PCL5Context& context, FontState& state) {
     FontCriteria& font = state.get(state.active);
     if (!font.valid) {
-        context.fonts.selectFontByAttributes(font);
+        selectFontByAttributes(context, font);
         invalidateHmi(context, state, state.active);
     }
     return font.fontInfo;
@@ -116,6 +127,7 @@ void pcl5_set_exclude_bitmap(PCL5Context& context, FontState& state, bool exclud
 void pcl5_select_font_by_id(PCL5Context& context, FontState& state, const FontKey& key, eFont which) {
     const auto alias = context.fontAliases.find(key);
     context.fonts.selectFontById(state.get(which), alias == context.fontAliases.end() ? key : alias->second);
+    checkSelectedFont(context, state.get(which));
     invalidateHmi(context, state, which);
 }
 
@@ -129,7 +141,10 @@ void pcl5_revalidate_fonts(PCL5Context& context) {
     pcl5_get_current_font(context, state);
     for (FontCriteria& font : state.fonts)
         if (!font.valid)
-            context.fonts.selectFontByAttributes(font);
+            selectFontByAttributes(context, font);
+    for (FontCriteria& font : context.mpe().label_font_info.fonts)
+        if (!font.valid && !hpgl2::asksForStrokeFont(font.wanted))
+            selectFontByAttributes(context, font);
 }
 
 void pcl5_invalidate_fonts(PCL5Context& context, const IPcl5UnderlyingFont* face) {

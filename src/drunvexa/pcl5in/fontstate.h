@@ -44,7 +44,7 @@ void pcl5_set_exclude_bitmap(PCL5Context& context, FontState& state, bool exclud
 void pcl5_select_font_by_id(PCL5Context& context, FontState& state, const FontKey& key, eFont which);
 void pcl5_select_default_font(PCL5Context& context, FontState& state, eFont which);
 
-// Selects whichever of the two fonts of PCL text isn't selected yet.
+// Selects whichever font of PCL text or of labels isn't selected yet.
 void pcl5_revalidate_fonts(PCL5Context& context);
 // Marks the fonts of this face, in every environment, to be selected anew. With a null face it marks all fonts.
 void pcl5_invalidate_fonts(PCL5Context& context, const IPcl5UnderlyingFont* face);

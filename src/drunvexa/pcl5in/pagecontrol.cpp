@@ -166,8 +166,8 @@ void pcl5_select_print_direction(PCL5Context& context, const PCL5ParamValue& val
 void pcl5_set_paper_source(PCL5Context& context, const PCL5ParamValue& value) {
     startPage(context, [&](Pcl5PageSetup& setup) {
         if (value.integer < 0)
-            pcl5_fail("Out of range PCL paper source");
-        if (value.integer != 0) // which only prints the page
+            pcl5_refuse(context, "Out of range PCL paper source");
+        if (value.integer > 0) // 0 only prints the page
             setup.paperSource = value.integer;
     });
 }

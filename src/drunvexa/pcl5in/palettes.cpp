@@ -59,13 +59,14 @@ struct ImageDataHeader {
     std::array<uint8_t, 3> bitsPerPrimary;
 };
 
-void configurePalette(ColorState& colors, const ImageDataHeader& header) {
+void configurePalette(PCL5Context& context, const ImageDataHeader& header) {
     const uint32_t bits =
         header.encoding == ePixelEncoding::directByPixel ? 8 : std::max<uint32_t>(header.bitsPerIndex, 1);
     if (bits > 8)
-        pcl5_fail("Invalid bits_per_index");
+        return pcl5_refuse(context, "Invalid bits_per_index");
     const eColorSpace space = header.space == ImageDataHeader::deviceCMY ? eColorSpace::cmy : eColorSpace::rgb;
-    colors.getActive() = ColorPalette::create(ColorPalette::eType::configured, space, header.encoding, bits);
+    context.state.color_state.getActive() =
+        ColorPalette::create(ColorPalette::eType::configured, space, header.encoding, bits);
 }
 
 void activateDefaultPalette(ColorState& colors) {
@@ -158,7 +159,7 @@ void pcl5_configure_image_data(PCL5Context& context, const PCL5ParamValue& value
         return;
     ColorState& colors = context.state.color_state;
     if (header.space != ImageDataHeader::colorimetricRGB || header.encoding != ePixelEncoding::directByPlane)
-        configurePalette(colors, header);
+        configurePalette(context, header);
     for (size_t i = 0; i < 3; ++i) {
         const int bits = header.bitsPerPrimary[i] == 0 ? 8 : std::min<int>(header.bitsPerPrimary[i], 15);
         colors.componentMaxima[i] = (1 << bits) - 1;

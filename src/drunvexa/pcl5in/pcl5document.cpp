@@ -31,10 +31,11 @@ void CPcl5Document::scanNextPage() {
             m_monitor->getProgressTick()->tick();
         return;
     }
-    m_endPosition = m_scanner->getEndPosition();
-    m_options.resourceStore->set(m_scanner->getPermanentResources());
-    m_job.data->leaveStreamAt(m_endPosition);
-    m_scanner.reset();
+    const std::unique_ptr<CPcl5Interpreter> scanner = std::move(m_scanner);
+    m_endPosition = scanner->getEndPosition();
+    m_options.resourceStore->set(scanner->getPermanentResources());
+    m_job.data->leaveStreamAt(*m_endPosition);
+    scanner->throwRefusal();
 }
 
 bool CPcl5Document::pageExists(uint32_t page) {
@@ -76,7 +77,8 @@ shared_ptr<IDOMFixedPage> CPcl5Document::finishPage(const CParsedPage& page) {
 
 shared_ptr<IDOMFixedPage> CPcl5Document::getPage(uint32_t page) {
     if (m_options.discardFetchedPages && m_pages[page].wasFetched)
-        throwError(errPCL5, "Attempted to request a page which has been discarded", m_endPosition);
+        throwError(errPCL5, "Attempted to request a page which has been discarded",
+                   m_endPosition.value_or(m_job.start));
     const shared_ptr<IDOMFixedPage> content = finishPage(drawPage(page));
     applyPageMetadata(m_job.root, *m_pages[page].metadata, *content);
     m_pages[page].wasFetched = true;

@@ -24,8 +24,7 @@ public:
     shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override;
     shared_ptr<CDocumentLevelMetadata> getMetadata() override;
 
-    // Returns where the next job starts. It is valid once all pages are known.
-    int64_t getEndPosition() const { return m_endPosition; }
+    std::optional<int64_t> getEndPosition() const override { return m_endPosition; }
 
 private:
     struct CPageRecord {
@@ -45,7 +44,7 @@ private:
 
     std::unique_ptr<CPcl5Interpreter> m_scanner; // null once the job has ended
     std::vector<CPageRecord> m_pages;
-    int64_t m_endPosition = 0;
+    std::optional<int64_t> m_endPosition; // known once the job was read to its end
 
     std::unique_ptr<CPcl5Interpreter> m_painter; // null before the first page that is asked for and after the last
     shared_ptr<ITransform> m_type3Scaler;

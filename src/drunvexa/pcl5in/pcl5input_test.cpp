@@ -103,11 +103,11 @@ TEST_F(Pcl5Input, pagesAreTheSameInAnyOrderAndFromAPipe) {
     EXPECT_EQ(errorOf([&] { page->getContent(); }), errPCL5);
 }
 
-TEST_F(Pcl5Input, anErrorComesAfterThePagesBeforeIt) {
+TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     const shared_ptr<IDocumentAssembly> assembly = open("\033&f0Xa\fb\f\033*c7F\033&f1X\033&f2Xc");
     const shared_ptr<IDocument> document = assembly->getDocument(0);
-    ASSERT_EQ(document->getNumPages(), 2u);
-    EXPECT_EQ(textOf(document->getPage(1)->getContent()), "b@720,900");
+    ASSERT_EQ(document->getNumPages(), 3u);
+    EXPECT_EQ(textOf(document->getPage(2)->getContent()), "c@1440,900");
     try {
         assembly->throwInputError();
         ADD_FAILURE();
@@ -116,6 +116,9 @@ TEST_F(Pcl5Input, anErrorComesAfterThePagesBeforeIt) {
                         .ends_with(u"PCL5 Processing Error: Invalid font control command at stream position 24"));
     }
     EXPECT_EQ(errorOf([&] { pagesOf("@PJL ENTER LANGUAGE=POSTSCRIPT\n%!"); }), errPCL5);
+    // A plot goes on, too.
+    EXPECT_EQ(textOf(open("\033%0BMC1,300;PW-1;PA0,0;PD900,0;\033%0Aa\f")->getDocument(0)->getPage(0)->getContent()),
+              "a@0,900");
 }
 
 TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {

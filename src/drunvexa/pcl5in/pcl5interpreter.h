@@ -3,8 +3,6 @@
 
 #include "drunvexa/pcl5in/context.h"
 
-#include <exception>
-
 namespace DrunVexa::pcl5 {
 
 // Holds all that an interpreter needs to run a job from its start.
@@ -25,13 +23,18 @@ public:
     // The pages before this one come without content, and much faster. The number must not fall.
     void setFirstDrawnPage(uint32_t page) { m_context.device.setFirstDrawnPage(page); }
     uint32_t getNextPageIndex() const { return m_nextPageIndex; }
-    // Returns nothing at the job's end. An error in the job is thrown, with its position, after the pages before it
-    // were returned.
+    // Returns nothing at the job's end. An error that the job can't go on behind is thrown, with its position, after
+    // the pages before it were returned.
     std::optional<CParsedPage> parseNextPage();
 
-    // Call these two only after the job has ended.
+    // Call these three only after the job has ended.
     int64_t getEndPosition() const { return m_context.jobReader.tell(); }
     PermanentResources getPermanentResources() const { return m_context.getPermanentResources(); }
+    // Throws the first error that the job went on behind, if there was one.
+    void throwRefusal() const {
+        if (m_context.refusal)
+            std::rethrow_exception(m_context.refusal);
+    }
 
 private:
     void run();

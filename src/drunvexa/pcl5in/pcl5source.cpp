@@ -28,32 +28,30 @@ CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IPr
 }
 
 // Returns the language that the job starts in, or nothing when no job follows.
-std::optional<ePjlLanguage> CPcl5Source::readJobHeader(CJobReader& reader) {
+std::optional<ePjlLanguage> CPcl5Source::readJobHeader() {
     if (m_settings.singleJob) // whoever opened it has read the header
         return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;
-    while (CPjlParser::skipUEL(reader))
+    while (CPjlParser::skipUEL(m_reader))
         continue;
-    if (reader.atEnd())
+    if (m_reader.atEnd())
         return std::nullopt;
-    if (!startsWithPjl(reader))
+    if (!startsWithPjl(m_reader))
         return ePjlPCL5;
 
-    const ePjlLanguage language = m_settings.pjlParser->parse(reader);
+    const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
     if (language == ePjlEndOfData)
         return std::nullopt;
     if (language != ePjlPCL5 && language != ePjlHPGL2)
-        throwError(errPCL5, "Unexpected PJL result", reader.tell());
-    if (m_documents.empty())
+        throwError(errPCL5, "Unexpected PJL result", m_reader.tell());
+    if (!hasDocuments())
         readPjlMetadata();
     return language;
 }
 
 shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
-    if (m_settings.singleJob && !m_documents.empty())
+    if (m_settings.singleJob && hasDocuments())
         return nullptr;
-    CJobReader reader(m_data, m_documents.empty() ? m_data->getStart()
-                                                  : static_cast<CPcl5Document&>(*m_documents.back()).getEndPosition());
-    const std::optional<ePjlLanguage> language = readJobHeader(reader);
+    const std::optional<ePjlLanguage> language = readJobHeader();
     if (!language)
         return nullptr;
 
@@ -63,7 +61,7 @@ shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
     config.mediaSizeResolver = m_settings.mediaSizeResolver;
     config.abort = m_monitor ? m_monitor->getAbort() : nullptr;
     return new CRCObjectSingle<CPcl5Document>(
-        CPcl5Job{m_root, m_data, reader.tell(), config, m_options.resourceStore->get()}, m_monitor, m_settings,
+        CPcl5Job{m_root, m_data, m_reader.tell(), config, m_options.resourceStore->get()}, m_monitor, m_settings,
         m_options);
 }
 

@@ -41,7 +41,7 @@ public:
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override;
-    std::optional<ePjlLanguage> readJobHeader(CJobReader& reader);
+    std::optional<ePjlLanguage> readJobHeader();
 
     CPcl5Options m_options;
 };

@@ -3,7 +3,6 @@
 #include "controller/edlerror.h"
 
 #include <algorithm>
-#include <array>
 
 using namespace DIZ;
 
@@ -96,10 +95,7 @@ uint16_t unicodeToMsl(uint16_t unicode) {
 
 class CBuiltInSymbolSet : public IBuiltInSymbolSet {
 public:
-    CBuiltInSymbolSet(const CSymbolSetRow& row, const CCodeTable& table) : m_row(row), m_table(table) {
-        for (uint16_t code = row.mslCodes.first; code && code <= row.mslCodes.last; ++code)
-            m_msl[code] = unicodeToMsl(table.unicode[code]);
-    }
+    CBuiltInSymbolSet(const CSymbolSetRow& row, const CCodeTable& table) : m_row(row), m_table(table) {}
 
     int32_t getValue() const override { return m_row.value; }
     eSymbolSetType getType() const override { return eSymbolSetType(m_row.type); }
@@ -118,13 +114,14 @@ public:
         if (!m_row.supportsMSL)
             throwError(errGeneral,
                        "Internal Error: Attempted to map to MSL from a symbol set that only supports Unicode");
-        return code < m_msl.size() ? m_msl[code] : 0;
+        // Sets that are younger than the master symbol list say nothing of it. It has nearly all of their characters.
+        const CCodeRange& codes = m_row.mslCodes.last ? m_row.mslCodes : m_row.unicodeCodes;
+        return codes.contains(code) ? unicodeToMsl(m_table.unicode[code]) : 0;
     }
 
 private:
     const CSymbolSetRow& m_row;
     const CCodeTable& m_table;
-    std::array<uint16_t, 256> m_msl{};
 };
 
 class CIdentitySymbolSet : public IBuiltInSymbolSet {

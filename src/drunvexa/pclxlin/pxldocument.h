@@ -20,8 +20,9 @@ public:
     shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_metadata; }
 
     bool isLittleEndian() const { return m_job.littleEndian; }
-    // Returns the position behind the session. It is valid once a page was found not to exist.
-    int64_t getEndPosition() const { return m_scanned.position; }
+    std::optional<int64_t> getEndPosition() const override {
+        return m_complete ? std::optional(m_scanned.position) : std::nullopt;
+    }
 
 private:
     struct CPxlPageInfo {

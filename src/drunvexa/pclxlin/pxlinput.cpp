@@ -18,8 +18,8 @@ public:
 
 private:
     shared_ptr<IJobDocument> findNextDocument() override {
-        CPxlStream stream(CJobReader(m_data, m_last ? m_last->getEndPosition() : m_data->getStart()));
-        if (!findSession(stream)) {
+        CPxlStream stream(CJobReader(m_data, m_reader.tell()));
+        if (!attemptToFindSession(stream)) {
             m_data->leaveStreamAt(stream.position());
             return nullptr;
         }
@@ -27,6 +27,18 @@ private:
         job.settings.pjlParser = m_settings.pjlParser->copy();
         m_last = new CRCObjectSingle<CPxlDocument>(job, stream.position());
         return m_last;
+    }
+
+    // Leaves our own reader where the search has ended or failed.
+    bool attemptToFindSession(CPxlStream& stream) {
+        try {
+            const bool found = findSession(stream);
+            m_reader.seek(stream.position());
+            return found;
+        } catch (const IEDLError&) {
+            m_reader.seek(stream.position());
+            throw;
+        }
     }
 
     // Reads up to the next session's first operator, and gives the stream its byte order.

@@ -9,6 +9,7 @@
 #include "controller/text/textencoding.h"
 #include "dom/nodes/devicefunctions.h"
 #include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/domnode.h"
 
@@ -33,8 +34,7 @@ shared_ptr<IDOMFunction> sampleTints(IEDLClassFactory* factory, IDOMColorSpaceDe
     data.domain.push_back(1);
     data.size.push_back(last + 1);
     for (uint32_t k = 0; k < data.numOutputs; ++k) {
-        float min = 0, max = 1;
-        space.getAlternateSpace()->getComponentRange(k, min, max);
+        const auto [min, max] = componentRangeOf(*space.getAlternateSpace(), k);
         if (min > max)
             throwError(errBadColorSpace, "Invalid color space range for a DeviceN alternate color space");
         data.range.push_back(min);

@@ -41,6 +41,7 @@ public:
 
 private:
     void addBlendingSpace(IPage& page) const;
+    void cleanXmpPackets(CPDFDocumentStorage& storage) const;
     void cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const;
     bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
 
@@ -168,7 +169,19 @@ bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage,
     return true;
 }
 
+// Those of pages and structure elements. The document's own has been made for the standard.
+void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
+    const auto own = storage.get(*storage.getCatalog(), "Metadata");
+    for (const auto& [reference, object] : storage.getObjects()) {
+        const auto packet = dynamicCast<IPDFStream>(object);
+        if (packet && packet != own && isNamed(storage.get<IPDFName>(*packet, "Type"), {"Metadata"}))
+            storage.setObject(reference, writeCleanXmp(m_root, m_options, packet));
+    }
+}
+
 void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
+    if (isLaterStandard(m_version))
+        cleanXmpPackets(storage);
     cleanPDFAObjectTree(storage, storage.getCatalog());
     for (const auto& [reference, object] : storage.getObjects())
         cleanPDFAObjectTree(storage, object);

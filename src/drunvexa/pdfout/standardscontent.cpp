@@ -9,6 +9,7 @@
 #include "common/libfont/glyphnames.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclone.h"
+#include "dom/nodes/domform.h"
 #include "dom/resources/domfonttype3.h"
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domgroup.h"
@@ -43,17 +44,8 @@ shared_ptr<IPDFObject> withCleanXmp(const shared_ptr<IDrunVexa>& root, const CPD
         return nullptr;
     const shared_ptr<IPDFDictionary> copy = asDictionary(dictionary->clone());
     copy->remove("Metadata");
-    if (const auto packet = dynamicCast<IPDFStream>(entry)) {
-        const shared_ptr<IXmp> xmp = IXmp::create(root, packet->getInputStream(), options.version, options.validateXMP);
-        if (pdfAPart(options.version)) {
-            xmp->removeHistory();
-            xmp->removeTrapped();
-        }
-        const shared_ptr<IPDFStream> stream = IPDFStream::create(root.get(), xmp->serialize(0));
-        stream->put("Type", IPDFName::create(root.get(), "Metadata"));
-        stream->put("Subtype", IPDFName::create(root.get(), "XML"));
-        copy->put("Metadata", stream);
-    }
+    if (const auto packet = dynamicCast<IPDFStream>(entry))
+        copy->put("Metadata", writeCleanXmp(root, options, packet));
     return copy;
 }
 
@@ -72,6 +64,14 @@ public:
             changed = true;
         }
         return generic->transformGroup(nullptr, group, changed, descend, state);
+    }
+    Node transformForm(IImplementation* generic, Ref<IDOMForm> form, bool& changed, bool descend,
+                       const State& state) override {
+        if (const auto dictionary = withCleanXmp(m_root, m_options, form->getSourceObject())) {
+            form->setSourceObject(dictionary);
+            changed = true;
+        }
+        return generic->transformForm(nullptr, form, changed, descend, state);
     }
     shared_ptr<IDOMImage> transformImage(IImplementation*, Ref<IDOMImage> image, const State&) override {
         return image;
@@ -187,6 +187,19 @@ private:
 };
 
 } // namespace
+
+shared_ptr<IPDFStream> writeCleanXmp(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                     const shared_ptr<IPDFStream>& packet) {
+    const shared_ptr<IXmp> xmp = IXmp::create(root, packet->getInputStream(), options.version, options.validateXMP);
+    if (pdfAPart(options.version)) {
+        xmp->removeHistory();
+        xmp->removeTrapped();
+    }
+    const shared_ptr<IPDFStream> stream = IPDFStream::create(root.get(), xmp->serialize(0));
+    stream->put("Type", IPDFName::create(root.get(), "Metadata"));
+    stream->put("Subtype", IPDFName::create(root.get(), "XML"));
+    return stream;
+}
 
 CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                           const CContentStores& stores) {

@@ -8,6 +8,7 @@
 namespace DrunVexa {
 
 class IPDFObjectStore;
+class IPDFStream;
 
 // The objects that a page's marked content may refer to. Either store may be null.
 struct CContentStores {
@@ -17,9 +18,13 @@ struct CContentStores {
 // Bits of CPDFOutputOptions::alternateImageErrorHandling.
 enum eAlternateImageRule : uint32_t { eAlternateRuleAny = 1, eAlternateRuleForPrinting = 2 };
 
+// Returns an XMP packet written anew, without what the standard forbids.
+shared_ptr<IPDFStream> writeCleanXmp(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                     const shared_ptr<IPDFStream>& packet);
+
 using CContentRules = std::shared_ptr<ICustomTransform::IImplementation>;
 
-// The options and the stores must outlive the rules. XMP packets are written anew, without what the standard forbids.
+// The options and the stores must outlive the rules, which clean the XMP packets of marked content and forms.
 CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                           const CContentStores& stores);
 // These rules do the same for the XMP packets of images. Of an image and its alternates, PDF/A keeps the one that the

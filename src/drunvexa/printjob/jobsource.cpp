@@ -4,6 +4,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 
+#include "controller/losses.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
@@ -17,9 +18,10 @@ namespace DrunVexa {
 
 CPrintJobSource::CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                                  const shared_ptr<IInputStream>& stream, const CPrintJobSettings& settings)
-    : m_root(root), m_monitor(monitor), m_settings(settings), m_stream(stream), m_serial(dizNewUniqueID()) {
+    : m_root(root), m_monitor(monitor), m_settings(settings),
+      m_data(settings.singleJob ? CJobData::borrow(root, stream) : CJobData::open(root, stream)), m_reader(m_data),
+      m_stream(stream), m_serial(dizNewUniqueID()) {
     m_settings.pjlParser = settings.pjlParser->copy();
-    m_data = settings.singleJob ? CJobData::borrow(root, stream) : CJobData::open(root, stream);
     IDOMDocumentSequence::Data data;
     m_documentSequence =
         createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);
@@ -44,68 +46,93 @@ void CPrintJobSource::throwInputError() {
         std::rethrow_exception(m_inputError);
 }
 
-// Returns false at the end of what `read` reads, and at an error.
-template<class F> bool CPrintJobSource::readOnLocked(F&& read) {
-    if (m_inputError)
-        return false;
+std::exception_ptr CPrintJobSource::attempt(const std::function<void()>& read) {
+    constexpr CLossKind furtherError{"further job has an error", "further jobs have errors"};
     try {
-        return read();
+        read();
+        return nullptr;
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
             throw;
-        m_inputError = std::current_exception();
-        m_complete = true;
-        return false;
+        if (m_inputError)
+            reportLoss(furtherError);
+        else
+            m_inputError = std::current_exception();
+        return std::current_exception();
     }
 }
 
-bool CPrintJobSource::lastDocumentHasPageLocked(uint32_t page) {
-    while (page >= m_pagesOfLastDocument) {
-        if (!readOnLocked([this] { return m_documents.back()->pageExists(m_pagesOfLastDocument); }))
-            return false;
-        ++m_pagesOfLastDocument;
+void CPrintJobSource::endSearchLocked() {
+    m_complete = true;
+    m_reader = CJobReader(m_data); // A print file can have thousands of sources like this one, so the buffer goes.
+}
+
+// The next job can only be known by the universal exit in front of it.
+void CPrintJobSource::skipFailedJobLocked() {
+    m_reader.findText(universalExit);
+    if (!m_settings.singleJob)
+        return;
+    m_data->leaveStreamAt(m_reader.tell());
+    endSearchLocked();
+}
+
+void CPrintJobSource::findNextDocumentLocked() {
+    shared_ptr<IJobDocument> next;
+    if (attempt([&] { next = findNextDocument(); }))
+        skipFailedJobLocked();
+    else if (next)
+        m_documents.push_back({next});
+    else
+        endSearchLocked();
+}
+
+bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t page) {
+    while (page >= document.pageCount && !document.isComplete) {
+        document.error = attempt([&document] { document.isComplete = !document.job->pageExists(document.pageCount); });
+        document.isComplete = document.isComplete || document.error;
+        if (!document.isComplete) {
+            ++document.pageCount;
+            continue;
+        }
+        if (const std::optional<int64_t> end = document.job->getEndPosition())
+            m_reader.seek(*end);
+        else if (document.error)
+            skipFailedJobLocked();
     }
-    return true;
+    return page < document.pageCount;
 }
 
 bool CPrintJobSource::documentExists(uint32_t document) {
     CEDLLock lock(m_lock);
     while (document >= m_documents.size() && !m_complete) {
-        if (!m_documents.empty())
-            lastDocumentHasPageLocked(UINT32_MAX);
-        m_complete = !readOnLocked([this] {
-            const shared_ptr<IJobDocument> next = findNextDocument();
-            if (!next)
-                return false;
-            m_documents.push_back(next);
-            m_pagesOfLastDocument = 0;
-            return true;
-        });
+        if (hasDocuments())
+            documentHasPageLocked(m_documents.back(), UINT32_MAX);
+        if (!m_complete)
+            findNextDocumentLocked();
     }
     return document < m_documents.size();
 }
 
-IJobDocument& CPrintJobSource::getDocumentLocked(uint32_t document) {
+CPrintJobSource::CDocumentRecord& CPrintJobSource::getDocumentLocked(uint32_t document) {
     if (!documentExists(document)) {
         throwInputError();
         throwError(errDocumentNotFound);
     }
-    return *m_documents[document];
+    return m_documents[document];
 }
 
 IJobDocument& CPrintJobSource::getDocumentOfPageLocked(uint32_t document, uint32_t page) {
-    if (!pageExists(document, page)) {
-        if (document + 1 == m_documents.size())
-            throwInputError();
-        throwError(errPageNotFound);
-    }
-    return *m_documents[document];
+    CDocumentRecord& record = getDocumentLocked(document);
+    if (documentHasPageLocked(record, page))
+        return *record.job;
+    if (record.error)
+        std::rethrow_exception(record.error);
+    throwError(errPageNotFound);
 }
 
 bool CPrintJobSource::pageExists(uint32_t document, uint32_t page) {
     CEDLLock lock(m_lock);
-    IJobDocument& job = getDocumentLocked(document);
-    return document + 1 == m_documents.size() ? lastDocumentHasPageLocked(page) : job.pageExists(page);
+    return documentHasPageLocked(getDocumentLocked(document), page);
 }
 
 shared_ptr<IDOMFixedPage> CPrintJobSource::getFixedPage(uint32_t document, uint32_t page) {
@@ -128,7 +155,7 @@ shared_ptr<CPageLevelMetadata> CPrintJobSource::getPageLevelMetadata(uint32_t do
 
 shared_ptr<CDocumentLevelMetadata> CPrintJobSource::getDocumentLevelMetadata(uint32_t document) {
     CEDLLock lock(m_lock);
-    return getDocumentLocked(document).getMetadata();
+    return getDocumentLocked(document).job->getMetadata();
 }
 
 shared_ptr<ISession> CPrintJobSource::getSession() { return m_root; }

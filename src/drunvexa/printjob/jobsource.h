@@ -6,19 +6,24 @@
 
 #include "controller/edllock.h"
 
+#include <functional>
+
 namespace DrunVexa {
 
 // This is one job of a stream. Its source's lock is held around every call, and the pages that are asked for exist.
 class IJobDocument : public DIZ::IRCObject {
 public:
-    // Reads on as far as it must. Throws for an error in the job, and is then asked about earlier pages only.
+    // Reads on as far as it must. Throws for an error in the job, and isn't called again after that.
     virtual bool pageExists(uint32_t page) = 0;
     virtual shared_ptr<DIZ::IDOMFixedPage> getPage(uint32_t page) = 0;
     virtual shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getMetadata() = 0;
+    // Returns the position behind the job once it was read to its end, or nothing if the source keeps that itself.
+    virtual std::optional<int64_t> getEndPosition() const { return std::nullopt; }
 };
 
-// The first error in the stream ends it. The pages before the error stay, and throwInputError reports it.
+// An error costs no more than the rest of its job. The pages before it stay, the jobs behind it are read, and
+// throwInputError reports the stream's first error.
 class CPrintJobSource : public ISource {
 public:
     // The constructor takes a copy of the settings' PJL parser, and reads nothing yet.
@@ -42,8 +47,8 @@ public:
     uint64_t getSerial() override { return m_serial; }
 
 protected:
-    // Returns the next document, or null when there is none. The previous one has been read to its end. It is called
-    // with the lock held, and never again after null or an error.
+    // Returns the next document, or null when there is none. It reads on from m_reader, where it also leaves that, and
+    // is called with the lock held.
     virtual shared_ptr<IJobDocument> findNextDocument() = 0;
     // Gives the document sequence the title and author that the PJL parser has read.
     void readPjlMetadata();
@@ -52,12 +57,23 @@ protected:
     const shared_ptr<IProgressMonitor> m_monitor; // may be null
     CPrintJobSettings m_settings;                 // its parser is given every header of the stream
     shared_ptr<CJobData> m_data;                  // borrowed for a single job
-    std::vector<shared_ptr<IJobDocument>> m_documents;
+    CJobReader m_reader;                          // stands where the search for the next job goes on
+    bool hasDocuments() const { return !m_documents.empty(); }
+    // Keeps the error that `read` throws for throwInputError. Returns it, or null.
+    std::exception_ptr attempt(const std::function<void()>& read);
 
 private:
-    template<class F> bool readOnLocked(F&& read);
-    bool lastDocumentHasPageLocked(uint32_t page);
-    IJobDocument& getDocumentLocked(uint32_t document);
+    struct CDocumentRecord {
+        shared_ptr<IJobDocument> job;
+        uint32_t pageCount = 0; // as far as it is known
+        bool isComplete = false;
+        std::exception_ptr error = {}; // that ended it
+    };
+    void endSearchLocked();
+    void skipFailedJobLocked();
+    void findNextDocumentLocked();
+    bool documentHasPageLocked(CDocumentRecord& document, uint32_t page);
+    CDocumentRecord& getDocumentLocked(uint32_t document);
     IJobDocument& getDocumentOfPageLocked(uint32_t document, uint32_t page);
 
     DIZ::CEDLCriticalSection m_lock;
@@ -65,9 +81,9 @@ private:
     const uint64_t m_serial;
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
+    std::vector<CDocumentRecord> m_documents; // all but the last are complete
     bool m_complete = false;
     std::exception_ptr m_inputError;
-    uint32_t m_pagesOfLastDocument = 0; // as far as they are known
 };
 
 } // namespace DrunVexa

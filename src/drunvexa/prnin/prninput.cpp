@@ -89,7 +89,7 @@ class CPRNSource : public CPrintJobSource {
 public:
     CPRNSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                const shared_ptr<IInputStream>& stream, const CPRNSettings& settings)
-        : CPrintJobSource(root, monitor, stream, makeDefaultJobSettings(root)), m_prn(settings), m_reader(m_data) {
+        : CPrintJobSource(root, monitor, stream, makeDefaultJobSettings(root)), m_prn(settings) {
         if (const std::optional<eFormat> format = recognisePlainFile(m_data))
             openPlainFile(*format);
     }
@@ -112,22 +112,19 @@ private:
     }
 
     void finishJob() {
-        if (m_job)
-            m_job->throwInputError();
-        if (m_pclStream) {
-            // Were a job to take no byte, it would be found again and again.
-            m_reader.seek(std::max(m_pclStream->tell(), m_reader.tell() + 1));
-            m_pclStream.reset();
-        }
-        m_job.reset();
+        const shared_ptr<IDocumentAssembly> job = std::exchange(m_job, nullptr);
         m_takenFromJob = 0;
+        if (const shared_ptr<IRAInputStream> stream = std::exchange(m_pclStream, nullptr))
+            m_reader.seek(std::max(stream->tell(), m_reader.tell()));
+        if (job)
+            attempt([&job] { job->throwInputError(); });
     }
 
     bool openNextJob() {
         const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
         if (language == ePjlEndOfData)
             return false;
-        if (m_documents.empty())
+        if (!hasDocuments())
             readPjlMetadata();
         m_jobNeedsTicket = language == ePjlPDF || language == ePjlPostScript;
         if (language == ePjlPDF)
@@ -170,6 +167,7 @@ private:
         }
         m_pclStream = m_data->createStream(0, m_data->clampToEnd(INT64_MAX));
         m_pclStream->seekOrThrow(m_reader.tell());
+        m_reader.get(); // Were a job to take no byte, it would be found again and again.
         m_job = input->open(shared_ptr<IInputStream>(m_pclStream));
     }
 
@@ -188,7 +186,6 @@ private:
     }
 
     const CPRNSettings m_prn;
-    CJobReader m_reader; // behind the current job; at its start while m_pclStream is set
     bool m_isPlainFile = false;
     shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
 

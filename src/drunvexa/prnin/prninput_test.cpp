@@ -7,6 +7,7 @@
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
 
+#include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/documents/dommetadata.h"
 
@@ -75,10 +76,23 @@ TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
     EXPECT_EQ(coloursOf(open(use)), ".");
 }
 
-TEST_F(PrnInput, anErrorComesAfterTheJobsBeforeIt) {
-    const shared_ptr<IDocumentAssembly> assembly = open(pjlJob("", "PCLXL", greenXL) + pjlJob("", "ZJS", "x"));
-    EXPECT_EQ(coloursOf(assembly), "g");
-    EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
+TEST_F(PrnInput, anErrorCostsNoOtherJob) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    // A PCL5 job goes on behind a wrong command or download, but doesn't start from a wrong header.
+    const std::string wrongCommand = redPCL5 + "\033*c7F\f";
+    const std::string wrongSymbolSet =
+        redPCL5 + "\033*c3210R\033(f20W" + words({18, 3210, 0x309, 65, 65, 0, 0, 0, 1, 'A'}) + "\033(100JA\f";
+    const std::string file = pjlJob("", "PCLXL", greenXL) + pjlJob("", "ZJS", "x") + pjlJob("", "PCL", wrongCommand) +
+                             pjlJob("", "PCL", wrongSymbolSet) + pjlJob("@PJL SET COPIES=two\n", "PCL", redPCL5) +
+                             pjlJob("", "POSTSCRIPT", "%!PS\nfail") +
+                             pjlJob("", "POSTSCRIPT", bluePostScript + "fail\n") + pjlJob("", "PCLXL", ")x\n\1") +
+                             pjlJob("", "PCLXL", greenXL);
+    for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {
+        EXPECT_EQ(coloursOf(assembly), "g|r.|r.|bb||g");
+        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
+    }
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"12 further jobs have errors"});
 }
 
 TEST_F(PrnInput, theCallersSettingsApply) {

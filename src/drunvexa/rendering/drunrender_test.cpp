@@ -10,6 +10,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domimage.h"
@@ -378,6 +379,31 @@ TEST_F(Renderer, aFormWithinItselfIsLeftOut) {
     }
     EXPECT_FALSE(losses.isEmpty());
     form->extractChild(form->getLastChild()); // Otherwise they keep each other alive.
+}
+
+TEST_F(Renderer, aMaskKeepsItsRowsWhateverThePictureHas) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const auto column = [&](uint8_t bits, const std::vector<uint8_t>& rows) {
+        shared_ptr<IImageFrameWriter> writer;
+        const auto image =
+            IDOMRawImage::create(root.get(), writer, gray, 1, uint32_t(rows.size()), bits, 96, 96, eECNone);
+        for (const uint8_t& row : rows)
+            writer->writeScanLine(&row, 1);
+        writer->flush();
+        return image;
+    };
+    const auto place = [&](double x, const std::vector<uint8_t>& picture, const std::vector<uint8_t>& mask) {
+        const Rect where{x, 0, 1, 6};
+        const auto inner =
+            IDOMImageBrush::create(root.get(), column(8, picture), Rect{0, 0, 1, double(picture.size())}, where);
+        const auto brush =
+            IDOMMaskedBrush::create(root.get(), column(1, mask), inner, Rect{0, 0, 1, double(mask.size())}, where);
+        page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), where), brush));
+    };
+    place(0, {0, 51, 102}, {0x80, 0});
+    place(1, {0, 51, 102}, {0, 0x80});
+    place(2, {0, 51}, {0, 0x80, 0});
+    EXPECT_EQ(render(gray, {0, 0, 3, 6}, 3, 6)[0], "055\n055\n150\n511\n525\n525\n");
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

@@ -73,6 +73,19 @@ Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
     return rect.isEmpty() ? whole : rect;
 }
 
+// XPS has room for one place. Of several actions, the first that leads to one counts.
+std::vector<shared_ptr<IDOMTarget>> getSingleTargets(const shared_ptr<IDOMTarget>& target) {
+    const auto chain = dynamicCast<IDOMActionArray>(target);
+    if (!chain)
+        return {target};
+    std::vector<shared_ptr<IDOMTarget>> targets;
+    const auto next = chain->getTargets();
+    for (shared_ptr<IDOMTarget> single; next->getNext(&single);)
+        if (single && single->getTargetType() != eTargetActionArray)
+            targets.push_back(single);
+    return targets;
+}
+
 } // namespace
 
 CXPSOutputLinks::CXPSOutputLinks(IEDLClassFactory* factory, const CXPSPart& sequence, bool usePageLinksForOutlines)
@@ -156,9 +169,9 @@ void CXPSOutputLinks::addOutline(const IDOMOutline& outline) {
     for (std::vector open{outline.getTree()->getRoot()}; !open.empty();) {
         const auto node = std::move(open.back());
         open.pop_back();
-        const shared_ptr<IDOMTarget> target = node->getValue() ? node->getValue()->getTarget() : nullptr;
-        if (target && target->getTargetType() == eTargetPageRect)
-            addMarker(static_cast<IDOMPageRectTarget&>(*target));
+        for (const auto& target : getSingleTargets(node->getValue() ? node->getValue()->getTarget() : nullptr))
+            if (target && target->getTargetType() == eTargetPageRect)
+                addMarker(static_cast<IDOMPageRectTarget&>(*target));
         for (uint32_t i = node->getChildCount(); i-- > 0;)
             open.push_back(node->getChild(i));
     }
@@ -198,6 +211,13 @@ CEDLString CXPSOutputLinks::getLinkUri(const IDOMTarget& target) {
     default:
         return {};
     }
+}
+
+CEDLString CXPSOutputLinks::getOutlineUri(const shared_ptr<IDOMTarget>& target) {
+    for (const auto& single : getSingleTargets(target))
+        if (CEDLString uri = single ? getOutlineUri(*single) : CEDLString(); !uri.empty())
+            return uri;
+    return {};
 }
 
 CEDLString CXPSOutputLinks::getOutlineUri(const IDOMTarget& target) {

@@ -52,7 +52,7 @@ public:
 
     // Both return an empty URI for a link that leads nowhere.
     CEDLString getLinkUri(const DIZ::IDOMTarget& target);
-    CEDLString getOutlineUri(const DIZ::IDOMTarget& target);
+    CEDLString getOutlineUri(const shared_ptr<DIZ::IDOMTarget>& target);
 
 private:
     struct CElement {
@@ -72,6 +72,7 @@ private:
     // Returns null if the catalogue has no name for the identifier.
     CElement* findOrAddElement(DIZ::DOMid id, const DIZ::IDOMCatalog* catalog, const CPlace& place);
     void addMarker(const DIZ::IDOMPageRectTarget& target);
+    CEDLString getOutlineUri(const DIZ::IDOMTarget& target);
     CEDLString getElementUri(const CElement* element) const;
     CEDLString getPageUri(uint32_t number) const;
 

@@ -26,7 +26,7 @@ std::vector<CFlatEntry> flatten(const IDOMOutline& outline, CXPSOutputLinks& lin
         const auto [node, level] = std::move(open.back());
         open.pop_back();
         if (const shared_ptr<IDOMOutlineEntry> entry = level ? node->getValue() : nullptr)
-            entries.push_back({entry, level, entry->getTarget() ? links.getOutlineUri(*entry->getTarget()) : ""});
+            entries.push_back({entry, level, links.getOutlineUri(entry->getTarget())});
         for (uint32_t i = node->getChildCount(); i-- > 0;)
             open.emplace_back(node->getChild(i), level + 1);
     }

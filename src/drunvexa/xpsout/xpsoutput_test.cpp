@@ -277,6 +277,20 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     }
 }
 
+TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {
+    for (const char* pageLinks : {"false", "true"}) {
+        const Assembly written = read(write(
+            openPDF({{1, "<</Type/Catalog/Pages 2 0 R/Outlines 10 0 R>>"},
+                     {10, "<</First 11 0 R/Last 11 0 R>>"},
+                     {11, "<</Title(Here)/Parent 10 0 R/A<</S/GoTo/D[3 0 R/Fit]/Next<</S/URI/URI(http://a)>>>>>>"}}),
+            {{"usepagelinksforoutlines", pageLinks}}));
+        const auto outline = written->getDocument(0)->getOutline();
+        ASSERT_TRUE(outline && outline->getTree()->getRoot()->getChildCount()) << pageLinks;
+        EXPECT_EQ(outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget()->getTargetType(),
+                  std::string_view(pageLinks) == "true" ? eTargetPage : eTargetInternal);
+    }
+}
+
 TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[15 0 R]>>>>"},

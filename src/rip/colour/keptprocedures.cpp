@@ -5,11 +5,13 @@
 namespace rip {
 namespace {
 
+// Compares them without any ink, with each one alone, and with all.
 bool agree_at_corners(const function& a, const function& b) {
-    std::vector<float> in(a.domain.size()), of_a(static_cast<size_t>(a.outputs)), of_b(of_a.size());
-    for (size_t corner = 0; corner < size_t{1} << in.size(); ++corner) {
-        for (size_t i = 0; i < in.size(); ++i)
-            in[i] = corner >> i & 1 ? a.domain[i].hi : a.domain[i].lo;
+    const size_t m = a.domain.size();
+    std::vector<float> in(m), of_a(static_cast<size_t>(a.outputs)), of_b(of_a.size());
+    for (size_t corner = 0; corner < m + 2; ++corner) {
+        for (size_t i = 0; i < m; ++i)
+            in[i] = corner == i || corner == m ? a.domain[i].hi : a.domain[i].lo;
         if (failed(a(in.data(), of_a.data())) || failed(b(in.data(), of_b.data())) || of_a != of_b)
             return false;
     }

@@ -1,5 +1,6 @@
 #include "rip/colour/procedures.h"
 
+#include "rip/colour/sampledprocedure.h"
 #include "rip/colour/screens.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
@@ -94,15 +95,26 @@ namespace {
 
 // Interpolates between the points of a grid. One input: the points lie closer together near its lower end, where
 // gamma curves are steep.
-class sampled_procedure final : public function {
+class procedure_grid final : public sampled_procedure {
 public:
-    uint32_t points;            // along each axis
-    bool even;                  // they are evenly spread
-    std::vector<float> samples; // the first input varies fastest
+    static constexpr size_t most_inputs = 16;
 
-    float position(size_t axis, uint32_t i) const { // of a point
-        const float t = static_cast<float>(i) / static_cast<float>(points - 1);
-        return domain[axis].lo + (domain[axis].hi - domain[axis].lo) * (even ? t : t * t);
+    explicit procedure_grid(const colour_procedure& wanted) {
+        constexpr uint32_t usual[] = {0, 513, 33, 17, 9, 6, 4, 3, 3}; // up to some thousand calls
+        const size_t m = wanted.domain.size();
+        points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2))
+                                   : (m < std::size(usual) ? usual[m] : 2);
+        even = m > 1 || wanted.points > 0;
+        domain = wanted.domain;
+        outputs = wanted.outputs;
+        calls = 1;
+        for (size_t i = 0; i < m; ++i)
+            calls *= points;
+    }
+
+    void choose(size_t call, float* in) const override {
+        for (size_t i = 0; i < domain.size(); ++i, call /= points)
+            in[i] = position(i, static_cast<uint32_t>(call % points));
     }
 
 protected:
@@ -141,37 +153,44 @@ protected:
                 at += upper ? steps[i] : 0;
             }
             for (size_t k = 0; k < n; ++k)
-                out[k] += weight * samples[at + k];
+                out[k] += weight * results[at + k];
         }
         return rip_status::ok;
     }
 
-public:
-    static constexpr size_t most_inputs = 16;
+private:
+    uint32_t points; // along each axis; the first input varies fastest
+    bool even;       // True when the points are evenly spread.
+
+    float position(size_t axis, uint32_t point) const {
+        const float t = static_cast<float>(point) / static_cast<float>(points - 1);
+        return domain[axis].lo + (domain[axis].hi - domain[axis].lo) * (even ? t : t * t);
+    }
 };
 
 struct sampling {
     colour_procedure key;
     std::shared_ptr<sampled_procedure> result;
-    size_t done = 0, count = 1; // points of the grid
+    size_t done = 0; // calls
     bool waits = false;
 
     rip_status push(rip_context* ctx) const {
-        const size_t m = key.domain.size();
-        if (const rip_status status = ps_ostack_reserve(ctx, static_cast<int>(key.operands.size() + m)); failed(status))
+        std::vector<float> in(key.domain.size());
+        if (const rip_status status = ps_ostack_reserve(ctx, static_cast<int>(key.operands.size() + in.size()));
+            failed(status))
             return status;
         for (const ps_value operand : key.operands)
             *++ctx->op = ps_ref(operand);
-        size_t at = done;
-        for (size_t i = 0; i < m; ++i, at /= result->points)
-            *++ctx->op = ps_value::of_real(result->position(i, static_cast<uint32_t>(at % result->points)));
+        result->choose(done, in.data());
+        for (const float value : in)
+            *++ctx->op = ps_value::of_real(value);
         return rip_status::ok;
     }
     rip_status take(rip_context* ctx) {
         const int n = key.outputs;
         if (!ps_has_operands(ctx, n))
             return rip_status::stackunderflow;
-        float* const out = &result->samples[done * static_cast<size_t>(n)];
+        float* const out = &result->results[done * static_cast<size_t>(n)];
         if (const rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, out, n); failed(status))
             return status;
         ps_pop(ctx, n);
@@ -188,7 +207,8 @@ struct sampling_frame {
         if (std::exchange(work->waits, false))
             if (const rip_status status = work->take(ctx); failed(status))
                 return status;
-        if (work->done == work->count) {
+        if (work->done == work->result->calls) {
+            work->result->complete();
             ctx->colour->procedures.store(ctx, work->key, work->result, true);
             return rip_status::ok;
         }
@@ -209,8 +229,7 @@ struct sampling_frame {
 } // namespace
 
 rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted) {
-    const size_t m = wanted.domain.size();
-    if (m < 1 || m > sampled_procedure::most_inputs)
+    if (wanted.domain.empty())
         return rip_status::limitcheck;
     auto* frame = ps_push_frame<sampling_frame>(ctx, 0, "@image"_n);
     if (!frame)
@@ -218,17 +237,11 @@ rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted) {
     auto* work = frame->work = new sampling;
     work->key = wanted;
     hold_procedure(wanted);
-    auto result = std::make_shared<sampled_procedure>();
-    constexpr uint32_t points[] = {0, 513, 33, 17, 9, 6, 4, 3, 3}; // up to some thousand calls
-    const uint32_t usual = m < std::size(points) ? points[m] : 2;
-    result->points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2)) : usual;
-    result->even = m > 1 || wanted.points > 0;
-    result->domain = wanted.domain;
-    result->outputs = wanted.outputs;
-    for (size_t i = 0; i < m; ++i)
-        work->count *= result->points;
-    result->samples.resize(work->count * static_cast<size_t>(wanted.outputs));
-    work->result = std::move(result);
+    if (wanted.domain.size() > procedure_grid::most_inputs)
+        work->result = sampled_ink_mixture(wanted);
+    else
+        work->result = std::make_shared<procedure_grid>(wanted);
+    work->result->results.resize(work->result->calls * static_cast<size_t>(wanted.outputs));
     return rip_status::again;
 }
 

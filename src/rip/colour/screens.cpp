@@ -110,6 +110,13 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     e.angle = static_cast<float>(90 * turns + std::atan2(y, x) * 180 / std::numbers::pi);
 }
 
+bool screen_spot_is_default(const rip_context* ctx, ps_value spot) {
+    const ps_value own = ps_dict_get(ctx->systemdict, "defaultspot"_n);
+    if (ps_is_array(spot) && spot.as<ps_array>()->length == 1)
+        spot = spot.as<ps_array>()->items[0];
+    return spot == own || spot == "defaultspot"_xn;
+}
+
 float screen_default_spot(float x, float y, bool fine) {
     const float a = std::fabs(x), b = std::fabs(y);
     const float dot = 1 - a * a - b * b, hole = (b - 1) * (b - 1) + (a - 1) * (a - 1) - 1;
@@ -312,13 +319,6 @@ void keep(rip_context* ctx, std::unique_ptr<halftone_tile> tile) {
     }
 }
 
-bool is_default_spot(const rip_context* ctx, ps_value spot) {
-    const ps_value own = ps_dict_get(ctx->systemdict, "defaultspot"_n);
-    if (ps_is_array(spot) && spot.as<ps_array>()->length == 1)
-        spot = spot.as<ps_array>()->items[0];
-    return spot == own || spot == "defaultspot"_xn;
-}
-
 // Offset45 moves a screen of 45 degrees sideways, so that its dots fall between those of the other inks. It counts the
 // sides of a tile with as many cells as the screen is oversampled, or half sides when such a tile is small or huge.
 void move_origin(halftone_tile& tile, const halftone_entry& entry, const user_params& params) {
@@ -361,7 +361,7 @@ struct tile_frame {
                 sampler->is_bitmap = ps_is_bitmap_spot(ctx, entry.spot);
                 sampler->tile = screen_new_tile(entry.id, entry.px, entry.py, entry.qx, entry.qy);
                 sampler->choose_points();
-                if (is_default_spot(ctx, entry.spot))
+                if (screen_spot_is_default(ctx, entry.spot))
                     for (device_point p : sampler->points)
                         sampler->values.push_back(screen_default_spot(p.x, p.y, screen_spots_are_fine(ctx)));
             }
@@ -399,7 +399,7 @@ struct tile_frame {
 } // namespace
 
 bool screen_spot_has_effects(rip_context* ctx, ps_value spot) {
-    return !is_default_spot(ctx, spot) && !procedure_function(ctx, {spot, {{-1, 1}, {-1, 1}}});
+    return !screen_spot_is_default(ctx, spot) && !procedure_function(ctx, {spot, {{-1, 1}, {-1, 1}}});
 }
 
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant) {

@@ -30,6 +30,8 @@ std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t p
 bool screen_spot_has_effects(rip_context* ctx, ps_value spot);
 // Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`.
 rip_status screen_make_tiles(rip_context* ctx);
+// True for `defaultspot` itself, and for a procedure that only calls it.
+bool screen_spot_is_default(const rip_context* ctx, ps_value spot);
 // The default spot function at a point. Between its dots and its holes, fine ones have a third part.
 float screen_default_spot(float x, float y, bool fine);
 // True when the page's pixels are small enough for fine spots, or when the user wants them all the same.

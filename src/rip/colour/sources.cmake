@@ -11,6 +11,7 @@ rip_folder(colour
     colourmanager.cpp
     colourops.cpp
     halftone.cpp
+    inkmixture.cpp
     keptprocedures.cpp
     planes.cpp
     procedures.cpp

@@ -111,14 +111,23 @@ private:
                 matrix = {0.001F, 0, 0, 0.001F, 0, 0};
             else if (type != font_type::cid_truetype && type != font_type::bitmap)
                 return fail(rip_status::invalidfont);
-            rip_status status = type == font_type::cid_type1 ? enlarge_font_dicts() : rip_status::ok;
+            rip_status status = type == font_type::cid_type1 ? complete_font_dicts(1000, 1) : rip_status::ok;
             entry_writer(ctx, dict, status).matrix("FontMatrix"_n, matrix);
             return !failed(status) || fail(status);
         }
         if (!ps_get_float_array(given, m, 6))
             return fail(rip_status::typecheck);
         matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
-        return true;
+        const ps_value parts = get("FDArray"_n);
+        const auto lacks_matrix = [](ps_value v) {
+            return ps_is_dict(v) && !font_matrix_entry(v.as<ps_dict>(), "FontMatrix"_n);
+        };
+        if (type != font_type::cid_type1 || !ps_is_array(parts) ||
+            std::ranges::none_of(*parts.as<ps_array>(), lacks_matrix))
+            return true;
+        constexpr float largest_unit = 0.05F; // Either this matrix leads to the em, or those of the parts do.
+        const rip_status status = complete_font_dicts(1, std::hypot(m[0], m[1]) < largest_unit ? 1 : 0.001F);
+        return !failed(status) || fail(status);
     }
 
     // Entries that are missing are overlooked, as other interpreters do; those of a wrong type are not.
@@ -137,9 +146,9 @@ private:
         return fine ? rip_status::ok : rip_status::invalidfont;
     }
 
-    // A CIDFont without a matrix gets the usual one, and the matrices of its parts make up for that. Other CIDFonts may
-    // share the parts, so they are copied.
-    rip_status enlarge_font_dicts() {
+    // A CIDFont without a matrix gets the usual one, and the matrices of its parts are enlarged to make up for that.
+    // Parts without one get a scaling. Other CIDFonts may share the parts, so they are copied.
+    rip_status complete_font_dicts(float enlarged, float missing) {
         const ps_holder held(ctx, ps_ref(get("FDArray"_n)));
         if (!ps_is_array(held.get()))
             return rip_status::invalidfont;
@@ -156,8 +165,9 @@ private:
                 return rip_status::VMerror;
             copies->items[i] = copy;
             status = ps_dict_copy_into(ctx, part, copy);
-            rip_matrix m = font_matrix_entry(part, "FontMatrix"_n).value_or(rip_matrix{0.001F, 0, 0, 0.001F, 0, 0});
-            mtx_concat(m, m, {1000, 0, 0, 1000, 0, 0});
+            rip_matrix m{missing, 0, 0, missing, 0, 0};
+            if (const auto given = font_matrix_entry(part, "FontMatrix"_n))
+                mtx_concat(m, *given, {enlarged, 0, 0, enlarged, 0, 0});
             entry_writer(ctx, copy, status).matrix("FontMatrix"_n, m);
         }
         return status;

@@ -38,6 +38,7 @@ struct exported_glyph {
 
 // True when the name begins with six capitals and a plus sign.
 bool font_name_has_subset_tag(std::string_view name);
+inline constexpr size_t subset_tag_length = 7;
 
 // Copies a glyph and its components into `kept`, under their numbers. Returns false if the glyph is damaged.
 bool export_with_components(rip_context* ctx, glyph_program& program, uint32_t glyph,

@@ -125,6 +125,24 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     return error == std::errc() && end == digits.data() + digits.size() ? code : 0;
 }
 
+uint32_t letter_without_accents(uint32_t character) {
+    constexpr uint32_t first_extended = 0x100, first_additional = 0x1E00;
+    // A blank stands for a character that is no such letter.
+    constexpr std::string_view extended =
+        "AaAaAaCcCcCcCcDd  EeEeEeEeEeGgGgGgGgHh  IiIiIiIiI   JjKk LlLlLl    NnNnNn   OoOoOo  RrRrRrSsSsSs"
+        "SsTtTt  UuUuUuUuUuUuWwYyYZzZzZz                                 Oo             Uu               "
+        "             AaIiOoUuUuUuUuUu AaAa    GgKkOoOo  j   Gg  NnAa    AaAaEeEeIiIiOoOoRrRrUuUuSsTt  Hh"
+        "      AaEeOoOoOoOoYy";
+    constexpr std::string_view additional =
+        "AaBbBbBbCcDdDdDdDdDdEeEeEeEeEeFfGgHhHhHhHhHhIiIiKkKkKkLlLlLlLlMmMmMmNnNnNnNnOoOoOoOoPpPpRrRrRrRr"
+        "SsSsSsSsSsTtTtTtTtUuUuUuUuUuVvVvWwWwWwWwWwXxXxYyZzZzZzhtwy      AaAaAaAaAaAaAaAaAaAaAaAaEeEeEeEe"
+        "EeEeEeEeIiIiOoOoOoOoOoOoOoOoOoOoOoOoUuUuUuUuUuUuUuYyYyYyYy";
+    for (const auto& [first, letters] : {std::pair{first_extended, extended}, {first_additional, additional}})
+        if (character >= first && character - first < letters.size() && letters[character - first] != ' ')
+            return static_cast<uint32_t>(letters[character - first]);
+    return 0;
+}
+
 uint32_t vertical_form(uint32_t character) {
     static constexpr uint16_t forms[][2] = {
         {0x2013, 0xFE32}, {0x2014, 0xFE31}, {0x2025, 0xFE30}, {0x2026, 0xFE19}, {0x3001, 0xFE11}, {0x3002, 0xFE12},

@@ -19,6 +19,8 @@ bool is_symbol_face(const face_program& face);
 encoding encoding_of_face(rip_context* ctx, face_program& face);
 // Returns the character of a name in the glyph list, or of one like uniXXXX or uXXXXX. Returns 0 for other names.
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
+// Returns the plain letter of a Latin letter with accents from beyond Latin-1, or 0 for other characters.
+uint32_t letter_without_accents(uint32_t character);
 // Returns the form that a punctuation mark has in vertical text, or 0 if it has no such form.
 uint32_t vertical_form(uint32_t character);
 

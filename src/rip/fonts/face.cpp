@@ -8,6 +8,7 @@
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/hinter.h"
+#include "rip/kernel/losses.h"
 
 #include <cmath>
 #include <string>
@@ -30,6 +31,7 @@ struct face_program::state {
     std::unique_ptr<t1_file> type1;
 
     float units = 1000;
+    float matrix_units = 1000; // The font's matrices make an em of so many units. OpenType fonts may say otherwise.
     std::string name;
     std::vector<std::string_view> post_names;
     std::unordered_map<std::string_view, uint32_t> glyphs_by_name;
@@ -80,6 +82,14 @@ float units_of(const rip_matrix& m) {
 }
 bool is_given(const rip_matrix& m) { return !(m == rip_matrix{0, 0, 0, 0, 0, 0}); }
 
+float units_of(const cff_font& font) {
+    const rip_matrix &top = font.top().font_matrix, &part = font.dict_of(0).font_matrix;
+    rip_matrix whole = is_given(top) ? top : part;
+    if (font.top().cid_keyed && is_given(top) && is_given(part))
+        mtx_concat(whole, part, top);
+    return is_given(whole) ? units_of(whole) : 1000;
+}
+
 } // namespace
 
 bool face_program::state::open(int index, tt_glyph_source* source) {
@@ -93,8 +103,9 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
             truetype = tt_font::open(data, index, source);
         if (truetype)
             post_names = sfnt_glyph_names(file);
-        if (metrics.units)
-            units = static_cast<float>(metrics.units);
+        if (cff)
+            matrix_units = units_of(*cff);
+        units = metrics.units ? static_cast<float>(metrics.units) : matrix_units;
         return cff || truetype;
     }
     if (byte_at(data, 0) == 1)
@@ -102,25 +113,21 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
     if (cff) {
         name = cff->name();
         by_cid = cff->top().cid_keyed;
-        const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(0).font_matrix;
-        rip_matrix whole = is_given(top) ? top : part;
-        if (by_cid && is_given(top) && is_given(part))
-            mtx_concat(whole, part, top);
-        if (is_given(whole))
-            units = units_of(whole);
+        units = matrix_units = units_of(*cff);
         return true;
     }
     type1 = t1_file::open(data);
     if (type1) {
         name = type1->name();
-        units = units_of(type1->matrix());
+        units = matrix_units = units_of(type1->matrix());
     }
     return type1 != nullptr;
 }
 
 // Takes the glyphs of a Font DICT (null in Type 1 fonts) to the units that the whole font is measured in.
 rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
-    rip_matrix m{1 / units, 0, 0, 1 / units, 0, 0};
+    const float u = matrix_units;
+    rip_matrix m{1 / u, 0, 0, 1 / u, 0, 0};
     if (type1) {
         m = type1->matrix();
     } else {
@@ -131,7 +138,7 @@ rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
         else if (parts || is_given(top))
             m = parts ? part : top;
     }
-    m = {m.a * units, m.b * units, m.c * units, m.d * units, m.tx * units, m.ty * units};
+    m = {m.a * u, m.b * u, m.c * u, m.d * u, m.tx * u, m.ty * u};
     const auto near = [](float a, float b) { return std::abs(a - b) < 1e-4F; };
     return near(m.a, 1) && near(m.b, 0) && near(m.c, 0) && near(m.d, 1) && near(m.tx, 0) && near(m.ty, 0)
                ? identity_matrix
@@ -151,7 +158,7 @@ bool overlook_broken_hints(rip_context* ctx, std::string_view warning) {
     if (!ctx)
         return true;
     if (ctx->params.skip_broken_type42_hints)
-        font_warning(ctx, warning);
+        rip_warn(ctx, warning);
     return ctx->params.skip_broken_type42_hints;
 }
 

@@ -182,8 +182,6 @@ void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyp
 // These tell whether a file is one of the engine's own fonts or resources, and whether such a file is being run.
 bool is_own_resource(std::string_view file_name);
 bool running_own_resource(rip_context* ctx);
-// Sends "%%[ Warning: text ]%%" to the host.
-void font_warning(rip_context* ctx, std::string_view text);
 
 // Reads a file to its end.
 rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data);

@@ -222,6 +222,28 @@ TEST_F(FontPrograms, becomeCffWithTheSameGlyphs) {
     }
 }
 
+// The codes are written as a list or as rows, whichever is shorter; a second code of a glyph stands beside them.
+TEST_F(FontPrograms, cffFontsFindTheirGlyphsByCode) {
+    for (const std::vector<size_t>& codes : {std::vector<size_t>{1, 2, 3, 4, 5}, {9, 200, 5}, {7, 8, 9, 80}}) {
+        cff_build font;
+        font.name = "Codes";
+        font.own_encoding = true;
+        font.glyphs.push_back({".notdef", 0, 0, {14}});
+        for (const size_t code : codes) {
+            font.glyphs.push_back({"g" + std::to_string(code), 0, 0, {14}});
+            font.encoding[code] = font.encoding[(code + 100) % 256] = font.glyphs.back().name;
+        }
+        const byte_buffer written = cff_assemble(font);
+        const FT_Face face = open(written);
+        ASSERT_TRUE(face);
+        ASSERT_EQ(FT_Select_Charmap(face, FT_ENCODING_ADOBE_CUSTOM), 0);
+        for (size_t glyph = 1; glyph <= codes.size(); ++glyph)
+            for (const size_t code : {codes[glyph - 1], (codes[glyph - 1] + 100) % 256})
+                EXPECT_EQ(FT_Get_Char_Index(face, code), glyph) << code;
+        FT_Done_Face(face);
+    }
+}
+
 // Stems get whole pixels, and flat and round letters stand on one row.
 TEST_F(FontPrograms, hintTheStemsOfCff) {
     const std::vector<uint8_t> data = read("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");

@@ -205,7 +205,7 @@ glyph_entry* glyph_entry_new(rip_context* ctx, int32_t x0, int32_t y0, int32_t x
     if (width > 32767 || height > 32767)
         return nullptr;
     const int64_t mask_size = (width + 31) / 32 * 4 * height;
-    if (mask_size && (mask_size > ctx->params.max_font_item || ctx->fonts->bytes / 4 > ctx->system->max_font_cache))
+    if (mask_size && (mask_size >= ctx->params.max_font_item || ctx->fonts->bytes / 4 > ctx->system->max_font_cache))
         return nullptr;
     const size_t size = sizeof(glyph_entry) + static_cast<size_t>(mask_size);
     auto* entry = static_cast<glyph_entry*>(mem_calloc(ctx, size));

@@ -5,6 +5,7 @@
 #include "rip/fonts/dictprograms.h"
 #include "rip/fonts/layout.h"
 #include "rip/fonts/operators.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <numeric>
@@ -155,7 +156,7 @@ rip_status op_makeblendedfont(rip_context* ctx, ps_object*) {
     if (failed(status))
         return status;
     if (status == rip_status::handled) {
-        font_warning(ctx, "makeblendedfont called for non-MultipleMaster font");
+        rip_warn(ctx, "makeblendedfont called for non-MultipleMaster font");
     } else {
         const ps_value blended = mm_blend_font(ctx, font, weights);
         if (blended.is_error())

@@ -1,4 +1,4 @@
-// The files that fonts come from, and messages about them.
+// The files that fonts come from.
 #include "rip/fonts/font.h"
 #include "rip/kernel/file.h"
 
@@ -29,11 +29,6 @@ bool running_own_resource(rip_context* ctx) {
     while (ps_is_file(file) && ps_is_file(ps_as_file(file)->body->underlying))
         file = ps_as_file(file)->body->underlying;
     return ps_is_file(file) && is_own_resource(ps_as_file(file)->body->file_name);
-}
-
-void font_warning(rip_context* ctx, std::string_view text) {
-    const std::string line = "%%[ Warning: " + std::string(text) + " ]%%\n";
-    rip_host_message(ctx, line.data(), line.size());
 }
 
 rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data) {

@@ -1,6 +1,7 @@
 // Encoding and CharStrings of a Type 42 font that is made from a TrueType file.
 #include "rip/fonts/font.h"
 #include "rip/fonts/sfntfonts.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -9,7 +10,7 @@ namespace rip {
 
 rip_status sfnt_view::list_glyphs(rip_context* ctx, std::span<uint8_t> out, int width) const {
     if (file.cmaps().empty())
-        font_warning(ctx, "No font 'cmap' table found, using identity cmap");
+        rip_warn(ctx, "No font 'cmap' table found, using identity cmap");
     return sfnt_cmap_to_array(file, choice, out, width, is_windows_map) ? rip_status::ok : rip_status::rangecheck;
 }
 
@@ -62,7 +63,7 @@ private:
         else if (format < standard && post.size() >= post_header)
             warning = "TrueType 'post' table with invalid format found, assuming format 1";
         if (warning)
-            font_warning(ctx, warning);
+            rip_warn(ctx, warning);
         return warning ? standard : format;
     }
 
@@ -82,13 +83,11 @@ private:
                 continue;
             }
             if (std::getenv("VEXA_ERROR_ON_OUT_OF_BOUNDS_POST_STRING")) {
-                constexpr std::string_view error =
-                    "%%[ Error: TrueType 'post' table glyph names point beyond the table. ]%%\n";
-                rip_host_message(ctx, error.data(), error.size());
+                rip_tell(ctx, "Error: TrueType 'post' table glyph names point beyond the table.");
                 return rip_status::invalidfont;
             }
-            font_warning(ctx, "TrueType 'post' table glyph names point beyond the table. Using notdef for an out of "
-                              "range name.");
+            rip_warn(ctx, "TrueType 'post' table glyph names point beyond the table. Using notdef for an out of "
+                          "range name.");
             all.resize(needed); // One warning tells of all that follow.
         }
         return rip_status::ok;
@@ -105,7 +104,7 @@ private:
             return rip_status::invalidfont;
         const size_t count = be16_at(post, post_header);
         if (count != font.glyph_count())
-            font_warning(ctx, "TrueType 'post' table numberOfGlyphs field does not match 'maxp' table numGlyphs field");
+            rip_warn(ctx, "TrueType 'post' table numberOfGlyphs field does not match 'maxp' table numGlyphs field");
         if (format == post_format::listed)
             if (rip_status read = read_own_names(count, all); failed(read))
                 return read;

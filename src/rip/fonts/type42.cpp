@@ -7,6 +7,7 @@
 #include "rip/fonts/entries.h"
 #include "rip/fonts/truetype/font.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/losses.h"
 
 #include <deque>
 
@@ -59,7 +60,7 @@ public:
         if (truetype() && loca.empty() && !has_directory)
             return rip_status::invalidfont;
         if (const font_bytes cmap = tables()->table(sfnt_tag("cmap")); !cmap.empty() && cmap.size() < 4)
-            font_warning(ctx, "Font 'cmap' table length is invalid, ignoring.");
+            rip_warn(ctx, "Font 'cmap' table length is invalid, ignoring.");
         return prepare_hints(ctx) ? rip_status::ok : rip_status::invalidfont;
     }
 

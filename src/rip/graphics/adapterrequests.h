@@ -10,8 +10,7 @@ namespace rip {
 
 struct image_record;
 
-// This request is sent before and after the content of a group that belongs to a layer or has a tag. A group that has
-// both sends two such pairs.
+// This request is sent before and after the content of a group that belongs to a layer or has a tag.
 struct adapter_marks {
     bool begins;
     // The SDK object that describes the optional content or the marked content.

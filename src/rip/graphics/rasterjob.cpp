@@ -178,6 +178,7 @@ rip_status next_band(rip_context* ctx, band_frame* frame) {
     RETURN_IF_FAILED(dl_band_end(ctx));
     if (frame->copies <= 0)
         return frame->erase ? end_page(ctx, output, 0) : rip_status::ok;
+    ++ctx->graphics->pages_output;
     RETURN_IF_FAILED(begin(ctx, output, frame->area));
     return dl_replay_begin(ctx);
 }
@@ -194,6 +195,7 @@ rip_status output_page(rip_context* ctx, page_output* output, int32_t copies, bo
         RETURN_IF_FAILED(begin(ctx, output, area));
         RETURN_IF_FAILED(write(ctx, output, area.y0, area.y1));
         RETURN_IF_FAILED(finish(ctx, output));
+        ctx->graphics->pages_output += copies > 1;
     }
     return rip_status::ok;
 }

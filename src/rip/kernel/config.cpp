@@ -51,6 +51,11 @@ void rip_host_message(rip_context* ctx, const char* text, size_t length) {
     if (const rip_config* config = config_of(ctx); config && config->message)
         config->message(ctx, text, length);
 }
+void rip_tell(rip_context* ctx, std::string_view text) {
+    const std::string line = "%%[ " + std::string(text) + " ]%%\n";
+    rip_host_message(ctx, line.data(), line.size());
+}
+void rip_warn(rip_context* ctx, std::string_view text) { rip_tell(ctx, "Warning: " + std::string(text)); }
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name) {
     if (const rip_config* config = config_of(ctx); config && config->loss)
         config->loss(ctx, kind, name.data(), name.size());

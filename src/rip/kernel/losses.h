@@ -1,4 +1,5 @@
-// When the engine goes on without something damaged, it reports a loss to the host, which tells the user.
+// What the engine tells its host in passing. When it goes on without something damaged, it reports a loss, which the
+// host tells the user.
 #pragma once
 
 #include <string_view>
@@ -16,5 +17,9 @@ struct rip_loss {
 
 // A loss with a name, such as a font's, is counted once.
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name = {});
+
+// These two write a line of the form "%%[ text ]%%" to the host's messages. That of a warning begins with "Warning: ".
+void rip_tell(rip_context* ctx, std::string_view text);
+void rip_warn(rip_context* ctx, std::string_view text);
 
 } // namespace rip

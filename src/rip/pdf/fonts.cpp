@@ -272,8 +272,8 @@ public:
         const std::vector<uint8_t> text = stream_bytes(given.get());
         auto map = read_unicode_map(text);
         if (!map && !text.empty())
-            font_warning(ctx, "Failed to interpret ToUnicode stream object " +
-                                  std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
+            rip_warn(ctx, "Failed to interpret ToUnicode stream object " +
+                              std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
         return map;
     }
 
@@ -437,7 +437,7 @@ private:
             if (!pdf_is_stream(file.get())) {
                 if (!repairs)
                     return rip_status::typecheck;
-                font_warning(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
+                rip_warn(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
                 continue;
             }
             const program_declaration declared{name_of(described, "Subtype"_n), std::string(ps_name_chars(ctx, key)),
@@ -445,12 +445,12 @@ private:
             if (!declared.is_consistent(composite)) {
                 if (!repairs)
                     return rip_status::invalidfont;
-                font_warning(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
+                rip_warn(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
             }
             read_program(file.get(), declared);
             if (face && face->is_sfnt() && !face->truetype() &&
                 pdf_is_stream(ps_holder(ctx, get(described, "CIDToGIDMap"_n)).get()))
-                font_warning(ctx, "OpenType/CFF font using CIDToGIDMap");
+                rip_warn(ctx, "OpenType/CFF font using CIDToGIDMap");
         }
         return rip_status::ok;
     }
@@ -481,9 +481,9 @@ private:
                 rip_printf(ctx, "%%%%[ Warning, font has invalid /FontFile stream.  "
                                 "Attempting to load font by name... ]%%%%\n");
         } else if (segments) {
-            font_warning(ctx, "Invalid PFB font embedded in PDF");
+            rip_warn(ctx, "Invalid PFB font embedded in PDF");
         } else if (const std::string fault = declared.mismatch(type1 ? "Type1" : kind_of(*face)); !fault.empty()) {
-            font_warning(ctx, fault);
+            rip_warn(ctx, fault);
         }
     }
 
@@ -605,8 +605,16 @@ private:
         const bool has_widths = ctx->params.use_pdf_widths && widths.given();
         auto* drawn = static_cast<face_program*>(data.record->program);
         for (int code = 0; code < 256; ++code) {
+            const ps_value wanted = names[static_cast<size_t>(code)];
+            uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
+            const uint32_t character =
+                !embedded && !shown && wanted.is_name() && wanted != ".notdef"_n ? unicode_of_glyph(ctx, wanted) : ' ';
+            const bool missing = !is_blank(character);
+            // An accent that the substitute lacks costs no more than itself.
+            if (const uint32_t letter = missing && face ? letter_without_accents(character) : 0)
+                shown = face->glyph_of_unicode(ctx, letter);
             pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
-            glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
+            glyph = {shown, 0, 1};
             // Looking at a glyph takes time, so embedded fonts aren't asked without need.
             const bool known = embedded && has_widths;
             const float own = drawn && !known ? drawn->advance(glyph.glyph) / drawn->units_per_em() : 0;
@@ -616,9 +624,7 @@ private:
                 if (!embedded && glyph.glyph)
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
-            const ps_value wanted = names[static_cast<size_t>(code)];
-            glyph.missing = !embedded && !glyph.glyph && wanted.is_name() && !(wanted == ".notdef"_n) &&
-                            !is_blank(unicode_of_glyph(ctx, wanted));
+            glyph.missing = missing;
         }
         return rip_status::ok;
     }

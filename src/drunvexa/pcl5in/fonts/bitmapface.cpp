@@ -68,7 +68,7 @@ public:
         m_info.resolution = resolution.y;
         m_info.bitmapHeight = std::max(heightInDots * 72 / resolution.y, 0.25);
         m_dotSize = {72 / m_info.bitmapHeight / resolution.x, 72 / m_info.bitmapHeight / resolution.y};
-        m_info.width = pitchInDots * m_dotSize.x;
+        setColumnWidth(pitchInDots * m_dotSize.x);
         m_info.underlineDistance = std::abs(header.bytes.s8(30)) * m_dotSize.y;
     }
 

@@ -30,7 +30,7 @@ struct Pcl5FaceInfo {
     int32_t strokeWeight = 0;
     uint16_t furtherWeights = 0; // bit 0 for the weight -8: those that it claims to render, too
     bool fixedPitch = false;
-    double width = 0;             // of a column, in ems
+    double width = 0;             // of a column, in ems; never 0 for a face
     double underlineDistance = 0; // below the baseline, in ems
     int32_t resolution = 0;       // of a bitmap face, in dots per inch
     double bitmapHeight = 0;      // points
@@ -75,6 +75,9 @@ public:
 
 protected:
     IPcl5UnderlyingFont(const IPcl5UnderlyingFont&) = default;
+
+    // Some downloads leave the pitch out. Their columns are as wide as Courier's.
+    void setColumnWidth(double ems) { m_info.width = ems > 0 ? ems : 0.6; }
 
     Pcl5FaceInfo m_info;
 };

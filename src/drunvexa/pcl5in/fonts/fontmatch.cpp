@@ -33,7 +33,7 @@ int32_t scorePitch(const Pcl5FaceInfo& face, double wanted) {
         return notApplicable;
     if (!face.isBitmap())
         return 0;
-    const double pitch = face.width > 0 ? 72 / (face.width * face.bitmapHeight) : 0;
+    const double pitch = 72 / (face.width * face.bitmapHeight);
     const int32_t difference = inQuarters(pitch - wanted);
     return difference >= 0 ? difference : poorScore - difference;
 }

@@ -48,18 +48,12 @@ std::vector<Entry> controlResources(std::map<Key, Entry>& entries, eResourceCont
     return deleted;
 }
 
-eSymbolSetType checkType(eSymbolSetType type) {
-    if (type > eSymbolSetType::everyCode)
-        pcl5_fail("Unexpected symbolset_type");
-    return type;
-}
-
 FontInfo sizeByCharacteristics(const CPcl5Font& font, const FontCharacteristics& wanted) {
     const Pcl5FaceInfo& face = font.face->getInfo();
     double size = wanted.height;
-    if (face.fixedPitch && face.width > 0 && wanted.pitch > 0)
+    if (face.fixedPitch && wanted.pitch > 0)
         size = 72 / (face.width * wanted.pitch);
-    return {font, size, face.width * size, checkType(font.symbolSet ? font.symbolSet->getType() : face.symbolSetType)};
+    return {font, size, face.width * size, font.symbolSet ? font.symbolSet->getType() : face.symbolSetType};
 }
 
 double getSizeById(FontCriteria& criteria, const Pcl5FaceInfo& face) {
@@ -69,7 +63,7 @@ double getSizeById(FontCriteria& criteria, const Pcl5FaceInfo& face) {
     }
     double size = criteria.heightFromPitch ? criteria.fontInfo.size : criteria.wanted.height;
     if (face.fixedPitch) {
-        if (face.width == 0 || criteria.wanted.pitch == 0)
+        if (criteria.wanted.pitch == 0)
             pcl5_fail("Unexpected HMI or pitch");
         criteria.heightFromPitch = true;
         size = 72 / (face.width * criteria.wanted.pitch);
@@ -85,7 +79,7 @@ void takeCharacteristics(FontCharacteristics& wanted, const Pcl5FaceInfo& face, 
     wanted.typeface = face.typeface;
     if (face.isBitmap())
         wanted.height = face.bitmapHeight;
-    if (face.isBitmap() && face.fixedPitch && face.width > 0)
+    if (face.isBitmap() && face.fixedPitch)
         wanted.pitch = 72 / (face.width * face.bitmapHeight);
 }
 
@@ -150,7 +144,6 @@ void CPcl5FontRegistry::selectFontByAttributes(FontCriteria& criteria) {
 }
 
 void CPcl5FontRegistry::selectFontById(FontCriteria& criteria, const FontKey& key) {
-    constexpr double usualWidth = 0.6; // ems
     const auto found = m_softFonts.find(key);
     if (found == m_softFonts.end())
         return;
@@ -165,8 +158,8 @@ void CPcl5FontRegistry::selectFontById(FontCriteria& criteria, const FontKey& ke
     if (!key.isString())
         takeCharacteristics(criteria.wanted, face, font.symbolSetValue);
     const double size = getSizeById(criteria, face);
-    criteria.fontInfo = {font, size, size * (face.width > 0 ? face.width : usualWidth),
-                         font.symbolSet ? checkType(font.symbolSet->getType()) : eSymbolSetType::pc8};
+    criteria.fontInfo = {font, size, size * face.width,
+                         font.symbolSet ? font.symbolSet->getType() : eSymbolSetType::pc8};
     criteria.valid = true;
     criteria.stability = FontCriteria::eStability::byId;
 }

@@ -24,7 +24,7 @@ struct FontInfo {
     CPcl5Font font;
     double size = 0;
     double hmi = 0;
-    eSymbolSetType symbolset_type = eSymbolSetType::eightBit;
+    eSymbolSetType symbolset_type = eSymbolSetType::eightBit; // as a download gave it: maybe none of the known ones
 };
 
 // Holds what a job has asked of its primary or its secondary font, and the font that it has got.

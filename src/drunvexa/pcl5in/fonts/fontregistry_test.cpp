@@ -110,6 +110,11 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(fontOf(c.job + "A"), c.font) << testing::PrintToString(c.job);
+
+    // A label keeps the font that was the closest before the download, until it is asked for again.
+    const std::string define = "\033%0BSB1;SD1,341,2,1,4,12,7,4500;", label = "\033%0BLBA\3";
+    EXPECT_EQ(fontOf(define + "\033%0A" + soft + label), fontOf(define + "LBA\3"));
+    EXPECT_EQ(fontOf(soft + define + "LBA\3").substr(0, 5), "drawn");
 }
 
 TEST_F(Pcl5Fonts, courierOfMediumWeightCanBeDark) {
@@ -127,6 +132,12 @@ TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {
     EXPECT_EQ(textOf(times + "Wi i"), "W@0,900 i@1128,900 i@1812,900");
     EXPECT_EQ(textOf(times + "\033&k10H i"), "i@600,900");
     EXPECT_EQ(textOf(times + "W\bii"), "W@0,900 i@399,900 i@1128,900");
+}
+
+TEST_F(Pcl5Fonts, aDownloadWithoutAPitchHasCouriersColumns) {
+    const std::string font = header({.proportional = false, .pitch = 0, .typeface = 4500}) + character('A', hook);
+    EXPECT_EQ(textOf(font + "\033(s4500TAA"), "A@0,900 A@720,900");
+    EXPECT_EQ(textOf(font + "\033(0XAA"), "A@0,900 A@720,900");
 }
 
 TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
@@ -149,6 +160,7 @@ TEST_F(Pcl5Fonts, anUnboundDownloadIsIndexedByTheMasterSymbolList) {
                words({50}) + std::string(22, '\0')) +
         character(34, outline);
     EXPECT_EQ(textOf(font + "\033(8U\033(s1p4500TAB"), "A@0,900");
+    EXPECT_EQ(textOf(font + "\033(9N\033(s1p4500TAB"), "A@0,900"); // a set that is younger than the list
 }
 
 TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {

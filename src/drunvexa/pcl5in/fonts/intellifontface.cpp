@@ -5,6 +5,7 @@
 #include "drunvexa/pcl5in/fonts/intellifontoutline.h"
 #include "drunvexa/pcl5in/fonts/type3face.h"
 
+#include "common/libfont/glyphnames.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
@@ -53,7 +54,7 @@ public:
             m_info.indexing = eIndexing::msl;
         if (header.fontType == typeWithComplement)
             m_info.complement = header.bytes.u64(78);
-        m_info.width = header.pitch / m_unitsPerEm;
+        setColumnWidth(header.pitch / m_unitsPerEm);
         m_info.underlineDistance = std::abs(header.bytes.s8(30)) / m_unitsPerEm;
     }
 
@@ -121,7 +122,9 @@ private:
         const IntellifontCharacter& source = m_characters.at(character);
         const char32_t text = m_info.isBound() ? getTextOfCode(m_info.symbolSet, character)
                                                : toTextCharacter(mslToUnicode(character).value_or(' '));
-        m_glyphs.setGlyph(createDrawnGlyph(factory, {character, text}, source.outline.advance / m_unitsPerEm,
+        CGlyphIdentity identity{character, text};
+        getGlyphNameForUnicode(text, identity.name, false);
+        m_glyphs.setGlyph(createDrawnGlyph(factory, identity, source.outline.advance / m_unitsPerEm,
                                            content->hasChildren() ? content : nullptr));
         if (!source.components.empty())
             m_builtCompounds.insert(character);

@@ -24,7 +24,7 @@ public:
             refuseDownload();
         if (m_info.symbolSetType > eSymbolSetType::everyCode)
             m_info.indexing = eIndexing::unicode;
-        m_info.width = toEms(header.pitch);
+        setColumnWidth(toEms(header.pitch));
         m_info.underlineDistance = toEms(std::abs(header.bytes.s16(66)));
         if (m_rotationOffset == 0)
             m_rotationOffset = m_font.getTypoDescender();

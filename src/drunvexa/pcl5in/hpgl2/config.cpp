@@ -173,8 +173,8 @@ void mergeControl(CPlotter& plotter) {
     const std::optional<int32_t> mode = plotter.scanner.readInt16();
     const int32_t given = plotter.scanner.readInt().value_or(ropMerge);
     if (mode == on && (given < 0 || given > UINT8_MAX))
-        pcl5_fail("Invalid rop code.");
-    if (mode == off)
+        pcl5_refuse(plotter.context, "Invalid rop code.");
+    else if (mode == off)
         code = ropSourceOrPaint;
     else if (mode == on)
         code = uint8_t(given);

@@ -47,8 +47,10 @@ private:
             const int digit = byte - (isLast ? firstLastDigit : firstDigit);
             if (digit < 0 || digit >= base)
                 break;
-            if (int(std::bit_width(uint32_t(digit))) > 32 - shift)
-                pcl5_fail("PE value overflow - please report to core group");
+            if (int(std::bit_width(uint32_t(digit))) > 32 - shift) {
+                pcl5_refuse(m_plotter.context, "PE value overflow - please report to core group");
+                break;
+            }
             bits |= uint32_t(digit) << shift;
             if (isLast)
                 return bits & 1 ? -double(bits >> 1) : double(bits >> 1);
@@ -77,8 +79,10 @@ private:
             const std::optional<double> count = readNumber();
             if (!count)
                 return false;
-            if (std::abs(*count) > mostFractionBits)
-                pcl5_fail("fraction bit count too large");
+            if (std::abs(*count) > mostFractionBits) {
+                pcl5_refuse(m_plotter.context, "fraction bit count too large");
+                return false;
+            }
             m_unit = std::exp2(-*count);
             return true;
         }

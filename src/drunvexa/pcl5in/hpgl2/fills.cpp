@@ -122,9 +122,9 @@ void rasterFillDefinition(CPlotter& plotter) {
     if (!width || !height)
         return;
     if (*width < 1 || *width > longestSide)
-        pcl5_fail("RF width out of range. ");
+        return pcl5_refuse(plotter.context, "RF width out of range. ");
     if (*height < 1 || *height > longestSide)
-        pcl5_fail("RF height out of range. ");
+        return pcl5_refuse(plotter.context, "RF height out of range. ");
     Bytes pens(size_t(*width * *height));
     for (size_t i = 0; i < pens.size() && !scanner.atEnd(); ++i)
         pens[i] = uint8_t(scanner.readInt().value_or(0));

@@ -31,6 +31,8 @@ const FontProportions& getProportions(std::optional<eStrokeFont> font) {
     return font == eStrokeFont::stick ? stickProportions : arcProportions;
 }
 
+} // namespace
+
 // The stroke fonts also stand in for the very heavy weights, which only one of PCL's faces has.
 bool asksForStrokeFont(const FontCharacteristics& wanted) {
     constexpr int32_t extraBold = 4, albertus = 4362, italic = 1;
@@ -42,8 +44,6 @@ bool asksForStrokeFont(const FontCharacteristics& wanted) {
     const bool hasStyle = wanted.proportional ? wanted.style == 0 : wanted.style != italic;
     return hasFace && hasStyle && std::ranges::find(symbolSets, wanted.symbolSet) != std::end(symbolSets);
 }
-
-} // namespace
 
 FontCriteria makeDefaultLabelFont() {
     FontCriteria font;

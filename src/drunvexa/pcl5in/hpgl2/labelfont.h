@@ -11,6 +11,8 @@ inline constexpr int32_t hairlineWeight = 9999;
 
 // Returns the criteria that select the stick font.
 FontCriteria makeDefaultLabelFont();
+// The stroke fonts aren't among the font registry's faces.
+bool asksForStrokeFont(const FontCharacteristics& wanted);
 
 // A label font is a stroke font or one of PCL's. Measures are in the label frame: plotter units at the font's own size,
 // with x along the baseline. They are valid until a command changes the font or its attributes.

@@ -97,7 +97,7 @@ void penColor(CPlotter& plotter) {
         if (!value)
             return;
         if (range.black[i] == range.white[i])
-            pcl5_fail("Bad color component");
+            return pcl5_refuse(plotter.context, "Bad color component");
         const double level = (*value - range.black[i]) / (range.white[i] - range.black[i]);
         color[i] = uint8_t(std::lround(std::clamp(level, 0.0, 1.0) * UINT8_MAX));
     }

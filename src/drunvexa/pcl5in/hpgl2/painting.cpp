@@ -218,8 +218,10 @@ double widthFromMillimetres(const CPlotter& plotter, double millimetres) {
 double getPenWidth(CPlotter& plotter) {
     const ColorPalette& palette = plotter.getPalette();
     const double width = palette.pen_widths[wrapPen(palette, plotter.env.pen)];
-    if (width < 0)
-        pcl5_fail("Negative pen width");
+    if (width < 0) {
+        pcl5_refuse(plotter.context, "Negative pen width");
+        return 0;
+    }
     return plotter.env.relativeWidths ? width / 100 * plotter.getDiagonal() : widthFromMillimetres(plotter, width);
 }
 

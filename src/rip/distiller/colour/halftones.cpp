@@ -1,6 +1,7 @@
 // The current halftone as PDF objects. PDF has only single screens and sets of them by colorant, so PostScript's
 // halftones of four screens become sets.
 #include "rip/colour/halftone.h"
+#include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/colour/rendering.h"
 #include "rip/graphics/gstate.h"
@@ -69,11 +70,6 @@ bool same_samples(std::string_view a, std::string_view b) {
         a, b, [](char x, char y) { return std::abs(static_cast<uint8_t>(x) - static_cast<uint8_t>(y)) <= 1; });
 }
 
-bool is_default_spot(rip_context* ctx, ps_value procedure) {
-    const ps_value name = ps_is_operator(procedure) ? procedure.as<ps_operator>()->name : procedure;
-    return name.is_name() && ps_name_chars(ctx, name) == "defaultspot";
-}
-
 // ----- screens
 
 dist_dict halftone_entries(int type) { return {{"Type", dist_name{"Halftone"}}, {"HalftoneType", type}}; }
@@ -134,7 +130,7 @@ ps_value halftone_name(ps_value dict) {
 } // namespace
 
 rip_status dist_capture_spot_function(dist_state& state, ps_value procedure, dist_value& result) {
-    if (is_default_spot(state.ctx, procedure)) {
+    if (screen_spot_is_default(state.ctx, procedure)) {
         result = dist_name{"Diamond"};
         return rip_status::ok;
     }

@@ -154,6 +154,8 @@ rip_status dist_mark_begin(dist_content& content, dist_paint paint = dist_paint:
 rip_status dist_text_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
 // True if nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
 bool dist_clipped_away(const dist_content& content, const device_box& box);
+// True if nothing of a mark within this box of device space would be seen.
+bool dist_outside_clip(const dist_content& content, const device_box& box);
 // The current colour becomes that of this side.
 rip_status dist_paint_colour_sync(dist_content& content, dist_side side);
 // Writes what differs of the line's width, caps, joins and dash. One unit of user space is `scale` units of the stream.

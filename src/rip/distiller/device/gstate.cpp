@@ -235,9 +235,12 @@ void dist_close_levels(dist_content& content) {
 }
 
 bool dist_clipped_away(const dist_content& content, const device_box& box) {
+    return !content.state.keeps_clipped_marks && dist_outside_clip(content, box);
+}
+
+bool dist_outside_clip(const dist_content& content, const device_box& box) {
     const rip_path* clip = content.ctx->gs->clip;
-    if (content.state.keeps_clipped_marks || !content.culls ||
-        (content.kind == dist_content_kind::glyph && !clip->clip_shape))
+    if (!content.culls || (content.kind == dist_content_kind::glyph && !clip->clip_shape))
         return false;
     // The page's own clip is rounded to pixels.
     constexpr float margin = 1;

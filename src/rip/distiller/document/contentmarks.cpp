@@ -5,6 +5,7 @@
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/images/images.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 
@@ -132,7 +133,7 @@ rip_status pdfmark_emc(dist_mark& mark) {
     if (!mark.operands.empty())
         return rip_status::rangecheck;
     if (std::vector<bool>& open = mark.content.part<open_sequences>().written; open.empty())
-        dist_warn(mark.state, "ignoring EMC without balancing (St)BMC/(St)BDC");
+        rip_warn(mark.state.ctx, "ignoring EMC without balancing (St)BMC/(St)BDC");
     else
         end_sequence(mark.content, open);
     return rip_status::ok;
@@ -174,7 +175,7 @@ rip_status pdfmark_sp(dist_mark& mark) {
 rip_status pdfmark_ps(dist_mark& mark) {
     dist_state& state = mark.state;
     if (!state.params.allow_ps_xobjects) {
-        dist_tell(state, "/AllowPSXObjects is false in job option settings");
+        rip_tell(state.ctx, "/AllowPSXObjects is false in job option settings");
         return rip_status::undefined;
     }
     dist_dict pairs;
@@ -201,7 +202,8 @@ rip_status pdfmark_ni(dist_mark& mark) {
         return rip_status::undefined;
     dist_pending_image image{nullptr, pairs.get("SMask"), pairs.get("Matte"), pairs.get("IsSoftMask").is_true()};
     if ((!image.soft_mask.is_null() && !image.soft_mask.object()) ||
-        (!image.matte.is_null() && !image.matte.as<dist_array>()))
+        (!image.matte.is_null() && !image.matte.as<dist_array>()) ||
+        (pairs.has("IsSoftMask") && !pairs.get("IsSoftMask").as<bool>()))
         return rip_status::typecheck;
     if (const dist_object* mask = image.soft_mask.object();
         mask && (image.is_soft_mask || (mask->value.is_null() && !mask->written)))

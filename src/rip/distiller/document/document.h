@@ -22,10 +22,6 @@ struct dist_mark {
     dist_object& define(dist_value value) const;
 };
 
-// Each sends a line to the host's messages.
-void dist_tell(dist_state& state, std::string_view text);
-void dist_warn(dist_state& state, std::string_view text);
-
 // ----- interactive.cpp
 
 rip_status pdfmark_annotation(dist_mark& mark); // It serves ANN and LNK.

@@ -5,8 +5,8 @@
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/security.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/config.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 
@@ -136,11 +136,8 @@ rip_status pdfmark_metadata(dist_mark& mark) {
     dist_object& catalog = dist_catalog_obj(mark.state);
     if (mark.operands.size() != 2 || mark.operands[0].object() != &catalog || is_in_included_page(mark.state))
         return rip_status::ok;
-    if (dist_object* packet = mark.operands[1].object(); packet && packet->stream) {
-        packet->never_compress = packet->never_ascii85 = true;
-        packet->never_encrypt = !dist_sec_metadata_encrypted(mark.state);
+    if (dist_object* packet = mark.operands[1].object(); packet && packet->stream)
         catalog.dict()["Metadata"] = packet;
-    }
     return rip_status::ok;
 }
 
@@ -186,7 +183,7 @@ rip_status pdfmark_namespace(dist_mark& mark) {
 }
 
 rip_status pdfmark_not_implemented(dist_mark& mark) {
-    dist_warn(mark.state, "/" + mark.kind + " pdfmark ignored: Not implemented");
+    rip_warn(mark.state.ctx, "/" + mark.kind + " pdfmark ignored: Not implemented");
     return mark.kind == "StBMC" || mark.kind == "StBDC" ? pdfmark_struct_mark(mark) : rip_status::ok;
 }
 
@@ -266,7 +263,7 @@ rip_status run_mark(dist_content& content, int mark_depth) {
     } else if (std::ranges::count(structure_marks, mark.kind)) {
         RETURN_IF_FAILED(pdfmark_not_implemented(mark));
     } else {
-        dist_warn(mark.state, "/" + mark.kind + " pdfmark ignored: Unknown");
+        rip_warn(mark.state.ctx, "/" + mark.kind + " pdfmark ignored: Unknown");
     }
     ps_pop(ctx, mark_depth + 1);
     return mark.state.error;
@@ -327,6 +324,8 @@ std::optional<rip_status> watch_control(dist_content& content, control code, voi
 }
 
 rip_status finish_document(dist_state& state) {
+    if (dist_object* packet = dist_catalog_obj(state).dict().get("Metadata").object(); packet && packet->stream)
+        dist_keep_metadata_plain(state, *packet);
     RETURN_IF_FAILED(dist_interactive_finish(state));
     return dist_pagelabels_finish(state);
 }
@@ -367,12 +366,5 @@ dist_object& dist_mark::define(dist_value value) const {
     object->value = std::move(value);
     return *object;
 }
-
-void dist_tell(dist_state& state, std::string_view text) {
-    const std::string line = "%%[ " + std::string(text) + " ]%%\n";
-    rip_host_message(state.ctx, line.data(), line.size());
-}
-
-void dist_warn(dist_state& state, std::string_view text) { dist_tell(state, "Warning: " + std::string(text)); }
 
 } // namespace rip

@@ -387,9 +387,10 @@ dist_dict dist_default_params() {
 }
 
 rip_status dist_set_params(dist_state& state, const dist_dict& params) {
-    // Other keys are judged by the level.
-    if (const dist_value* level = params.find("CompatibilityLevel"))
-        RETURN_IF_FAILED(set_level(state.params, *level));
+    // What decides the form of the file comes first: if it fails, no other key has been taken.
+    for (const char* key : {"CompatibilityLevel", "CompressPages", "ASCII85EncodePages", "Optimize", "CompressObjects"})
+        if (const dist_value* value = params.find(key))
+            RETURN_IF_FAILED(dist_set_param(state, key, *value));
     for (const auto& [key, value] : params) {
         const rip_status status = dist_set_param(state, key, value);
         RETURN_IF_FAILED(status);

@@ -13,10 +13,14 @@ constexpr double default_cid_width = 1000;
 
 // ----- names
 
-// The tag follows from the name and the glyphs, so that one job always gives one file.
+// A font that came with a tag keeps it if no other font has the same name by now. A new tag follows from the name and
+// the glyphs, so that one job always gives one file.
 std::string dist_font_unique_tag(dist_state& state, const dist_face& face) {
     if (!face.subset)
         return face.name;
+    std::set<std::string>& taken = state.part<dist_font_table>().base_names;
+    if (!face.tag.empty() && taken.insert(face.tag + face.name).second)
+        return face.tag + face.name;
     std::string seed = face.name;
     for (const auto& [number, outline] : face.outlines.glyphs)
         for (uint8_t byte : outline.data)
@@ -31,7 +35,7 @@ std::string dist_font_unique_tag(dist_state& state, const dist_face& face) {
         for (size_t i = 0; i < 6; ++i)
             name += static_cast<char>('A' + digest[i] % 26);
         name += '+' + face.name;
-        if (state.part<dist_font_table>().base_names.insert(name).second)
+        if (taken.insert(name).second)
             return name;
     }
 }

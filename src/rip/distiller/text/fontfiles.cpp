@@ -25,6 +25,12 @@ void add_named_glyphs(const dist_face& face, cff_build& font) {
     font.glyphs.push_back(blank_glyph(font.top));
     for (const auto& [name, number] : face.numbers)
         font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
+    if (!face.subset)
+        return;
+    // Text is read by the codes of the PDF font, but some readers look for none in a program without any.
+    font.own_encoding = true;
+    for (size_t code = 0; code < font.encoding.size(); ++code)
+        font.encoding[code] = code < font.glyphs.size() ? font.glyphs[code].name : "";
 }
 
 void add_cid_glyphs(const dist_face& face, cff_build& font) {
@@ -75,7 +81,6 @@ void drop_repeated_counter_masks(cff_build& font) {
 byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const std::string& name) {
     cff_build font = face.description.font;
     font.name = name;
-    font.own_encoding = false;
     font.top.paint_type = 0;
     const int32_t options = state.params.off_drun_optimizations;
     if (!(options & font_keeps_copyright))

@@ -1,9 +1,11 @@
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/entries.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/dict.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace rip {
@@ -82,6 +84,14 @@ bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
     return export_with_components(ctx, *face.program, number, face.outlines.glyphs);
 }
 
+// The program of a whole font keeps the font's encoding.
+void copy_encoding(rip_context* ctx, const font_record& record, cff_build& to) {
+    to.own_encoding = true;
+    for (uint32_t code = 0; code < to.encoding.size(); ++code)
+        if (const ps_value name = numbered_entry(record.encoding, code); name.is_name())
+            to.encoding[code] = ps_name_chars(ctx, name);
+}
+
 void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
     if (face.kind == dist_face_kind::truetype) {
         const uint32_t count = be16_at(face.outlines.tables[sfnt_tag("maxp")], 4);
@@ -89,7 +99,9 @@ void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
             copy_outline(ctx, face, number);
         return;
     }
-    const ps_value char_strings = font_of_dict(font)->record->char_strings;
+    const font_record& record = *font_of_dict(font)->record;
+    copy_encoding(ctx, record, face.description.font);
+    const ps_value char_strings = record.char_strings;
     if (!ps_is_dict(char_strings))
         return;
     for (const auto& entry : *char_strings.as<ps_dict>()) {
@@ -98,6 +110,11 @@ void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
             !codes[0].notdef && copy_outline(ctx, face, codes[0].glyph))
             face.numbers.emplace(ps_name_chars(ctx, entry.key), codes[0].glyph);
     }
+}
+
+bool is_box(const dist_array* numbers) {
+    return numbers && numbers->size() == 4 && std::ranges::all_of(*numbers, &dist_value::is_number) &&
+           (*numbers)[0].number() < (*numbers)[2].number() && (*numbers)[1].number() < (*numbers)[3].number();
 }
 
 // Takes what a font's dictionary says itself about its descriptor.
@@ -113,6 +130,8 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
     for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH", "FontWeight"})
         if (const dist_value value = take(given, key); value.is_number())
             face.descriptor[key] = value;
+    if (const dist_value box = take(given, "FontBBox"); is_box(box.as<dist_array>()))
+        face.descriptor["FontBBox"] = box;
     if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
         face.descriptor["Style"] = style;
     for (const ps_dict* from : {given, font})
@@ -154,7 +173,11 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     face.host = dist_host_font_of(state, shown);
     if (face.host && !face.host->name.empty() && !(state.params.off_drun_optimizations & font_keeps_driver_name))
         name = face.host->name;
-    face.name = dist_font_base_name(state, name.empty() ? face.description.font.name : name, face);
+    if (name.empty())
+        name = face.description.font.name;
+    if (face.subset && font_name_has_subset_tag(name))
+        face.tag = name.substr(0, subset_tag_length);
+    face.name = dist_font_base_name(state, name, face);
     take_descriptor_entries(ctx, shown.font, face);
     if (face.embedded && !face.subset)
         copy_whole_font(ctx, face, shown.font);

@@ -118,6 +118,7 @@ struct dist_host_font {
 struct dist_face {
     dist_face_kind kind = dist_face_kind::procedures;
     std::string name; // The name has no subset tag.
+    std::string tag;  // This is the tag that the job's own name has, with its plus sign, or nothing.
     bool embedded = true, subset = true, by_cid = false;
     dist_collection collection;
     const dist_host_font* host = nullptr;

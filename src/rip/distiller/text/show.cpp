@@ -75,6 +75,13 @@ struct coded_run {
     std::vector<const text_glyph*> glyphs; // There are none when nothing of the run would be seen.
     std::vector<dist_coded_glyph> codes;
 
+    std::vector<dist_placed_glyph> placed() const {
+        std::vector<dist_placed_glyph> result;
+        for (size_t i = 0; i < glyphs.size(); ++i)
+            result.push_back({codes[i], glyphs[i]->em_to_device()});
+        return result;
+    }
+
     void show(dist_content& content, dist_text_mode mode) const {
         for (size_t i = 0; i < glyphs.size(); ++i) {
             dist_text_show(content, codes[i], glyphs[i]->em_to_device(), mode);
@@ -92,8 +99,11 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
         if (!is_usable(g.em_to_device()))
             return rip_status::ok;
         glyph_box box;
-        const bool marks = g.device_bounds(content.ctx, box) &&
-                           !(culls && dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}));
+        bool marks = g.device_bounds(content.ctx, box);
+        if (const device_box place{box.x0, box.x1, box.y0, box.y1}; marks && g.notdef)
+            marks = !dist_outside_clip(content, place);
+        else if (marks && culls)
+            marks = !dist_clipped_away(content, place);
         if (g.notdef && marks && notdef_objection(state)) {
             state.fail(rip_status::invalidfont, notdef_objection(state));
             return state.error;
@@ -266,6 +276,9 @@ rip_status show_glyph_path(dist_content& content, const rip_path* path, dist_tex
     const rip_status status = code_glyphs(content, glyphs, false, coded);
     if (status != rip_status::handled || coded.glyphs.empty())
         return failed(status) ? status : rip_status::ok;
+    // A search would find text twice that is painted and also clips.
+    if (mode == dist_text_mode::clip && dist_text_was_shown(content, coded.placed()))
+        return rip_status::ok;
     coded.show(content, mode);
     dist_flush_marks(content);
     return finish(content);
@@ -303,9 +316,7 @@ rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path)
     const rip_status status = code_glyphs(content, glyphs, false, coded);
     if (status != rip_status::handled)
         return status;
-    std::vector<dist_placed_glyph> placed;
-    for (size_t i = 0; i < coded.glyphs.size(); ++i)
-        placed.push_back({coded.codes[i], coded.glyphs[i]->em_to_device()});
+    const std::vector<dist_placed_glyph> placed = coded.placed();
     dist_colour colour;
     RETURN_IF_FAILED(dist_current_colour(content, colour));
     if (!dist_text_is_held(content, placed) || (colour != content.emitted.fill && strokes_touch(content, glyphs)))

@@ -14,6 +14,7 @@ constexpr double largest_kern = 32000;       // Some readers take no larger numb
 constexpr double tolerance = 0.02;           // A glyph may lie so many points from its place.
 constexpr double largest_slack = 0.002;      // A correction of so many points can wait for a later glyph.
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
+constexpr size_t most_remembered = 1024;     // No longer text is remembered once it has been shown.
 
 struct text_point {
     double x = 0, y = 0;
@@ -27,6 +28,12 @@ struct held_glyph {
     dist_text_mode mode;
     double kern_before;
     text_point place; // It is in the stream's coordinates, before any vertical origin.
+};
+
+struct shown_glyph {
+    const dist_font* font;
+    uint16_t code;
+    text_point place;
 };
 
 // The value that stands for most of the kerns, or the one in force where there are too few to pay for a change.
@@ -48,6 +55,9 @@ public:
     void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
         if (content.open_text != this) {
             dist_flush_marks(content);
+            // Some readers lose the text of an object that begins in this mode and leaves it.
+            if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
+                set_mode(dist_text_mode::fill);
             dist_emit(content, "BT\n");
             content.open_text = this;
             has_matrix = false;
@@ -68,6 +78,10 @@ public:
             kern = go_to(to_text_space(place), font.vertical);
 
         held.push_back({glyph.code, mode, kern, {m.tx, m.ty}});
+        if (mode != dist_text_mode::clip) {
+            remembered.resize(std::max(remembered.size(), std::min(glyphs_shown + 1, most_remembered)));
+            remembered[glyphs_shown++ % most_remembered] = {&font, glyph.code, {m.tx, m.ty}};
+        }
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
@@ -84,6 +98,16 @@ public:
         };
         return content.open_text == this && !glyphs.empty() && held.size() >= glyphs.size() &&
                std::equal(glyphs.begin(), glyphs.end(), held.end() - std::ssize(glyphs), is_same);
+    }
+
+    bool was_shown(std::span<const dist_placed_glyph> glyphs) const {
+        return std::ranges::all_of(glyphs, [this](const dist_placed_glyph& glyph) {
+            const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
+            return std::ranges::any_of(remembered, [&](const shown_glyph& known) {
+                return known.font == glyph.coded.font && known.code == glyph.coded.glyph->code &&
+                       std::hypot(m.tx - known.place.x, m.ty - known.place.y) <= tolerance;
+            });
+        });
     }
 
     // The glyphs before them stay in one string with them, unless `change` writes something.
@@ -120,10 +144,9 @@ public:
         };
         double owed = 0;
         for (const held_glyph& glyph : held) {
-            if (const auto mode = static_cast<int8_t>(glyph.mode); content.emitted.text.render_mode != mode) {
+            if (content.emitted.text.render_mode != static_cast<int8_t>(glyph.mode)) {
                 write();
-                dist_emit(content, std::to_string(mode) + " Tr\n");
-                content.emitted.text.render_mode = mode;
+                set_mode(glyph.mode);
             }
             owed += glyph.kern_before;
             const double kern = std::fabs(owed - std::round(owed)) <= slack() ? std::round(owed) : owed;
@@ -148,6 +171,12 @@ public:
 
 private:
     double slack() const { return std::min(20 * content.state.kerning.half_unit, largest_slack * 1000 / size); }
+
+    void set_mode(dist_text_mode mode) {
+        const auto operand = static_cast<int8_t>(mode);
+        dist_emit(content, std::to_string(operand) + " Tr\n");
+        content.emitted.text.render_mode = operand;
+    }
 
     void choose_spacing() {
         // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.
@@ -252,6 +281,10 @@ private:
     const dist_font* shown = nullptr;
     std::vector<held_glyph> held;
     double char_kern = 0, word_kern = 0; // Tc and Tw
+
+    // The last glyphs of the stream. Once it is full, the next one takes the place of the first.
+    std::vector<shown_glyph> remembered;
+    size_t glyphs_shown = 0;
 };
 
 } // namespace
@@ -263,6 +296,10 @@ void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_mat
 
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
     return content.text_waits && content.part<text_object>().is_held(glyphs);
+}
+
+bool dist_text_was_shown(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
+    return content.part<text_object>().was_shown(glyphs);
 }
 
 void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change) {

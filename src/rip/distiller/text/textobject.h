@@ -21,6 +21,8 @@ struct dist_placed_glyph {
 };
 // Tells whether the last glyphs that are held back are exactly these, and are to be filled.
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs);
+// Tells whether the stream has all these glyphs already, painted or invisible, among the last that it got.
+bool dist_text_was_shown(dist_content& content, std::span<const dist_placed_glyph> glyphs);
 // The last `count` glyphs that are held back are stroked too. What `change` writes comes before them.
 void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change);
 

@@ -329,7 +329,16 @@ rip_status dist_sec_set(dist_state& state, const dist_dict& given) {
 
 bool dist_encryption_on(dist_state& state) { return !state.part<security>().key.empty(); }
 
-bool dist_sec_metadata_encrypted(dist_state& state) { return state.part<security>().chosen.encrypt_metadata; }
+void dist_keep_metadata_plain(dist_state& state, dist_object& packet) {
+    packet.never_compress = packet.never_ascii85 = true;
+    packet.never_encrypt = dist_encryption_on(state) && !state.part<security>().chosen.encrypt_metadata;
+    if (packet.never_encrypt) // Without a name for the filter, readers take the data as they are.
+        packet.dict()["Filter"] = dist_array{dist_name{"Crypt"}};
+    // By its type, readers know that the stream isn't encrypted.
+    dist_dict entries{{"Type", dist_name{"Metadata"}}, {"Subtype", dist_name{"XML"}}};
+    entries.merge(packet.dict());
+    packet.value = std::move(entries);
+}
 
 dist_object* dist_encrypt_obj(dist_state& state) {
     security& made = state.part<security>();

@@ -15,8 +15,9 @@ rip_status dist_sec_set(dist_state& state, const dist_dict& settings);
 // Tells whether the file is encrypted. The first call makes the keys; when that fails, so does the job
 // (dist_state::fail).
 bool dist_encryption_on(dist_state& state);
-// When this is false, the metadata stream is to have never_encrypt.
-bool dist_sec_metadata_encrypted(dist_state& state);
+// Programs that know nothing of PDF search files for metadata packets. So the stream is neither compressed nor, if the
+// settings say so, encrypted.
+void dist_keep_metadata_plain(dist_state& state, dist_object& packet);
 // Answers the encryption dictionary, or null when the file is not encrypted.
 dist_object* dist_encrypt_obj(dist_state& state);
 

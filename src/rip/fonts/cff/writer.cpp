@@ -221,6 +221,22 @@ byte_buffer dict_selection(const std::vector<cff_build::glyph>& glyphs) {
     return out;
 }
 
+// Answers the shorter of two forms: a list of codes, and rows of consecutive codes.
+byte_buffer codes_in_order(const byte_buffer& codes, bool has_supplement) {
+    byte_buffer rows;
+    for (size_t i = 0; i < codes.size(); ++i)
+        if (i > 0 && codes[i] == codes[i - 1] + 1)
+            ++rows.back();
+        else
+            rows.insert(rows.end(), {codes[i], 0});
+    const bool has_rows = rows.size() < codes.size();
+    byte_buffer out{static_cast<uint8_t>(has_rows | has_supplement << 7),
+                    static_cast<uint8_t>(has_rows ? rows.size() / 2 : codes.size())};
+    const byte_buffer& form = has_rows ? rows : codes;
+    out.insert(out.end(), form.begin(), form.end());
+    return out;
+}
+
 // Codes in the order of their glyphs; further codes of a glyph follow as a supplement.
 byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
     std::unordered_map<std::string_view, std::vector<uint8_t>> codes;
@@ -246,11 +262,7 @@ byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
     }
     constexpr size_t most_supplements = 255;
     more.resize(std::min(more.size(), 3 * most_supplements));
-    byte_buffer out;
-    out.reserve(3 + list.size() + more.size());
-    out.push_back(static_cast<uint8_t>(more.empty() ? 0 : 0x80));
-    out.push_back(static_cast<uint8_t>(list.size()));
-    out.insert(out.end(), list.begin(), list.end());
+    byte_buffer out = codes_in_order(list, !more.empty());
     if (!more.empty()) {
         out.push_back(static_cast<uint8_t>(more.size() / 3));
         out.insert(out.end(), more.begin(), more.end());
