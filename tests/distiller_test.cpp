@@ -145,7 +145,9 @@ TEST(DistillerFile, everyFormOfItIsSoundAndShowsTheSame) {
 
 TEST(DistillerFile, aLinearisedOneTellsWhereItsArticlesAreListed) {
     for (const char* form : {"", "/CompatibilityLevel 1.5 /CompressObjects /All"}) {
-        const PDFFile file = distil(smallPage + R"(3 { all [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark
+        // The objects that nobody defines must not count among those of their pages.
+        const PDFFile file = distil(smallPage + R"(3 { [/Span << /X {never} >> /DP pdfmark all
+            [{ThisPage} << /X {a} /Y {b} >> /PUT pdfmark [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark
             [/Title (B) /Rect [0 0 1 1] /ARTICLE pdfmark showpage } repeat)",
                                     std::string("/Optimize true ") + form);
         EXPECT_EQ(file.messages + file.complaints(), "") << form;
@@ -220,6 +222,7 @@ TEST(DistillerParameters, areCheckedAndReadBack) {
         {"<< /Security << /UserPassword (u) >> >> set currentdistillerparams /Security known ==", "false"},
         {"showpage << /Security << /UserPassword (u) >> >> set", "invalidaccess"},
         {"<< /PageSize [20000 100] >> setpagedevice", "configurationerror"},
+        {"<< /HWResolution [50 5000] >> setpagedevice currentpagedevice /HWResolution get ==", "[ 72 2400 ]"},
         {"{ (run) = } /x dist_makeoperator dup type == exec", "operatortype \nrun"},
         {"1.5 9 string /realcvs distillerstuff /dist_request get exec ==", "(1.5)"},
     };

@@ -70,6 +70,17 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
     EXPECT_EQ(file.picture(), distil(job).picture());
 }
 
+// A page model gives positions more exactly than a printer driver does.
+TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
+    const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";
+    EXPECT_PRED_FORMAT2(IsSubstring, "(a)-12(b)", distil(job).content());
+    for (const auto& [digits, expected] : {std::pair{"", "(a)-12(b)"}, {"1", "(a)-12.3(b)"}, {"-1", "(a)-12.34(b)"}}) {
+        setenv("D_KERN_PRECISION_DIGITS", digits, 1);
+        EXPECT_PRED_FORMAT2(IsSubstring, expected, distil(job, {}, true).content());
+        unsetenv("D_KERN_PRECISION_DIGITS");
+    }
+}
+
 // Other documents may refer to the tag, but two fonts must not share it.
 TEST(DistillerText, subsetsKeepTheirTagAndWhatTheyDescribe) {
     const PDFFile file = distil(R"(
@@ -106,6 +117,7 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
         {"Palatino-Roman", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1 no no;"},
         {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
         {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
+        {"My_Font", "/ReplaceUnderscoresInFontnames true", "My.Font Type 1C yes yes;"},
         // Its stand-in has widths that fit no other font.
         {"NoSuchFont", "", "NoSuchFont Type 1C yes yes;"},
     };
@@ -247,6 +259,7 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
+        {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",

@@ -55,6 +55,9 @@ public:
     void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
         if (content.open_text != this || is_complete) {
             dist_flush_marks(content);
+            // Some readers lose the text of an object that begins in this mode and leaves it.
+            if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
+                set_mode(dist_text_mode::fill);
             dist_emit(content, "BT\n");
             content.open_text = this;
             has_matrix = is_complete = false;
@@ -143,10 +146,9 @@ public:
         };
         double owed = 0;
         for (const held_glyph& glyph : held) {
-            if (const auto mode = static_cast<int8_t>(glyph.mode); content.emitted.text.render_mode != mode) {
+            if (content.emitted.text.render_mode != static_cast<int8_t>(glyph.mode)) {
                 write();
-                dist_emit(content, std::to_string(mode) + " Tr\n");
-                content.emitted.text.render_mode = mode;
+                set_mode(glyph.mode);
             }
             owed += glyph.kern_before;
             const double kern = std::fabs(owed - std::round(owed)) <= slack() ? std::round(owed) : owed;
@@ -171,6 +173,12 @@ public:
 
 private:
     double slack() const { return std::min(20 * content.state.kerning.half_unit, largest_slack * 1000 / size); }
+
+    void set_mode(dist_text_mode mode) {
+        const auto operand = static_cast<int8_t>(mode);
+        dist_emit(content, std::to_string(operand) + " Tr\n");
+        content.emitted.text.render_mode = operand;
+    }
 
     void choose_spacing() {
         // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.

@@ -69,9 +69,9 @@ private:
             for (const auto& [key, item] : *dict)
                 add_references(item, found);
         } else if (dist_object* object = value.object(); object && object != &catalog) {
-            // A page that never came has no value, and is written like any other object.
-            const bool is_page = object->kind == dist_object_kind::page && !object->value.is_null();
-            if (!is_page && std::exchange(use_of(object).last_walk, walks) != walks)
+            // What was never defined, like a page that never came, has no value and is not written.
+            const bool is_written = object->kind != dist_object_kind::page && !object->value.is_null();
+            if (is_written && std::exchange(use_of(object).last_walk, walks) != walks)
                 found.push_back(object);
         }
     }

@@ -118,6 +118,9 @@ struct value_writer {
         dist_pdf_string(state, text, encrypted + cipher.finish());
     }
     void operator()(dist_object* object) const {
+        // A linearised file is written when all is defined that ever will be.
+        if (object->value.is_null() && dist_linearises(state))
+            return (*this)(std::monostate());
         (*this)(dist_old_reference{dist_obj_number(state, *object), object->generation});
     }
     void operator()(dist_old_reference reference) const {
@@ -154,6 +157,8 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
         check_integer_limit(state, value);
         char buffer[48];
         text.append(buffer, std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed, 0).ptr);
+        if (size > INT32_MAX) // Readers would take it for an integer, which can't be that large.
+            text += ".0";
         return;
     }
     digits = std::min(digits, 8) + (size < 0.1F ? 2 : 0);
