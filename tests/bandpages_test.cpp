@@ -160,6 +160,17 @@ TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
     }
 }
 
+TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
+    const Pixels drawn = page(
+        "fileband", "",
+        "4 5 translate << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 /Width 2 /Height 200 "
+        "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [0.2 0 0 -1.11111 0 200] /DataSource {<0000>} >> /MaskDict "
+        "<< /ImageType 1 /Width 4 /Height 1000 /BitsPerComponent 1 /Decode [0 1] "
+        "/ImageMatrix [0.4 0 0 -5.555556 0 1000] /DataSource {<20>} >> >> image");
+    for (size_t y = 30; y < 200; ++y)
+        EXPECT_EQ(drawn[y * width + 5], drawn[100 * width + 5]) << y;
+}
+
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);
@@ -350,6 +361,27 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
         EXPECT_TRUE(page("filepage", "", pattern) == expected) << s;
         EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << s;
     }
+}
+
+// The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
+TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
+    const std::string area = " 10 10 130 190 rectfill";
+    const Pixels expected = page("filepage", "", "0 setgray" + area);
+    const std::string cells[] = {
+        "0 0 10 10 rectfill",
+        "-1 -1 12 12 rectfill",
+        "0 0 10 10 rectclip 0 0 5 10 rectfill 5 0 5 10 rectfill",
+        "10 10 scale" + grayImage(2, 2, "00000000") + "image",
+        "10 10 scale 2 2 true [2 0 0 2 0 0] { <C0C0> } imagemask",
+    };
+    for (const char* matrix : {"[.73 -.69 .69 .73 24.4 44.7]", "[.08 .075 .075 -.08 15.3 22.2]", "[.3 .3 -.3 .3 0 0]"})
+        for (const std::string& cell : cells) {
+            const std::string pattern = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox "
+                                        "[0 0 10 10] /XStep 10 /YStep 10 /PaintProc { pop 0 setgray " +
+                                        cell + " } >> " + matrix + " makepattern setcolor" + area;
+            EXPECT_TRUE(page("filepage", "", pattern) == expected) << matrix << cell;
+            EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << matrix << cell;
+        }
 }
 
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.

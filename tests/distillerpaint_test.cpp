@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <vector>
 
 namespace {
@@ -65,6 +66,13 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/DeviceN [/A /B] /DeviceRGB { /b exch def /a exch def a b 0 }] setcolorspace 1 1 setcolor box",
          "YYYY",
          {"/DeviceN [ /A /B ]", "/FunctionType 0"}},
+        {"/CompatibilityLevel 1.6",
+         "/sky [/Separation /Sky /DeviceRGB { 1 exch sub 1 1 }] def [/DeviceN [/Sky /Red] /DeviceRGB { pop 1 exch sub "
+         "1 1 }"
+         "<< /Subtype /NChannel /Colorants << /Sky sky >> /Process << /ColorSpace /DeviceRGB /Components [/Red] >>"
+         "/MixingHints << /Solidities << /Sky 0.5 >> /DotGain << /Sky ramp >> >> >>] setcolorspace 1 0 setcolor box",
+         "CCCC",
+         {"/Subtype /NChannel", "/Colorants << /Sky", "/Components [ /Red ]", "/Solidities << /Sky 0.5", "/DotGain"}},
         {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
         {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
         {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
@@ -219,6 +227,54 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "",
          {"/HalftoneType 16", "abcd"}},
     });
+}
+
+// Prologues of image programs call these.
+TEST(DistillerPaint, proceduresAskAboutSpacesAndHandOverFunctions) {
+    const PDFFile file = page(R"(
+        /tone [/CIEBasedA << /RangeA [0 2] /DecodeA { 2 div } /WhitePoint [0.95 1 1] /MatrixA [0.95 1 1] >>] def
+        tone dist_have_colour_space = tone /CIEBasedA dist_capture_cie tone dist_have_colour_space =
+        tone dist_get_csa_input_range == tone dist_get_csa_orig_input_range == tone dist_was_csa_input_range_remapped =
+        { 1 exch sub } dist_capture_halftone_transfer { pop } dist_capture_spot_function
+        tone setcolorspace dist_capture_colour_space_now 0 setgray
+        256 string 0 1 255 { 1 index exch dup put } for /TR distmakefunction = <00ff> /TR distmakefunction /Size get ==
+        << /RenderingIntent /Saturation >> distsetcolorrendering /TR null <ff00> distsetfunction
+        tone dist_set_image_colour_space dist_get_image_colour_space tone eq = 4 1 8 [0 2] <FFFFFFFF> row
+        null dist_set_image_colour_space count =)",
+                              "/TransferFunctionInfo /Preserve");
+    EXPECT_EQ(file.messages, "false\ntrue\n[ 0 1 ] \n[ 0 2 ] \ntrue\nIdentity\n[ 2 ] \ntrue\n0\n");
+    for (const char* part : {"/RI /Saturation", "/TR ", "/ICCBased"})
+        EXPECT_EQ(countOf(file.text(), part), 1) << part;
+}
+
+TEST(DistillerPaint, deviceColoursGetTheProfileOfThatName) {
+    // The profile that a file has got for sRGB
+    const std::string source = page("sRGB setcolorspace box", "").run("qpdf --qdf --object-streams=disable $F -");
+    const size_t start = source.find("acsp") - 36;
+    std::string profile;
+    for (const char byte : source.substr(start, source.find("endstream", start) - start)) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", static_cast<unsigned char>(byte));
+        profile += digits;
+    }
+    const std::string job = "(%ram%/icc_profiles/x.icc) (w) file dup <" + profile + "> writestring closefile " +
+                            "<< /ColorConversionStrategy /UseDeviceIndependentColor /CalRGBProfile "
+                            "(PostScript CIEBasedABC CSA Profile) >> setdistillerparams 0 0 1 setrgbcolor box";
+    const PDFFile file = page(job, "");
+    EXPECT_EQ(file.messages + file.picture(), "BBBB");
+    EXPECT_EQ(countOf(file.text(), "/ICCBased"), 1);
+}
+
+TEST(DistillerPaint, dataKeepsItsFilterOnRequest) {
+    const std::string job = R"(
+        /x (%ram%x) def x (w) file dup 0 /RunLengthEncode filter dup 512 string writestring closefile closefile
+        64 64 1 [0 1] x (r) file /RunLengthDecode filter row)";
+    const std::string parameters = "/InlineImageThreshold 0 /EncodeMonoImages true /MonoImageFilter /FlateEncode";
+    EXPECT_EQ(countOf(page(job, parameters).bytes, "/RunLengthDecode"), 0);
+    setenv("VEXA_ALLOW_PREFERRED_FOR_MONO", "1", 1);
+    const PDFFile file = page(job, parameters);
+    unsetenv("VEXA_ALLOW_PREFERRED_FOR_MONO");
+    EXPECT_EQ(countOf(file.bytes, "/RunLengthDecode"), 1);
 }
 
 TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {

@@ -360,6 +360,7 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         auto* player = frame->player = new dl_player(ctx, list, node);
         player->dx = dx;
         player->dy = dy;
+        player->fraction = list->fraction;
         player->culls = culls;
         player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - 1;
         player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + 1;
@@ -367,15 +368,19 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         if (list->marks_inside_clip)
             return rip_status::ok;
         rip_path* clip = list->clip;
-        if (dx || dy) {
-            clip = path_copy(ctx, clip, true);
+        const device_point exact = player->exact_move();
+        const bool by_pixels = clip->empty() || (exact.x == fx && exact.y == fy);
+        const device_point by = by_pixels ? device_point{fx, fy} : exact;
+        const bool moves = by.x != 0 || by.y != 0;
+        if (moves) {
+            clip = path_copy(ctx, clip, by_pixels);
             if (!clip)
                 return rip_status::VMerror;
         } else {
             ps_ref(clip);
         }
         ps_holder held(ctx, clip);
-        rip_status status = dx || dy ? path_bbox_add(ctx, clip, fx, fy) : rip_status::ok;
+        rip_status status = moves ? path_bbox_add(ctx, clip, by.x, by.y) : rip_status::ok;
         if (status == rip_status::ok)
             status = gs_clip_with_path(ctx, clip, fill_rule::nonzero);
         return status == rip_status::ok ? dev_fwd_shape(ctx, clip, fill_rule::nonzero, node) : status;

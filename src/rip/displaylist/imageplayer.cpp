@@ -35,11 +35,12 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
         next += stored->size / 8;
     }
 
-    image.matrix.tx += static_cast<float>(player.dx);
-    image.matrix.ty += static_cast<float>(player.dy);
+    const device_point by = player.exact_move();
+    image.matrix.tx += by.x;
+    image.matrix.ty += by.y;
     if (next < bytes.data() + bytes.size())
-        static_cast<void>(get_path(player.ctx, reinterpret_cast<const uint8_t*>(next), static_cast<float>(player.dx),
-                                   static_cast<float>(player.dy), outline)); // without it the device makes its own
+        static_cast<void>(get_path(player.ctx, reinterpret_cast<const uint8_t*>(next), by.x, by.y,
+                                   outline)); // without it the device makes its own
 
     const bool samples = image.kind != image_kind::stencil;
     pixel_bytes = static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1);

@@ -38,6 +38,9 @@ struct display_list : ps_object {
     uint32_t flags;      // These are dl_flags.
     line_state recorded; // This state was in force when the recording began.
     line_state replayed; // Whoever draws a form or cell sets the state under which it is to appear.
+    // A list moves by whole pixels. The cells of a turned pattern lie between those, and have to meet, so their paths
+    // and images are moved by this much more.
+    device_point fraction;
 
     // Draws the list. It answers `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
     // means that the list doesn't fit the state `current`: the caller must draw the content in another way.

@@ -142,6 +142,16 @@ rip_matrix default_user_space(const gstate& gs) {
     return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
 }
 
+// The region of a turned box has the pixels whose centres lie inside. Cells move by whole pixels, so some pixels
+// between them would be left out, and a tiny cell might have none. This one therefore gets all pixels that it touches.
+rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box) {
+    const bool upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+    if (upright || box.region || !(ctx->gs->device_flags & dev_takes_regions))
+        return rip_status::ok;
+    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    return status == rip_status::limitcheck ? rip_status::ok : status; // A boundless box has no neighbours to meet.
+}
+
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
@@ -190,6 +200,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     mtx_concat_inverse(t->to_page, default_user_space(*gs), m);
     std::copy_n(box, 4, pattern->bbox);
     rip_status status = path_make_rect(ctx, m, box[0], box[1], box[2], box[3], pattern->box_path);
+    if (status == rip_status::ok)
+        status = widen_turned_box(ctx, m, *pattern->box_path);
     if (status == rip_status::ok)
         status = attach(ctx, dict, pattern, instance);
     if (status != rip_status::ok) {

@@ -52,6 +52,7 @@ dl_player::~dl_player() {
     ps_unref(ctx, start_clip);
     ps_unref(ctx, page_region);
     ps_unref(ctx, tile_clip);
+    ps_unref(ctx, tile_clip_path);
     ctx->graphics->pattern_base = pattern_base;
     ps_unref(ctx, list);
 }
@@ -255,7 +256,8 @@ rip_status dl_player::apply_clip(dl_position at) {
     const auto rule = static_cast<fill_rule>(record->bits);
     rip_path* path = nullptr;
     if (!record->is_region) {
-        error = get_path(ctx, bytes, static_cast<float>(dx), static_cast<float>(dy), path);
+        const device_point by = exact_move();
+        error = get_path(ctx, bytes, by.x, by.y, path);
     } else {
         path = path_new(ctx, 0);
         if (path)
@@ -333,7 +335,15 @@ rip_status dl_player::apply_page_clip(dl_position at) {
 
 rip_status dl_player::apply_tile_clip(dl_position at) {
     ps_unref(ctx, std::exchange(tile_clip, nullptr));
-    return at ? clip_region(at, tiles->cell, tile_clip) : rip_status::ok;
+    ps_unref(ctx, std::exchange(tile_clip_path, nullptr));
+    if (!at)
+        return rip_status::ok;
+    RETURN_IF_FAILED(clip_region(at, tiles->cell, tile_clip));
+    rip_status error = rip_status::ok;
+    const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
+    if (!record || record->is_region || static_cast<fill_rule>(record->bits) != fill_rule::nonzero)
+        return error;
+    return get_path(ctx, reinterpret_cast<const uint8_t*>(record + 1), 0, 0, tile_clip_path);
 }
 
 colour_record dl_colour_of(const dl_colour* record) {
@@ -451,8 +461,8 @@ rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
         last_path ^= 1;
         read_path& p = paths[last_path];
         p.at = {};
-        error = get_path(ctx, reinterpret_cast<const uint8_t*>(mark + 1), static_cast<float>(dx),
-                         static_cast<float>(dy), p.path);
+        const device_point by = exact_move();
+        error = get_path(ctx, reinterpret_cast<const uint8_t*>(mark + 1), by.x, by.y, p.path);
         if (error != rip_status::ok)
             return error;
         p.at = at;
@@ -476,6 +486,8 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
         const fill_rule rule = mark->code == paint_stroke ? fill_rule::stroke : static_cast<fill_rule>(mark->bits);
         rip_path* path = nullptr;
         status = read_path_of(mark, path);
+        if (status == rip_status::ok && !tiles->is_upright() && (!tile_clip || tile_clip_path))
+            return tiles->fill_turned(ctx, path, rule, tile_clip ? tile_clip_path : list->clip, node);
         if (status == rip_status::ok)
             status = path_to_region(ctx, path, rule, limit, limit, shape);
     } else {

@@ -34,8 +34,13 @@ public:
     // The clips of a page become regions within this one. Those of other lists are paths that narrow the clip in force.
     region* page_region = nullptr; // The region is counted.
     int32_t dx = 0, dy = 0;        // The list is moved by so many pixels.
+    device_point fraction{};       // See display_list::fraction.
     // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes and text.
     const dl_tiles* tiles = nullptr;
+
+    device_point exact_move() const {
+        return {static_cast<float>(dx) + fraction.x, static_cast<float>(dy) + fraction.y};
+    }
 
 private:
     friend class image_player;
@@ -89,6 +94,7 @@ private:
     bool clip_saved = false;
     // This counted region is the clip within a cell. Null stands for the whole cell.
     region* tile_clip = nullptr;
+    rip_path* tile_clip_path = nullptr; // This counted path is the same clip, unless that has none.
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

@@ -12,6 +12,7 @@ rip_folder(displaylist
     store.cpp
     stream.cpp
     tiles.cpp
+    turnedtiles.cpp
   TESTS
   LIBS
 )

@@ -80,6 +80,10 @@ struct tile_frame {
             cell->replayed = cell->recorded;
             cell->replayed.ctm.tx += static_cast<float>(now & last_column ? dx + 1 : dx);
             cell->replayed.ctm.ty += static_cast<float>(now & last_row ? dy + 1 : dy);
+            const device_point exact = tiles.exact_place(column, row);
+            cell->fraction = tiles.is_upright()
+                                 ? device_point{}
+                                 : device_point{exact.x - static_cast<float>(dx), exact.y - static_cast<float>(dy)};
             const rip_status status = missing         ? play_part(ctx, column, row, missing, now)
                                       : shares_pixels ? play(ctx)
                                                       : play_apart(ctx, column, row);
@@ -174,19 +178,22 @@ struct tile_frame {
         clip = make_clip(ctx, shown);
         return clip ? rip_status::ok : rip_status::VMerror;
     }
-    // The marks move by whole pixels only, but these edges lie just where those of the neighbours do.
+    // The pixels whose centres lie inside the cell: none of them lies in a neighbour, too.
     rip_status make_turned_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
-        rip_path* const moved = path_copy(ctx, pattern->tiling->cell->clip, false);
-        if (!moved)
+        rip_path* const outline = path_copy(ctx, pattern->tiling->cell->clip, false);
+        const ps_holder held_outline(ctx, outline);
+        rip_path* const made = path_new(ctx, 0);
+        const ps_holder held(ctx, made);
+        if (!outline || !made)
             return rip_status::VMerror;
-        ps_holder held(ctx, moved);
-        const auto i = static_cast<float>(column), j = static_cast<float>(row);
-        RETURN_IF_FAILED(path_bbox_add(ctx, moved, tiles.a * i + tiles.c * j, tiles.b * i + tiles.d * j));
-        RETURN_IF_FAILED(path_make_region(ctx, moved));
-        RETURN_IF_FAILED(path_bbox_add(ctx, moved, static_cast<float>(-tiles.dx(column, row)),
+        const device_point exact = tiles.exact_place(column, row);
+        RETURN_IF_FAILED(path_bbox_add(ctx, outline, exact.x, exact.y));
+        RETURN_IF_FAILED(path_make_region(ctx, outline));
+        made->region = std::exchange(outline->region, nullptr);
+        RETURN_IF_FAILED(path_bbox_add(ctx, made, static_cast<float>(-tiles.dx(column, row)),
                                        static_cast<float>(-tiles.dy(column, row))));
-        ps_ref(moved);
-        clip = moved;
+        ps_ref(made);
+        clip = made;
         return rip_status::ok;
     }
 
@@ -349,6 +356,10 @@ int32_t dl_tiles::dx(int32_t i, int32_t j) const {
 }
 int32_t dl_tiles::dy(int32_t i, int32_t j) const {
     return whole(static_cast<double>(b) * i + static_cast<double>(d) * j);
+}
+device_point dl_tiles::exact_place(int32_t i, int32_t j) const {
+    return {static_cast<float>(static_cast<double>(a) * i + static_cast<double>(c) * j),
+            static_cast<float>(static_cast<double>(b) * i + static_cast<double>(d) * j)};
 }
 
 int32_t dl_tiles::distance_right(int32_t i, int32_t j) const {

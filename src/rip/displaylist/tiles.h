@@ -15,12 +15,16 @@ struct dl_tiles {
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
+    device_point rounding(int32_t i, int32_t j) const; // The cell's exact place lies so far from the whole pixel.
+    device_point exact_place(int32_t i, int32_t j) const;
     bool is_upright() const { return (b == 0 && c == 0) || (a == 0 && d == 0); }
     // The pixels from an upright cell to its neighbour in each direction of device space.
     int32_t distance_right(int32_t i, int32_t j) const;
     int32_t distance_up(int32_t i, int32_t j) const;
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
+    // Paints the path of a turned cell in all cells, within the clip of each.
+    rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, dev_node* node) const;
 };
 
 // Makes a counted region of the pixels that a run of glyphs covers.

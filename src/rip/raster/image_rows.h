@@ -25,8 +25,9 @@ struct plain_put {
 // rows.
 struct image_row_outline {
     // Two images that share an edge, such as the tiles of a brush, round it differently. A pixel whose centre lies just
-    // there must still go to one of them, so it is looked at a little to the right of its centre and below.
-    static constexpr double centre = 0.5 + 1.0 / 256;
+    // there must still go to one of them, so it is looked at a little beside its centre. The two distances differ, lest
+    // the point moves along a diagonal edge.
+    static constexpr double centre_x = 0.5 + 1.0 / 256, centre_y = 0.5 + 1.0 / 320;
 
     int32_t y0 = 0, y1 = 0; // the device rows whose centres it may cover
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
@@ -44,10 +45,10 @@ struct image_row_outline {
         end = first + samples;
         u_x = m.d / det;
         u_y = -m.c / det;
-        u_0 = (double{m.c} * m.ty - double{m.d} * m.tx) / det + (u_x + u_y) * centre;
+        u_0 = (double{m.c} * m.ty - double{m.d} * m.tx) / det + u_x * centre_x + u_y * centre_y;
         v_x = -m.b / det;
         v_y = m.a / det;
-        v_0 = (double{m.b} * m.tx - double{m.a} * m.ty) / det + (v_x + v_y) * centre;
+        v_0 = (double{m.b} * m.tx - double{m.a} * m.ty) / det + v_x * centre_x + v_y * centre_y;
         double low = INFINITY, high = -INFINITY;
         for (double u : {first, end})
             for (double v : rows) {
@@ -55,8 +56,8 @@ struct image_row_outline {
                 low = std::min(low, y);
                 high = std::max(high, y);
             }
-        y0 = static_cast<int32_t>(std::clamp<double>(std::ceil(low - centre), clip.y0, clip.y1));
-        y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - centre), clip.y0, clip.y1));
+        y0 = static_cast<int32_t>(std::clamp<double>(std::ceil(low - centre_y), clip.y0, clip.y1));
+        y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - centre_y), clip.y0, clip.y1));
     }
 
     // Finds the columns [x0, x1) that it covers in a device row, and returns false when there are none.

@@ -1,0 +1,157 @@
+// Paths in the cells of a turned pattern.
+//
+// Cells are placed on whole pixels, as a rule. But the edges of turned cells lie across the pixels, and neighbours that
+// are moved by rounded distances would leave some pixels between them out. So each cell gets its paths in their exact
+// place.
+#include "rip/displaylist/tiles.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// True if no point of the path lies outside the quadrilateral.
+bool encloses(const rip_path& quad, const rip_path& path) {
+    constexpr float tolerance = 1.0F / 64; // pixels
+    if (quad.count != 4 || std::find(quad.ops, quad.ops + 4, path_op::curve) != quad.ops + 4)
+        return false;
+    // The distance of a point from an edge. Its sign tells the side.
+    const auto distance = [](const path_slot& edge, float x, float y) {
+        const float dx = edge.x1 - edge.x0, dy = edge.y1 - edge.y0;
+        return (dx * (y - edge.y0) - dy * (x - edge.x0)) / std::max(std::hypot(dx, dy), 1e-6F);
+    };
+    const float inside = std::copysign(1.0F, distance(quad.slots[0], quad.slots[2].x0, quad.slots[2].y0));
+    return std::all_of(quad.slots, quad.slots + 4, [&](const path_slot& edge) {
+        return std::all_of(path.slots, path.slots + path.count, [&](const path_slot& s) {
+            return inside * distance(edge, s.x0, s.y0) > -tolerance && inside * distance(edge, s.x1, s.y1) > -tolerance;
+        });
+    });
+}
+
+// Converts paths to pixels and fills them.
+struct path_filler {
+    rip_context* ctx;
+    fill_rule rule;
+    region* limit; // what can be seen
+    dev_node* node;
+
+    rip_status fill(rip_path* path) const {
+        region* pixels = nullptr;
+        const rip_status status = path_to_region(ctx, path, rule, limit, limit, pixels);
+        const ps_holder held(ctx, pixels);
+        return status == rip_status::ok && !pixels->empty() ? dev_fwd_content(ctx, pixels, node) : status;
+    }
+    rip_status fill_within(rip_path* path, rip_path* clip) const {
+        region *pixels = nullptr, *inner = nullptr;
+        RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, pixels));
+        const ps_holder held(ctx, pixels);
+        RETURN_IF_FAILED(path_to_region(ctx, clip, fill_rule::nonzero, limit, limit, inner));
+        const ps_holder held_inner(ctx, inner);
+        region* common = region_intersect(ctx, pixels, inner, region_result::owned);
+        const ps_holder held_common(ctx, common);
+        if (!common)
+            return rip_status::VMerror;
+        return common->empty() ? rip_status::ok : dev_fwd_content(ctx, common, node);
+    }
+};
+
+// A mark and the part of the page on which its copies can be seen.
+struct seen_cells {
+    const dl_tiles& tiles;
+    device_box mark, page;
+
+    // Calls paint(x, y) for the cells of a row, with the exact way from the cell at (0, 0).
+    template<class Paint> rip_status each(int32_t row, Paint&& paint) const {
+        for (int32_t column = tiles.i0; column <= tiles.i1; ++column) {
+            const device_point at = tiles.exact_place(column, row);
+            if (mark.x0 + at.x < page.x1 && mark.x1 + at.x > page.x0 && mark.y0 + at.y < page.y1 &&
+                mark.y1 + at.y > page.y0)
+                if (const rip_status status = paint(at.x, at.y); status != rip_status::ok)
+                    return status;
+        }
+        return rip_status::ok;
+    }
+};
+
+rip_path* moved_copy(rip_context* ctx, const rip_path* path, float x, float y) {
+    rip_path* copy = path_copy(ctx, path, false);
+    if (copy)
+        static_cast<void>(path_bbox_add(ctx, copy, x, y)); // It can only fail for a region.
+    return copy;
+}
+
+// Marks that stay within their cells don't meet, so many of them are converted together.
+rip_status fill_together(const path_filler& filler, const seen_cells& cells, const rip_path& path) {
+    constexpr uint32_t usual_slots = 1 << 14;
+    const uint32_t needed = path.count + 1;
+    rip_path* all = path_new(filler.ctx, std::max(needed, usual_slots));
+    if (!all)
+        return rip_status::VMerror;
+    const ps_holder held(filler.ctx, all);
+    const auto flush = [&]() -> rip_status {
+        if (all->empty())
+            return rip_status::ok;
+        all->flags &= static_cast<uint16_t>(~path_box_valid);
+        const rip_status status = filler.fill(all);
+        all->count = 0;
+        return status;
+    };
+    for (int32_t row = cells.tiles.j1; row >= cells.tiles.j0; --row) {
+        const rip_status status = cells.each(row, [&](float x, float y) -> rip_status {
+            if (all->count + needed > all->capacity)
+                if (const rip_status flushed = flush(); flushed != rip_status::ok)
+                    return flushed;
+            for (uint32_t i = 0; i < path.count; ++i) {
+                const path_slot& s = path.slots[i];
+                all->slots[all->count] = {s.x0 + x, s.y0 + y, s.x1 + x, s.y1 + y};
+                all->ops[all->count++] = path.ops[i];
+            }
+            if (path.last_op() != path_op::close)
+                all->ops[all->count++] = path_op::move;
+            return rip_status::ok;
+        });
+        if (status != rip_status::ok)
+            return status;
+    }
+    return flush();
+}
+
+} // namespace
+
+rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip,
+                                 dev_node* node) const {
+    constexpr float margin = 2; // Rounding and the rules for thin shapes may add pixels.
+    const gstate* gs = ctx->gs;
+    path_stroke_outline(ctx, gs->clip);
+    path_stroke_outline(ctx, path);
+    const bool stroke = rule == fill_rule::stroke;
+    const float pen_x = margin + (stroke ? gs->stroke_margin_x : 0),
+                pen_y = margin + (stroke ? gs->stroke_margin_y : 0);
+    const device_box &page = gs->clip->box, &box = path->box;
+    const auto edge = [](float v) { return static_cast<int32_t>(std::clamp(v, -1e9F, 1e9F)); };
+    region* limit = region_new_rect(ctx, edge(std::floor(page.x0)), edge(std::floor(page.y0)), edge(std::ceil(page.x1)),
+                                    edge(std::ceil(page.y1)));
+    if (!limit)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, limit);
+    const path_filler filler{ctx, rule, limit, node};
+    const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, page};
+    if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && encloses(*clip, *path))
+        return fill_together(filler, cells, *path);
+    for (int32_t row = j1; row >= j0; --row) {
+        const rip_status status = cells.each(row, [&](float x, float y) -> rip_status {
+            rip_path* const shape = moved_copy(ctx, path, x, y);
+            const ps_holder held_shape(ctx, shape);
+            rip_path* const within = moved_copy(ctx, clip, x, y);
+            const ps_holder held_clip(ctx, within);
+            return shape && within ? filler.fill_within(shape, within) : rip_status::VMerror;
+        });
+        if (status != rip_status::ok)
+            return status;
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip
