@@ -4,6 +4,7 @@
 // that region, repeated along a row of cells, is filled at once. Other cells are drawn one by one.
 #include "rip/displaylist/tiles.h"
 
+#include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
@@ -466,7 +467,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
-    if (!has_only_shapes(*t.cell) || overlap || !(gs->device_flags & dev_takes_regions))
+    if (overlap || !(gs->device_flags & dev_takes_regions) ||
+        !(has_only_shapes(*t.cell) || dl_repeats_as_one(ctx, *t.cell, tiles)))
         return rip_status::again;
 
     const rip_status status = play_once(ctx, *frame);
