@@ -13,14 +13,14 @@ namespace rip {
 
 bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
     constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
-    constexpr float finest = 4;        // samples for each pixel
+    constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
     constexpr uint32_t other_marks =
         dl_has_glyphs | dl_has_stroke | dl_has_overprint | dl_has_transparency | dl_has_controls | dl_has_matte;
     dl_store& s = *cell.store;
     const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
     if (s.marks != 1 || cell.flags & other_marks || !(cell.flags & dl_has_image) || s.items[item_clip] ||
         !cell.marks_inside_clip || !tiles.is_upright() ||
-        !std::ranges::all_of(steps, [](float v) { return v == std::round(v) && std::fabs(v) <= largest_cell; }))
+        !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
         return false;
     rip_status error = rip_status::ok;
     const uint8_t* bytes = s.records.block(ctx, 0, &error);
@@ -36,17 +36,20 @@ bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tile
     if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record->key_count)
         return false;
     const rip_matrix& m = image.matrix;
-    const auto width = static_cast<float>(stencil ? image.mask_width0 : image.width0);
-    const auto height = static_cast<float>(stencil ? image.mask_height : image.height);
-    const device_point row{m.a * width, m.b * width}, column{m.c * height, m.d * height};
-    const auto is_step = [](device_point v, float x, float y) {
+    const int32_t width = stencil ? image.mask_width0 : image.width0;
+    const int32_t height = stencil ? image.mask_height : image.height;
+    const double columns = double{width} * (double{tiles.i1} - tiles.i0 + 1);
+    const double rows = double{height} * (double{tiles.j1} - tiles.j0 + 1);
+    // An image that is smaller than a pixel has been widened to one.
+    const auto fills = [](float scale, int32_t samples, float step) {
         constexpr float tolerance = 1.0F / 256;
-        return std::fabs(std::fabs(v.x) - std::fabs(x)) < tolerance &&
-               std::fabs(std::fabs(v.y) - std::fabs(y)) < tolerance;
+        const float length = std::fabs(scale) * static_cast<float>(samples);
+        return std::fabs(length - std::fabs(step)) < tolerance || (length <= 1 && std::fabs(step) <= 1);
     };
-    return width <= finest * std::fabs(row.x + row.y) && height <= finest * std::fabs(column.x + column.y) &&
-           ((is_step(row, tiles.a, tiles.b) && is_step(column, tiles.c, tiles.d)) ||
-            (is_step(row, tiles.c, tiles.d) && is_step(column, tiles.a, tiles.b)));
+    const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
+    return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
+           (m.a != 0 ? fills(m.a, width, across) && fills(m.d, height, up)
+                     : fills(m.b, width, up) && fills(m.c, height, across));
 }
 
 image_player::image_player(dl_player& list_player, const dl_image* from)
@@ -118,21 +121,36 @@ void image_player::turn() {
 // The copies lie side by side, so the image just gets more columns and rows. It begins in the cell from which the
 // others lie in the direction of its own columns and rows.
 void image_player::repeat(const dl_tiles& cells) {
+    const bool stencil = image.kind == image_kind::stencil;
+    const int32_t width = stencil ? image.mask_width0 : image.width0, height = stencil ? mask_rows : rows;
+    const bool by_i = cells.a != 0; // The step between columns is the horizontal one.
+    const float across = by_i ? cells.a : cells.c, up = by_i ? cells.d : cells.b;
+    const int32_t wide = by_i ? cells.i1 - cells.i0 + 1 : cells.j1 - cells.j0 + 1;
+    const int32_t high = by_i ? cells.j1 - cells.j0 + 1 : cells.i1 - cells.i0 + 1;
+
+    // Each copy is exactly as large as a cell. Otherwise thousands of them would add their errors up.
     rip_matrix& m = image.matrix;
-    const bool along_i = (m.a != 0) == (cells.a != 0); // its rows lie along the step between columns of cells
-    const float across = m.a + m.b, up = m.c + m.d, step_i = cells.a + cells.b, step_j = cells.c + cells.d;
-    const auto first = [](float way, float step, int32_t low, int32_t high) { return way * step > 0 ? low : high; };
-    const int32_t i = first(along_i ? across : up, step_i, cells.i0, cells.i1);
-    const int32_t j = first(along_i ? up : across, step_j, cells.j0, cells.j1);
-    m.tx += static_cast<float>(cells.dx(i, j));
-    m.ty += static_cast<float>(cells.dy(i, j));
-    const int32_t columns = cells.i1 - cells.i0 + 1, lines = cells.j1 - cells.j0 + 1;
-    copies = along_i ? columns : lines;
-    const int32_t groups_of_rows = along_i ? lines : columns;
-    for (int32_t* width : {&image.width, &image.width0, &image.mask_width, &image.mask_width0})
-        *width *= copies;
-    for (int32_t* height : {&image.height, &image.height0, &image.mask_height, &image.mask_height0, &rows, &mask_rows})
-        *height *= groups_of_rows;
+    const device_box& cell = player.list->clip->box;
+    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low, float high_edge) {
+        origin = scale > 0 ? low : high_edge;
+        scale = std::copysign(std::fabs(step) / static_cast<float>(samples), scale);
+    };
+    const bool upright = m.a != 0;
+    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0, cell.x1);
+    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0, cell.y1);
+    const auto first = [](float scale, float step, int32_t low, int32_t last) { return scale * step > 0 ? low : last; };
+    const float scale_x = m.a + m.c, scale_y = m.b + m.d;
+    const device_point start =
+        cells.exact_place(first(by_i ? scale_x : scale_y, by_i ? across : up, cells.i0, cells.i1),
+                          first(by_i ? scale_y : scale_x, by_i ? up : across, cells.j0, cells.j1));
+    m.tx += start.x;
+    m.ty += start.y;
+
+    copies = upright ? wide : high;
+    for (int32_t* side : {&image.width, &image.width0, &image.mask_width, &image.mask_width0})
+        *side *= copies;
+    for (int32_t* side : {&image.height, &image.height0, &image.mask_height, &image.mask_height0, &rows, &mask_rows})
+        *side *= upright ? high : wide;
     ps_unref(player.ctx, std::exchange(outline, nullptr));
 }
 
