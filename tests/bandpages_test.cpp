@@ -160,6 +160,17 @@ TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
     }
 }
 
+TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
+    const Pixels drawn = page(
+        "fileband", "",
+        "4 5 translate << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 /Width 2 /Height 200 "
+        "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [0.2 0 0 -1.11111 0 200] /DataSource {<0000>} >> /MaskDict "
+        "<< /ImageType 1 /Width 4 /Height 1000 /BitsPerComponent 1 /Decode [0 1] "
+        "/ImageMatrix [0.4 0 0 -5.555556 0 1000] /DataSource {<20>} >> >> image");
+    for (size_t y = 30; y < 200; ++y)
+        EXPECT_EQ(drawn[y * width + 5], drawn[100 * width + 5]) << y;
+}
+
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);

@@ -117,6 +117,7 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
         {"Palatino-Roman", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1 no no;"},
         {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
         {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
+        {"My_Font", "/ReplaceUnderscoresInFontnames true", "My.Font Type 1C yes yes;"},
         // Its stand-in has widths that fit no other font.
         {"NoSuchFont", "", "NoSuchFont Type 1C yes yes;"},
     };
@@ -258,6 +259,7 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
+        {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",

@@ -361,17 +361,21 @@ TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
 
 TEST_F(PDFOutputPaint, aRadialGradientOfTooManyStopsIsRendered) {
     for (const int stops : {100, 101}) {
-        const PDFFile written = writeNodes([&](IDOMGroup& page) {
-            IDOMRadialGradientBrush::Data data;
-            data.radiusX = data.radiusY = 8;
-            for (int i = 0; i < stops; ++i)
-                data.stops.push_back(IDOMGradientStop::create(factory, rgb(1, 0, 0), i / (stops - 1.0)));
-            const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
-            brush->init(&data);
-            page.appendChild(box({0, 0, 8, 2}, brush));
-        });
+        const PDFFile written = writeNodes(
+            [&](IDOMGroup& page) {
+                IDOMRadialGradientBrush::Data data;
+                data.radiusX = data.radiusY = 8;
+                for (int i = 0; i < stops; ++i)
+                    data.stops.push_back(
+                        IDOMGradientStop::create(factory, rgb(1, 0, float(i % 20) / 200), i / (stops - 1.0)));
+                const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
+                brush->init(&data);
+                page.appendChild(box({0, 0, 8, 2}, brush));
+            },
+            {{"renderedimagecompression", "rle"}});
         EXPECT_EQ(written.picture(), "RRRRRRRR/RRRRRRRR");
         EXPECT_EQ(countOf(written.text(), "/ShadingType 3"), stops == 100);
+        EXPECT_EQ(countOf(written.run("qpdf --qdf --stream-data=preserve $F -"), "/RunLengthDecode"), stops != 100);
     }
 }
 

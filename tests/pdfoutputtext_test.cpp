@@ -203,6 +203,16 @@ TEST_F(PDFOutputText, blendedTextIsFilledAndStrokedAtOnce) {
     }
 }
 
+// Such glyphs are marked one by one, and in two strings a search would find them twice.
+TEST_F(PDFOutputText, glyphsInAPatternAreFilledAndStrokedAtOnce) {
+    for (const std::string colours : {"/Pattern cs /P scn 0 0 1 RG", "1 0 0 rg /Pattern CS /P SCN"}) {
+        const std::string source = documentOf({colours + " BT /T 40 Tf 2 Tr 10 20 Td (abc) Tj ET"});
+        const PDFFile file = write(open(source));
+        EXPECT_EQ(wordsOf(file), "abc ") << colours;
+        EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0) << colours;
+    }
+}
+
 TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {
     const auto pageWith = [](const std::string& mark) {
         return documentOf({"/B gs 0 0 1 rg BT /D 20 Tf 10 20 Td (c) Tj ET /Pattern cs /P scn " + mark});

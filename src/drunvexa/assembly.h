@@ -20,8 +20,8 @@ public:
     virtual uint32_t getNumDocuments() = 0; // This reads the whole input.
     virtual shared_ptr<IDocument> getDocument(uint32_t index) = 0;
     virtual bool documentExists(uint32_t index) = 0;
-    // A print job that fails in the middle keeps the pages before the error, and ends there. This reads the whole input
-    // and throws that error, if there was one. Call it when the pages have been dealt with.
+    // An error in a print job costs neither the pages before it nor the other jobs of the file. This reads the whole
+    // input and throws the first such error, if there was one. Call it when the pages have been dealt with.
     virtual void throwInputError() = 0;
     virtual void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) = 0;
     virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // It removes every occurrence.

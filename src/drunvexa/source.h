@@ -39,7 +39,7 @@ public:
     // order.
     virtual std::optional<uint32_t> getKnownPageCount(uint32_t /*document*/) { return std::nullopt; }
 
-    // Throws the error that ended the reading early, if there was one. A job that fails in the middle keeps the pages
+    // Throws the first error that the source has kept, if there was one. A job that fails in the middle keeps the pages
     // that it had finished: to all other questions it simply ends there.
     virtual void throwInputError() {}
 

@@ -538,10 +538,16 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     page->appendChild(veiled);
     // On bare paper there is no backdrop to blend with.
     page->appendChild(rows(28, rgb(0, 1, 0), 1, eBlendDifference));
+    // A canvas without an opacity lets its content blend with what lies beneath it.
+    IDOMCanvas::Data plain;
+    const auto canvas = createFromRecord<IDOMCanvas>(factory, classid::CDOMCanvas, plain);
+    canvas->appendChild(rows(32, rgb(0, 0.8f, 1), 1, eBlendMultiply));
+    page->appendChild(rows(32, rgb(1, 1, 0)));
+    page->appendChild(canvas);
 
     const std::vector<uint8_t> picture = render(page);
     const uint8_t expected[][3] = {{255, 127, 127}, {0, 204, 0},     {127, 127, 255}, {204, 204, 255}, {102, 102, 102},
-                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {255, 255, 255}};
+                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {255, 255, 255}};
     for (size_t i = 0; i < std::size(expected); ++i)
         for (size_t c = 0; c < 3; ++c)
             EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;

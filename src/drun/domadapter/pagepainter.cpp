@@ -191,7 +191,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const bool knockout = group.getKnockout();
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
     const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
-    if (!m_page.pageHasTransparency || (plain && !group.getIsolated() && !staysAGroup)) {
+    // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
+    const bool isolated = group.getIsolated() && group.getNodeType() != eNodeCanvas;
+    if (!m_page.pageHasTransparency || (plain && !isolated && !staysAGroup)) {
         co_await paintGroup(group);
         co_return;
     }
@@ -200,13 +202,6 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         m_strokedGroup = &group;
         co_await paintGroup(group);
         m_strokedGroup = nullptr;
-        co_return;
-    }
-    // Canvases are isolated, and XPS has them by the thousand. That makes no difference where all blends normally.
-    if (plain && group.getNodeType() == eNodeCanvas && (m_onlyNormalBlending || !hasBlendModes(group))) {
-        const bool outer = std::exchange(m_onlyNormalBlending, true);
-        co_await paintGroup(group);
-        m_onlyNormalBlending = outer;
         co_return;
     }
     const CPlace place = enter(group.getRenderTransform(), group.getClip());

@@ -232,7 +232,6 @@ private:
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
-    bool m_onlyNormalBlending = false;               // True within a canvas that was found to have no blend modes.
     std::optional<Rect> m_paper;                     // This is the page that is being written, in device space.
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.

@@ -97,9 +97,10 @@ rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next)
     if (ctx->gs->has_current_point()) {
         RETURN_IF_FAILED(clip_with_runs(ctx, next));
         // A mask row may reach into the next image row. This one is made to fit its mask rows, so that no gap is left.
+        // It reaches a mask row beyond them at both ends, since pixels are rounded otherwise for clips than for images.
         const rip_matrix& m = state.mask_matrix;
-        const auto first = static_cast<float>(state.first_mask_row);
-        const auto count = static_cast<float>(state.next_mask_row - state.first_mask_row);
+        const auto first = static_cast<float>(state.first_mask_row - 1);
+        const auto count = static_cast<float>(state.next_mask_row - state.first_mask_row + 2);
         image.matrix.c = m.c * count;
         image.matrix.d = m.d * count;
         image.matrix.tx = m.tx + first * m.c;

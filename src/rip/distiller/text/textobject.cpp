@@ -53,11 +53,14 @@ public:
     explicit text_object(dist_content& target) : content(target) {}
 
     void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
-        if (content.open_text != this) {
+        if (content.open_text != this || is_complete) {
             dist_flush_marks(content);
+            // Some readers lose the text of an object that begins in this mode and leaves it.
+            if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
+                set_mode(dist_text_mode::fill);
             dist_emit(content, "BT\n");
             content.open_text = this;
-            has_matrix = false;
+            has_matrix = is_complete = false;
         }
         if (content.emitted.text.font != &font.object)
             select(font);
@@ -107,6 +110,8 @@ public:
         });
     }
 
+    void complete() { is_complete = true; }
+
     // The glyphs before them stay in one string with them, unless `change` writes something.
     void stroke_held(size_t count, const std::function<void()>& change) {
         const auto first = held.end() - static_cast<std::ptrdiff_t>(count);
@@ -141,10 +146,9 @@ public:
         };
         double owed = 0;
         for (const held_glyph& glyph : held) {
-            if (const auto mode = static_cast<int8_t>(glyph.mode); content.emitted.text.render_mode != mode) {
+            if (content.emitted.text.render_mode != static_cast<int8_t>(glyph.mode)) {
                 write();
-                dist_emit(content, std::to_string(mode) + " Tr\n");
-                content.emitted.text.render_mode = mode;
+                set_mode(glyph.mode);
             }
             owed += glyph.kern_before;
             const double kern = std::fabs(owed - std::round(owed)) <= slack() ? std::round(owed) : owed;
@@ -169,6 +173,12 @@ public:
 
 private:
     double slack() const { return std::min(20 * content.state.kerning.half_unit, largest_slack * 1000 / size); }
+
+    void set_mode(dist_text_mode mode) {
+        const auto operand = static_cast<int8_t>(mode);
+        dist_emit(content, std::to_string(operand) + " Tr\n");
+        content.emitted.text.render_mode = operand;
+    }
 
     void choose_spacing() {
         // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.
@@ -261,6 +271,8 @@ private:
 
     dist_content& content;
 
+    bool is_complete = false; // Further glyphs need a text object of their own.
+
     // The text matrix as it was asked for, and as it was written.
     bool has_matrix = false;
     rip_matrix wanted;
@@ -285,6 +297,8 @@ void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_mat
                     dist_text_mode mode) {
     content.part<text_object>().show(*glyph.font, *glyph.glyph, text_to_device, mode);
 }
+
+void dist_text_complete(dist_content& content) { content.part<text_object>().complete(); }
 
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
     return content.text_waits && content.part<text_object>().is_held(glyphs);
