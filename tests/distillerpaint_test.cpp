@@ -73,6 +73,12 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "/MixingHints << /Solidities << /Sky 0.5 >> /DotGain << /Sky ramp >> >> >>] setcolorspace 1 0 setcolor box",
          "CCCC",
          {"/Subtype /NChannel", "/Colorants << /Sky", "/Components [ /Red ]", "/Solidities << /Sky 0.5", "/DotGain"}},
+        // What the job's comments say of an ink joins the attributes.
+        {"",
+         "\n%%RGBCustomColor: 0 1 1 (Sky)\n%%+ 1 0 0 (Fire) 0\n"
+         "[/DeviceN [/Fire /Red] /DeviceRGB { pop 1 exch sub dup 1 3 1 roll }] setcolorspace 1 0 setcolor box",
+         "RRRR",
+         {"<< /Colorants << /Fire"}},
         {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
         {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
         {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
@@ -81,6 +87,11 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/CIEBasedA << /DecodeA { 2.2 exp } /MatrixA [0.9 1 0.8] /WhitePoint [0.9 1 0.8] >>] setcolorspace box",
          "####",
          {"/CalGray", "/Gamma 2.2"}},
+        {"",
+         "[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95]"
+         "/DecodeABC [{ 2.2 exp } dup dup] >>] setcolorspace 1 0 0 setcolor box",
+         "RRRR",
+         {"/CalRGB << /Gamma [ 2.2 2.2 2.2 ]"}},
         // Green is where red and blue meet, which only a profile with a table can say.
         {"",
          "[/CIEBasedDEF sRGB 1 get dup /Table [2 2 2 [<000000 000000 000000 000000> <000000 00FF00 000000 00FF00>]] put"
@@ -150,6 +161,8 @@ TEST(DistillerPaint, proceduresMeanWhatTheyDidWhenTheyWereSet) {
 
 TEST(DistillerPaint, patternsAndShadingsAreKept) {
     const std::string tile = "<< /PatternType 1 /TilingType 1 /BBox [0 0 2 1] /XStep 2 /YStep 1 /PaintType ";
+    const std::string twice = "/ColorSpace [/CIEBasedABC << /RangeABC [0 2 0 2 0 2] /DecodeABC [{ 2 div } dup dup] "
+                              "/MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95] /WhitePoint [0.95 1 1.09] >>]";
     const std::string patch = "0 -1 -1 -1 0 -1 1 -1 2 1 2 3 2 5 2 5 1 5 0 5 -1 3 -1 1 -1 ";
     check({
         {"",
@@ -165,6 +178,18 @@ TEST(DistillerPaint, patternsAndShadingsAreKept) {
          "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [-1 0 5 0] /Function ramp >> shfill",
          "RRRR",
          {"/ShadingType 2"}},
+        // Components from 0 to 2 become shares of their range, in functions and in packed vertices.
+        {"",
+         "<< /ShadingType 2 " + twice +
+             " /Coords [0 0 4 0] /Function "
+             "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [2 0 0] /C1 [2 0 0] >> >> shfill",
+         "RRRR"},
+        {"",
+         "<< /ShadingType 5 /VerticesPerRow 2 " + twice +
+             " /BitsPerCoordinate 8 /BitsPerComponent 8 "
+             "/Decode [0 4 0 1 0 2 0 2 0 2] /DataSource <0000FF0000 FF00FF0000 00FFFF0000 FFFFFF0000> >> shfill",
+         "RRRR",
+         {"/VerticesPerRow 2"}},
         {"",
          "<< /ShadingType 7 /ColorSpace /DeviceRGB /Function ramp /DataSource [" + patch +
              "1 0 1 1 3 1 3 0  0 0 1 1] >> shfill",
@@ -221,6 +246,10 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds <40C0> >> sethalftone box",
          "",
          {"/HalftoneType 6"}},
+        {halftones,
+         "<< /HalftoneType 10 /Xsquare 1 /Ysquare 2 /Thresholds (abcde) 0 () /SubFileDecode filter >> sethalftone box",
+         "",
+         {"/Ysquare 2", "abcde"}},
         {halftones, // the thresholds outlive the file that is left in the dictionary
          "<< /HalftoneType 16 /Width 2 /Height 1 /Thresholds (abcd) 0 () /SubFileDecode filter >> dup sethalftone "
          "/Thresholds null put (wxyz) 50 15 { pop } gsave setscreen box grestore box",
