@@ -110,11 +110,12 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     return moved;
 }
 
-// An image in a cell far smaller than a pixel meets no pixel's centre and would vanish. A larger cell looks as it
-// should.
+// An image in a cell far smaller than a pixel would vanish. A larger cell looks as it should. But where only a few
+// cells lie in each pixel, the engine shows the tone of all.
 Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
     const Matrix m = concat(pattern, ctm);
-    const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };
+    constexpr double smallest = 1.0 / 16;
+    const auto growth = [](double pixels) { return pixels > 0 && pixels < smallest ? 1 / pixels : 1; };
     const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
