@@ -75,6 +75,7 @@ TEST_F(BandPages, Clips) {
     expectSame("gsave 75 100 60 0 360 arc clip newpath 20 100 50 0 360 arc clip newpath 0 0 150 211 rectfill grestore "
                "140 0 10 211 rectfill gsave 0 0 10 10 rectclip 0 0 99 99 rectfill grestore 0 200 150 3 rectfill");
     expectSame("0 1 30 { 5 mul gsave dup 0 3 211 rectclip 0 exch 150 10 rectfill grestore } for");
+    expectSame("10 50.6 130 100 rectclip 0 0 150 50.5 rectfill"); // they share a row of pixels, without meeting in it
 }
 
 // More marks, with states between them, than fit the small budget.

@@ -35,13 +35,17 @@ bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
 bool isStrokedText(IDOMTransparencyGroup& group) {
     IDOMNode* only = group.firstChild();
-    if (!only || only->nextSibling() || only->getNodeType() != eNodeCharPathGroup || group.getOpacityMask())
+    if (!only || only->nextSibling() || only->getNodeType() != eNodeCharPathGroup)
         return false;
     const auto& text = static_cast<IDOMCharPathGroup&>(*only);
+    if (group.getOpacityMask() && text.getRenderTransform() != Matrix{})
+        return false;
     const shared_ptr<IDOMPathNode> pen = text.getKind() == IDOMCharPathGroup::eStroked ? text.getStrokePath() : nullptr;
     const shared_ptr<IDOMBrush> brush = pen ? pen->getStroke() : nullptr;
-    return brush && brush->getBrushType() == eSolidColorBrush && pen->getOpacity() == 1 &&
-           pen->getBlendMode() == eBlendNormal;
+    if (!brush || pen->getOpacity() != 1 || pen->getBlendMode() != eBlendNormal)
+        return false;
+    const int type = brush->getBrushType();
+    return type == eSolidColorBrush || (type >= eTilingPatternBrush && type <= eShadingPatternType4567Brush);
 }
 
 } // namespace
