@@ -361,10 +361,20 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     for (int i = 0; i < 2; ++i)
         line.stops.push_back(IDOMGradientStop::create(
             factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, colors[i]), i));
-    page->appendChild(IDOMPathNode::create(
-        factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
-        createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
+    const auto brush = createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"), brush));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+
+    // Only the part of a huge pattern cell that the page shows is drawn: all of it would fill the disk.
+    constexpr double huge = 60000;
+    const Rect cell{-huge / 2, -huge / 2, huge, huge};
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell), brush);
+    const auto pattern =
+        IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, huge, huge,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, huge - 2, 0));
+    page = IDOMFixedPage::create(factory, 8, 2);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,1 0,1 Z"), pattern));
+    EXPECT_EQ(draw(page), "rrbbbbbb\n........\n");
     EXPECT_EQ(m_messages, "");
 }
 

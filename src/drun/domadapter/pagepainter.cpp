@@ -85,6 +85,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     beginGroup(params);
     resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
+    m_paper = Rect{0, 0, view ? view->width : page.getWidth(), view ? view->height : page.getHeight()};
+    transformRectBounds(matrixOf(state().ctm), *m_paper);
     const CPlace place = enter(
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
     if (view)
