@@ -87,6 +87,7 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"", "<< /DistEndPage { pop 1 ne } >> setpagedevice 44 { showpage } repeat", "/Count 43"},
         {"", "<< /OutputDevice (filepage;filename=%os%/tmp/x) >> setpagedevice showpage", "/Count 1"},
         {"", "0 0 1 1 rectfill nulldevice", "/Count 1"},
+        {"", "<< /BeginPage { pop 0 0 1 1 rectfill } >> setpagedevice showpage", "/Count 1"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(c.job, c.parameters);

@@ -166,6 +166,7 @@ private:
     shared_ptr<IDOMTilingPatternBrush> tilesOfVisual(IDOMVisualBrush& brush) const;
     // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
     shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
+    CDOMBox findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
@@ -232,8 +233,7 @@ private:
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
-    bool m_onlyNormalBlending = false;               // True within a canvas that was found to have no blend modes.
-    std::optional<Rect> m_paper;                     // This is the page that is being written, in device space.
+    std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;

@@ -110,11 +110,12 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     return moved;
 }
 
-// An image in a cell far smaller than a pixel meets no pixel's centre and would vanish. A larger cell looks as it
-// should.
+// An image in a cell far smaller than a pixel would vanish. A larger cell looks as it should. But where only a few
+// cells lie in each pixel, the engine shows the tone of all.
 Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
     const Matrix m = concat(pattern, ctm);
-    const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };
+    constexpr double smallest = 1.0 / 16;
+    const auto growth = [](double pixels) { return pixels > 0 && pixels < smallest ? 1 / pixels : 1; };
     const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
@@ -252,6 +253,40 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     return cell;
 }
 
+// Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
+// each of its pixels. Returns the part of such a cell that the page shows, and all of any other.
+CDOMBox CPainter::findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const {
+    constexpr double muchLarger = 4, margin = 4; // pixels
+    const device_box& clip = state().clip->box;
+    const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
+    Rect part = cell.toRect(), covered = part;
+    transformRectBounds(toDevice, covered);
+    Matrix toPattern;
+    if (covered.width * covered.height < muchLarger * page.width * page.height || !invertMatrix(toDevice, toPattern))
+        return cell;
+    Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
+    transformRectBounds(toPattern, seen);
+    transformRectBounds(toPattern, around);
+    // Cuts a side of the cell down to what is seen of it, unless another repetition can be seen, too.
+    const auto cut = [](double& first, double& size, double from, double length, double spare, double step) {
+        constexpr double farthest = 4; // The engine rounds steps to pixels, and the margin must stay larger than that.
+        const double number = std::floor((from + length / 2 - first) / step), overlap = std::max(size - step, 0.0);
+        from -= number * step;
+        const double tolerance = spare / 8;
+        if (!(std::abs(number) <= farthest) || from < first + overlap - tolerance ||
+            from + length > first + step + tolerance)
+            return;
+        const double end = std::min(first + size, from + length + spare);
+        first = std::max(first, from - spare);
+        size = end - first;
+    };
+    cut(part.x, part.width, seen.x, seen.width, seen.x - around.x, std::abs(xStep));
+    cut(part.y, part.height, seen.y, seen.height, seen.y - around.y, std::abs(yStep));
+    if (part.width <= 0 || part.height <= 0) // Only the gap between two cells is seen.
+        return {};
+    return {part.x, part.y, part.x + part.width, part.y + part.height};
+}
+
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
@@ -264,7 +299,7 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
 }
 
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
-    const CDOMBox area = brush.getBBox();
+    CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     float xStep, yStep;
     brush.getStep(xStep, yStep);
@@ -291,6 +326,12 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
     if (m_page.targetSpace)
         matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
+    if (!m_page.output)
+        area = findVisibleCell(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep);
+    if (area == CDOMBox()) {
+        use = eBrushUse::nothing;
+        co_return;
+    }
     CCacheKey key;
     key.add(visual.get());
     key.add(area);
