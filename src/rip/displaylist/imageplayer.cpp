@@ -36,6 +36,8 @@ bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tile
     if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record->key_count)
         return false;
     const rip_matrix& m = image.matrix;
+    if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
+        return false;
     const int32_t width = stencil ? image.mask_width0 : image.width0;
     const int32_t height = stencil ? image.mask_height : image.height;
     const double columns = double{width} * (double{tiles.i1} - tiles.i0 + 1);
