@@ -75,6 +75,7 @@ TEST_F(BandPages, Clips) {
     expectSame("gsave 75 100 60 0 360 arc clip newpath 20 100 50 0 360 arc clip newpath 0 0 150 211 rectfill grestore "
                "140 0 10 211 rectfill gsave 0 0 10 10 rectclip 0 0 99 99 rectfill grestore 0 200 150 3 rectfill");
     expectSame("0 1 30 { 5 mul gsave dup 0 3 211 rectclip 0 exch 150 10 rectfill grestore } for");
+    expectSame("10 50.6 130 100 rectclip 0 0 150 50.5 rectfill"); // they share a row of pixels, without meeting in it
 }
 
 // More marks, with states between them, than fit the small budget.
@@ -316,6 +317,12 @@ TEST_F(BandPages, TilingPatterns) {
         {0, 0, 12, 9, 12, 9, "gsave 2 2 4 4 rectclip 0 0 9 9 rectfill grestore 8 0 2 99 rectfill", false},
         {-3, -3, 20, 15, 12, 9, "0 0 5 5 rectfill 0.7 setgray 4 4 14 3 rectfill", true}, // cells overlap
         {0, 0, 3, 2, 3, 2, "0 0 1 1 rectfill", true},
+        // These are drawn as one large image.
+        {0, 0, 6, 4, 6, 4, "6 4 scale 3 2 8 [3 0 0 2 0 0] { <004080ff2060> } image", true},
+        {0, 0, 6, 4, 6, 4, "6 4 scale 3 2 8 [-3 0 0 -2 3 2] { <004080ff2060> } image", true},
+        {0, 0, 6, 4, 6, 4, "6 0 translate 90 rotate 4 6 scale 3 2 8 [3 0 0 2 0 0] { <004080ff2060> } image", true},
+        {0, 0, 6, 4, 6, 4, "6 4 scale 3 2 true [3 0 0 -2 0 2] { <A040> } imagemask", false},
+        {0, 0, 6, 4, 6, 4, "6 0 translate 90 rotate 4 6 scale 3 2 true [3 0 0 2 0 0] { <A040> } imagemask", false},
     };
     struct {
         const char* path;
@@ -382,6 +389,17 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
             EXPECT_TRUE(page("filepage", "", pattern) == expected) << matrix << cell;
             EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << matrix << cell;
         }
+}
+
+// Several cells lie in each pixel. A pattern of black and white dots is gray all the same.
+TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
+    const Pixels pixels =
+        page("filepage", "",
+             "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 .3 .3] "
+             "/XStep .3 /YStep .3 /PaintProc { pop 0 setgray .3 .3 scale" +
+                 grayImage(2, 2, "00ffff00") + "image } >> matrix makepattern setcolor 0 0 150 211 rectfill");
+    const auto black = std::count(pixels.begin(), pixels.end(), 0);
+    EXPECT_NEAR(static_cast<double>(black) / static_cast<double>(pixels.size()), 0.5, 0.1);
 }
 
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.

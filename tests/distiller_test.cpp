@@ -28,6 +28,8 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
          "q 0 0 5 5 re W n 1 1 1 1 re f 1 1 1 1 re f Q"},
         {"0 0 9 9 rectfill erasepage 0.00001 12.00001 1 1 rectfill", "0.00001 12 1 1 re f"},
+        {"<< /FormType 1 /BBox [0 0 9 9] /Matrix [0.8027 0.154 0.2334 1.064 40.24 32.9] /PaintProc { pop } >> execform",
+         "/Fm0 Do"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(distil(std::string("false setstrokeadjust ") + c.job).content(), c.content) << c.job;
@@ -87,6 +89,7 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"", "<< /DistEndPage { pop 1 ne } >> setpagedevice 44 { showpage } repeat", "/Count 43"},
         {"", "<< /OutputDevice (filepage;filename=%os%/tmp/x) >> setpagedevice showpage", "/Count 1"},
         {"", "0 0 1 1 rectfill nulldevice", "/Count 1"},
+        {"", "<< /BeginPage { pop 0 0 1 1 rectfill } >> setpagedevice showpage", "/Count 1"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(c.job, c.parameters);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <vector>
 
 namespace {
@@ -65,6 +66,19 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/DeviceN [/A /B] /DeviceRGB { /b exch def /a exch def a b 0 }] setcolorspace 1 1 setcolor box",
          "YYYY",
          {"/DeviceN [ /A /B ]", "/FunctionType 0"}},
+        {"/CompatibilityLevel 1.6",
+         "/sky [/Separation /Sky /DeviceRGB { 1 exch sub 1 1 }] def [/DeviceN [/Sky /Red] /DeviceRGB { pop 1 exch sub "
+         "1 1 }"
+         "<< /Subtype /NChannel /Colorants << /Sky sky >> /Process << /ColorSpace /DeviceRGB /Components [/Red] >>"
+         "/MixingHints << /Solidities << /Sky 0.5 >> /DotGain << /Sky ramp >> >> >>] setcolorspace 1 0 setcolor box",
+         "CCCC",
+         {"/Subtype /NChannel", "/Colorants << /Sky", "/Components [ /Red ]", "/Solidities << /Sky 0.5", "/DotGain"}},
+        // What the job's comments say of an ink joins the attributes.
+        {"",
+         "\n%%RGBCustomColor: 0 1 1 (Sky)\n%%+ 1 0 0 (Fire) 0\n"
+         "[/DeviceN [/Fire /Red] /DeviceRGB { pop 1 exch sub dup 1 3 1 roll }] setcolorspace 1 0 setcolor box",
+         "RRRR",
+         {"<< /Colorants << /Fire"}},
         {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
         {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
         {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
@@ -73,6 +87,11 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/CIEBasedA << /DecodeA { 2.2 exp } /MatrixA [0.9 1 0.8] /WhitePoint [0.9 1 0.8] >>] setcolorspace box",
          "####",
          {"/CalGray", "/Gamma 2.2"}},
+        {"",
+         "[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95]"
+         "/DecodeABC [{ 2.2 exp } dup dup] >>] setcolorspace 1 0 0 setcolor box",
+         "RRRR",
+         {"/CalRGB << /Gamma [ 2.2 2.2 2.2 ]"}},
         // Green is where red and blue meet, which only a profile with a table can say.
         {"",
          "[/CIEBasedDEF sRGB 1 get dup /Table [2 2 2 [<000000 000000 000000 000000> <000000 00FF00 000000 00FF00>]] put"
@@ -142,6 +161,8 @@ TEST(DistillerPaint, proceduresMeanWhatTheyDidWhenTheyWereSet) {
 
 TEST(DistillerPaint, patternsAndShadingsAreKept) {
     const std::string tile = "<< /PatternType 1 /TilingType 1 /BBox [0 0 2 1] /XStep 2 /YStep 1 /PaintType ";
+    const std::string twice = "/ColorSpace [/CIEBasedABC << /RangeABC [0 2 0 2 0 2] /DecodeABC [{ 2 div } dup dup] "
+                              "/MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95] /WhitePoint [0.95 1 1.09] >>]";
     const std::string patch = "0 -1 -1 -1 0 -1 1 -1 2 1 2 3 2 5 2 5 1 5 0 5 -1 3 -1 1 -1 ";
     check({
         {"",
@@ -157,6 +178,18 @@ TEST(DistillerPaint, patternsAndShadingsAreKept) {
          "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [-1 0 5 0] /Function ramp >> shfill",
          "RRRR",
          {"/ShadingType 2"}},
+        // Components from 0 to 2 become shares of their range, in functions and in packed vertices.
+        {"",
+         "<< /ShadingType 2 " + twice +
+             " /Coords [0 0 4 0] /Function "
+             "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [2 0 0] /C1 [2 0 0] >> >> shfill",
+         "RRRR"},
+        {"",
+         "<< /ShadingType 5 /VerticesPerRow 2 " + twice +
+             " /BitsPerCoordinate 8 /BitsPerComponent 8 "
+             "/Decode [0 4 0 1 0 2 0 2 0 2] /DataSource <0000FF0000 FF00FF0000 00FFFF0000 FFFFFF0000> >> shfill",
+         "RRRR",
+         {"/VerticesPerRow 2"}},
         {"",
          "<< /ShadingType 7 /ColorSpace /DeviceRGB /Function ramp /DataSource [" + patch +
              "1 0 1 1 3 1 3 0  0 0 1 1] >> shfill",
@@ -213,12 +246,64 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds <40C0> >> sethalftone box",
          "",
          {"/HalftoneType 6"}},
+        {halftones,
+         "<< /HalftoneType 10 /Xsquare 1 /Ysquare 2 /Thresholds (abcde) 0 () /SubFileDecode filter >> sethalftone box",
+         "",
+         {"/Ysquare 2", "abcde"}},
         {halftones, // the thresholds outlive the file that is left in the dictionary
          "<< /HalftoneType 16 /Width 2 /Height 1 /Thresholds (abcd) 0 () /SubFileDecode filter >> dup sethalftone "
          "/Thresholds null put (wxyz) 50 15 { pop } gsave setscreen box grestore box",
          "",
          {"/HalftoneType 16", "abcd"}},
     });
+}
+
+// Prologues of image programs call these.
+TEST(DistillerPaint, proceduresAskAboutSpacesAndHandOverFunctions) {
+    const PDFFile file = page(R"(
+        /tone [/CIEBasedA << /RangeA [0 2] /DecodeA { 2 div } /WhitePoint [0.95 1 1] /MatrixA [0.95 1 1] >>] def
+        tone dist_have_colour_space = tone /CIEBasedA dist_capture_cie tone dist_have_colour_space =
+        tone dist_get_csa_input_range == tone dist_get_csa_orig_input_range == tone dist_was_csa_input_range_remapped =
+        { 1 exch sub } dist_capture_halftone_transfer { pop } dist_capture_spot_function
+        tone setcolorspace dist_capture_colour_space_now 0 setgray
+        256 string 0 1 255 { 1 index exch dup put } for /TR distmakefunction = <00ff> /TR distmakefunction /Size get ==
+        << /RenderingIntent /Saturation >> distsetcolorrendering /TR null <ff00> distsetfunction
+        tone dist_set_image_colour_space dist_get_image_colour_space tone eq = 4 1 8 [0 2] <FFFFFFFF> row
+        null dist_set_image_colour_space count =)",
+                              "/TransferFunctionInfo /Preserve");
+    EXPECT_EQ(file.messages, "false\ntrue\n[ 0 1 ] \n[ 0 2 ] \ntrue\nIdentity\n[ 2 ] \ntrue\n0\n");
+    for (const char* part : {"/RI /Saturation", "/TR ", "/ICCBased"})
+        EXPECT_EQ(countOf(file.text(), part), 1) << part;
+}
+
+TEST(DistillerPaint, deviceColoursGetTheProfileOfThatName) {
+    // The profile that a file has got for sRGB
+    const std::string source = page("sRGB setcolorspace box", "").run("qpdf --qdf --object-streams=disable $F -");
+    const size_t start = source.find("acsp") - 36;
+    std::string profile;
+    for (const char byte : source.substr(start, source.find("endstream", start) - start)) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", static_cast<unsigned char>(byte));
+        profile += digits;
+    }
+    const std::string job = "(%ram%/icc_profiles/x.icc) (w) file dup <" + profile + "> writestring closefile " +
+                            "<< /ColorConversionStrategy /UseDeviceIndependentColor /CalRGBProfile "
+                            "(PostScript CIEBasedABC CSA Profile) >> setdistillerparams 0 0 1 setrgbcolor box";
+    const PDFFile file = page(job, "");
+    EXPECT_EQ(file.messages + file.picture(), "BBBB");
+    EXPECT_EQ(countOf(file.text(), "/ICCBased"), 1);
+}
+
+TEST(DistillerPaint, dataKeepsItsFilterOnRequest) {
+    const std::string job = R"(
+        /x (%ram%x) def x (w) file dup 0 /RunLengthEncode filter dup 512 string writestring closefile closefile
+        64 64 1 [0 1] x (r) file /RunLengthDecode filter row)";
+    const std::string parameters = "/InlineImageThreshold 0 /EncodeMonoImages true /MonoImageFilter /FlateEncode";
+    EXPECT_EQ(countOf(page(job, parameters).bytes, "/RunLengthDecode"), 0);
+    setenv("VEXA_ALLOW_PREFERRED_FOR_MONO", "1", 1);
+    const PDFFile file = page(job, parameters);
+    unsetenv("VEXA_ALLOW_PREFERRED_FOR_MONO");
+    EXPECT_EQ(countOf(file.bytes, "/RunLengthDecode"), 1);
 }
 
 TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {

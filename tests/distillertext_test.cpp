@@ -117,6 +117,7 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
         {"Palatino-Roman", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1 no no;"},
         {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
         {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
+        {"My_Font", "/ReplaceUnderscoresInFontnames true", "My.Font Type 1C yes yes;"},
         // Its stand-in has widths that fit no other font.
         {"NoSuchFont", "", "NoSuchFont Type 1C yes yes;"},
     };

@@ -62,6 +62,13 @@ TEST_F(PDFOutput, printJobsBringTheirTitle) {
 TEST_F(PDFOutput, optionsReachTheFile) {
     const Source text{hello}, red{redCorner};
     const Source offset{.content = redCorner, .page = "/MediaBox [10 20 14 24]"};
+    const Source picture{.content = "4 0 0 4 0 0 cm /I Do",
+                         .resources = "/XObject << /I 8 0 R >>",
+                         .catalog = layered.catalog,
+                         .objects = {layered.objects[0], layered.objects[1],
+                                     stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                                            "/ColorSpace /DeviceGray /OC 6 0 R",
+                                            "x")}};
     const struct {
         const Source& source;
         Options options;
@@ -74,6 +81,7 @@ TEST_F(PDFOutput, optionsReachTheFile) {
         {red, {{"compresspages", "false"}}, "cat $F", "1 0 0 rg"},
         {red, {{"compressobjects", "false"}}, "cat $F", "\ntrailer"},
         {red, {{"targetcolorspace", "DeviceCMYK"}, {"convertallcolors", "true"}}, "qpdf --qdf $F -", " k\n"},
+        {picture, {}, "qpdf --qdf $F - | grep -a -B 20 /Image", "/OC "},
         {offset, {}, "pdfinfo -box $F", "10.00    20.00    14.00    24.00"},
         {offset, {{"forcemediaboxoriginzero", "true"}}, "pdfinfo -box $F", "0.00     0.00     4.00     4.00"},
         {text, {}, "pdffonts $F", " no  no "},

@@ -214,6 +214,12 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
           {image(fourSamples + "/ColorSpace /DeviceGray /Mask 6 0 R", "\x10\x10\x10\x10"),
            image("/Width 8 /Height 1 /ImageMask true", "\x0f")}},
          {"/ImageMask true"}},
+        {"an image and its mask keep their own entries",
+         {"8 0 0 2 0 0 cm /I Do",
+          "/XObject << /I 5 0 R >>",
+          {image(fourSamples + "/ColorSpace /DeviceGray /Mask 6 0 R /ID (one)", "\x10\x10\x10\x10"),
+           image("/Width 8 /Height 1 /ImageMask true /ID (two)", "\x0f")}},
+         {"/ID (one)", "/ID (two)"}},
         {"an alternate is written, but not painted",
          {"8 0 0 2 0 0 cm /I Do",
           "/XObject << /I 5 0 R >>",
@@ -361,17 +367,21 @@ TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
 
 TEST_F(PDFOutputPaint, aRadialGradientOfTooManyStopsIsRendered) {
     for (const int stops : {100, 101}) {
-        const PDFFile written = writeNodes([&](IDOMGroup& page) {
-            IDOMRadialGradientBrush::Data data;
-            data.radiusX = data.radiusY = 8;
-            for (int i = 0; i < stops; ++i)
-                data.stops.push_back(IDOMGradientStop::create(factory, rgb(1, 0, 0), i / (stops - 1.0)));
-            const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
-            brush->init(&data);
-            page.appendChild(box({0, 0, 8, 2}, brush));
-        });
+        const PDFFile written = writeNodes(
+            [&](IDOMGroup& page) {
+                IDOMRadialGradientBrush::Data data;
+                data.radiusX = data.radiusY = 8;
+                for (int i = 0; i < stops; ++i)
+                    data.stops.push_back(
+                        IDOMGradientStop::create(factory, rgb(1, 0, float(i % 20) / 200), i / (stops - 1.0)));
+                const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
+                brush->init(&data);
+                page.appendChild(box({0, 0, 8, 2}, brush));
+            },
+            {{"renderedimagecompression", "rle"}});
         EXPECT_EQ(written.picture(), "RRRRRRRR/RRRRRRRR");
         EXPECT_EQ(countOf(written.text(), "/ShadingType 3"), stops == 100);
+        EXPECT_EQ(countOf(written.run("qpdf --qdf --stream-data=preserve $F -"), "/RunLengthDecode"), stops != 100);
     }
 }
 

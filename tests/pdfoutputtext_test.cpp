@@ -55,7 +55,8 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
     std::vector<std::string> objects = {
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
-        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> /O << /ca 0.5 /CA 0.25 >> >> /Font << "
+        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> /O << /ca 0.5 /CA 0.25 >> "
+        "/M << /SMask << /S /Luminosity /G 19 0 R >> >> >> /Font << "
         "/T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
         "/D 13 0 R >> /Pattern << /P 18 0 R >> >>",
@@ -85,7 +86,9 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         stream("", "10 0 0 0 10 10 d1 /F Do"),
         stream("/Type /XObject /Subtype /Form /BBox [0 0 10 10]", "0 0 10 10 re f"),
         stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 /Resources << >>",
-               "1 0 0 rg 0 0 4 4 re f")};
+               "1 0 0 rg 0 0 4 4 re f"),
+        stream("/Type /XObject /Subtype /Form /BBox [0 0 100 60] /Group << /S /Transparency /CS /DeviceGray >>",
+               "0.5 g 0 0 100 60 re f")};
     std::string kids;
     for (const std::string& content : contents) {
         objects.push_back(stream("", content));
@@ -200,6 +203,17 @@ TEST_F(PDFOutputText, blendedTextIsFilledAndStrokedAtOnce) {
         const PDFFile file = write(open(source));
         EXPECT_PRED_FORMAT2(IsSubstring, "2 Tr (abc)Tj ET", file.text());
         EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0) << state;
+    }
+}
+
+// In two strings a search would find them twice.
+TEST_F(PDFOutputText, glyphsThatAreMarkedOneByOneAreFilledAndStrokedAtOnce) {
+    for (const std::string colours : {"/Pattern cs /P scn 0 0 1 RG", "1 0 0 rg /Pattern CS /P SCN",
+                                      "/M gs 1 0 0 rg 0 0 1 RG", "/M gs 1 0 0 rg /Pattern CS /P SCN"}) {
+        const std::string source = documentOf({colours + " BT /T 40 Tf 2 Tr 10 20 Td (abc) Tj ET"});
+        const PDFFile file = write(open(source));
+        EXPECT_EQ(wordsOf(file), "abc ") << colours;
+        EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0) << colours;
     }
 }
 

@@ -361,10 +361,20 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     for (int i = 0; i < 2; ++i)
         line.stops.push_back(IDOMGradientStop::create(
             factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, colors[i]), i));
-    page->appendChild(IDOMPathNode::create(
-        factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
-        createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
+    const auto brush = createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"), brush));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+
+    // Only the part of a huge pattern cell that the page shows is drawn: all of it would fill the disk.
+    constexpr double huge = 60000;
+    const Rect cell{-huge / 2, -huge / 2, huge, huge};
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell), brush);
+    const auto pattern =
+        IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, huge, huge,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, huge - 2, 0));
+    page = IDOMFixedPage::create(factory, 8, 2);
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,1 0,1 Z"), pattern));
+    EXPECT_EQ(draw(page), "rrbbbbbb\n........\n");
     EXPECT_EQ(m_messages, "");
 }
 
@@ -538,10 +548,16 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     page->appendChild(veiled);
     // On bare paper there is no backdrop to blend with.
     page->appendChild(rows(28, rgb(0, 1, 0), 1, eBlendDifference));
+    // A canvas without an opacity lets its content blend with what lies beneath it.
+    IDOMCanvas::Data plain;
+    const auto canvas = createFromRecord<IDOMCanvas>(factory, classid::CDOMCanvas, plain);
+    canvas->appendChild(rows(32, rgb(0, 0.8f, 1), 1, eBlendMultiply));
+    page->appendChild(rows(32, rgb(1, 1, 0)));
+    page->appendChild(canvas);
 
     const std::vector<uint8_t> picture = render(page);
     const uint8_t expected[][3] = {{255, 127, 127}, {0, 204, 0},     {127, 127, 255}, {204, 204, 255}, {102, 102, 102},
-                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {255, 255, 255}};
+                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {255, 255, 255}};
     for (size_t i = 0; i < std::size(expected); ++i)
         for (size_t c = 0; c < 3; ++c)
             EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;

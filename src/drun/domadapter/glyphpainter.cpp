@@ -190,7 +190,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
-        co_await setBrush(*brush, management, use);
+        co_await setBrush(*brush, management, use, bounds);
         if (use == eBrushUse::paint) {
             setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
@@ -363,9 +363,9 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
         reportLoss({"Can't handle start and end line caps being different!", nullptr});
     if (pen.getStrokeStartLineCap() == eCapTriangle)
         reportLoss({"Unsupported line cap!", nullptr});
-    if (m_strokedGroup)
-        co_await setNodeTransparency(m_strokedGroup->getOpacity(), m_strokedGroup->getBlendMode(), nullptr, Rect{},
-                                     m_strokedGroup);
+    if (IDOMTransparencyGroup* group = std::exchange(m_strokedGroup, nullptr)) // A mask may hold such text, too.
+        co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
+                                     strokedArea(pen, *outline), group);
     else
         co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = enter(pen.getRenderTransform(), nullptr);

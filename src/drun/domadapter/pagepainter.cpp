@@ -35,13 +35,17 @@ bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
 bool isStrokedText(IDOMTransparencyGroup& group) {
     IDOMNode* only = group.firstChild();
-    if (!only || only->nextSibling() || only->getNodeType() != eNodeCharPathGroup || group.getOpacityMask())
+    if (!only || only->nextSibling() || only->getNodeType() != eNodeCharPathGroup)
         return false;
     const auto& text = static_cast<IDOMCharPathGroup&>(*only);
+    if (group.getOpacityMask() && text.getRenderTransform() != Matrix{})
+        return false;
     const shared_ptr<IDOMPathNode> pen = text.getKind() == IDOMCharPathGroup::eStroked ? text.getStrokePath() : nullptr;
     const shared_ptr<IDOMBrush> brush = pen ? pen->getStroke() : nullptr;
-    return brush && brush->getBrushType() == eSolidColorBrush && pen->getOpacity() == 1 &&
-           pen->getBlendMode() == eBlendNormal;
+    if (!brush || pen->getOpacity() != 1 || pen->getBlendMode() != eBlendNormal)
+        return false;
+    const int type = brush->getBrushType();
+    return type == eSolidColorBrush || (type >= eTilingPatternBrush && type <= eShadingPatternType4567Brush);
 }
 
 } // namespace
@@ -81,6 +85,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     beginGroup(params);
     resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
+    m_paper = Rect{0, 0, view ? view->width : page.getWidth(), view ? view->height : page.getHeight()};
+    transformRectBounds(matrixOf(state().ctm), *m_paper);
     const CPlace place = enter(
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
     if (view)
@@ -191,7 +197,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const bool knockout = group.getKnockout();
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
     const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
-    if (!m_page.pageHasTransparency || (plain && !group.getIsolated() && !staysAGroup)) {
+    // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
+    const bool isolated = group.getIsolated() && group.getNodeType() != eNodeCanvas;
+    if (!m_page.pageHasTransparency || (plain && !isolated && !staysAGroup)) {
         co_await paintGroup(group);
         co_return;
     }
@@ -200,13 +208,6 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         m_strokedGroup = &group;
         co_await paintGroup(group);
         m_strokedGroup = nullptr;
-        co_return;
-    }
-    // Canvases are isolated, and XPS has them by the thousand. That makes no difference where all blends normally.
-    if (plain && group.getNodeType() == eNodeCanvas && (m_onlyNormalBlending || !hasBlendModes(group))) {
-        const bool outer = std::exchange(m_onlyNormalBlending, true);
-        co_await paintGroup(group);
-        m_onlyNormalBlending = outer;
         co_return;
     }
     const CPlace place = enter(group.getRenderTransform(), group.getClip());

@@ -73,26 +73,7 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) 
     }
 }
 
-int32_t blendModeOf(IDOMNode& node) {
-    switch (node.getNodeType()) {
-    case eNodePath:
-        return static_cast<IDOMPathNode&>(node).getBlendMode();
-    case eNodeGlyphs:
-        return static_cast<IDOMGlyphs&>(node).getBlendMode();
-    case eNodeTransparencyGroup:
-        return static_cast<IDOMTransparencyGroup&>(node).getBlendMode();
-    case eNodeFormInstance:
-        return static_cast<IDOMFormInstance&>(node).getBlendMode();
-    default:
-        return eBlendNormal;
-    }
-}
-
 } // namespace
-
-bool hasBlendModes(IDOMNode& root) {
-    return containsNode(root, [](IDOMNode& node) { return blendModeOf(node) != eBlendNormal; });
-}
 
 bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& root, bool knockout) {
     return containsNode(root, [&](IDOMNode& node) {

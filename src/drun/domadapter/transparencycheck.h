@@ -13,7 +13,5 @@ bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& node, bool kn
 // True if painting with the brush lets something shine through.
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
 bool hasTransparentStops(const IDOMGradientBrush& brush);
-// True if the node or anything below it has a blend mode other than Normal.
-bool hasBlendModes(IDOMNode& node);
 
 } // namespace DIZ

@@ -103,6 +103,9 @@ TEST_F(Pcl5Layout, macrosRunInPlaceAsCallsAndAsOverlays) {
         {spaced + "\033&f4X\033&l2AA", "A@96,900"},
         {spaced + "\033&f4X\033&l10u20ZA", "A@100,1100 M@100,1100"},
         {spaced + "\033&f8x2XA", "A@0,900"},
+        // An overlay's plot lies in the default picture frame, but has the job's scaling points.
+        {"\033&f5y0X\033%0BSC0,10,0,10;SD2,1,7,4148;LO21;PA10,0;LBP\003\033%0A\033&f1X\033*c720x720Y\033&f4XA",
+         "A@0,900 P@7200,76989"},
         {spaced + "\033E\033&f5y2XA", "A@0,900"},
         {spaced + "\033&f10X\033E\033&f5y2X", "M@0,900"},
         {"\033&f1y0XR\033&f2X\033&f1X\033&f2X", "R@0,900 R@720,900 R@1440,900"},

@@ -20,6 +20,14 @@ PCL5PrintEnvironment createOverlayEnvironment(const PCL5PrintEnvironment& defaul
     overlay.font_management.fontId = current.font_management.fontId;
     overlay.macro_info = current.macro_info;
     overlay.rast_info.sizes = current.rast_info.sizes;
+    // An overlay plots in the job's coordinate system, with its pen, line type and fill type. The rest is as default.
+    const hpgl2::HPGL2Environment& plotter = current.hpgl2_info;
+    overlay.hpgl2_info.config = plotter.config;
+    overlay.hpgl2_info.line = plotter.line;
+    overlay.hpgl2_info.fill = plotter.fill;
+    overlay.hpgl2_info.screen = plotter.screen;
+    overlay.hpgl2_info.pen = plotter.pen;
+    overlay.hpgl2_info.relativeWidths = plotter.relativeWidths;
     return overlay;
 }
 

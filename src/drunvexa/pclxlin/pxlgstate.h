@@ -46,7 +46,6 @@ private:
 struct CPxlRastPattern {
     Point destinationSize; // in user units
     shared_ptr<DIZ::IDOMImage> image;
-    uint32_t columns = 1, rows = 1; // of copies of the pattern in the image
 };
 using CPxlPatterns = CSharedMap<int64_t, CPxlRastPattern>;
 

@@ -1,10 +1,7 @@
 // Images and raster patterns. Their rows come in blocks, which stay compressed until they are drawn.
 #include "drunvexa/pclxlin/pxlparser.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
-
 #include "common/libpack/imagecodec.h"
-#include "dom/domclassid.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/dompath.h"
@@ -170,57 +167,6 @@ private:
     IDOMCompositeImage::Images m_strips;
 };
 
-// Returns an image that shows the frame in this many columns and rows.
-shared_ptr<IDOMImage> repeatImage(IEDLClassFactory* factory, IImageFrame& frame, uint32_t columns, uint32_t rows) {
-    IDOMTrivialImage::Data data;
-    data.space = frame.getColorSpace();
-    data.width = uint16_t(frame.getWidth() * columns);
-    data.height = uint16_t(frame.getHeight() * rows);
-    data.bitsPerComponent = frame.getBitsPerComponent();
-    data.extraChannelType = frame.getExtraChannelType();
-    const uint32_t rowBits = frame.getWidth() * frame.getNumChannels() * data.bitsPerComponent;
-    data.rowBytes = (rowBits * columns + 7) / 8;
-    data.samples.resize(data.rowBytes * data.height);
-    std::vector<uint8_t> row(frame.getRowBytes());
-    for (uint32_t y = 0; y < frame.getHeight(); ++y) {
-        frame.readScanLine(row.data(), row.size());
-        uint8_t* const copies = data.samples.data() + y * data.rowBytes;
-        for (uint32_t bit = 0; bit < rowBits * columns; ++bit) {
-            const uint32_t from = bit % rowBits;
-            copies[bit / 8] |= uint8_t((row[from / 8] >> (7 - from % 8) & 1) << (7 - bit % 8));
-        }
-    }
-    const uint32_t size = data.rowBytes * frame.getHeight();
-    for (uint32_t copy = 1; copy < rows; ++copy)
-        std::copy_n(data.samples.data(), size, data.samples.data() + copy * size);
-    return createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
-}
-
-// Drivers shade areas with patterns of a few dots. One by one, the millions of tiles on a page would take seconds to
-// draw, so a small pattern gets an image with many copies.
-CPxlRastPattern makePattern(IEDLClassFactory* factory, const CImageFormat& format, const shared_ptr<IDOMImage>& image) {
-    constexpr double smallestTile = 64;  // user units
-    constexpr int32_t longestSide = 256; // pixels
-    const auto countCopies = [](double length, int32_t pixels) {
-        return uint32_t(std::clamp(std::ceil(smallestTile / length), 1.0, double(longestSide / pixels)));
-    };
-    CPxlRastPattern pattern{format.destinationSize, image};
-    if (std::max(format.width, format.height) > longestSide ||
-        !(std::min(pattern.destinationSize.x, pattern.destinationSize.y) > 0))
-        return pattern;
-    const uint32_t columns = countCopies(pattern.destinationSize.x, format.width);
-    const uint32_t rows = countCopies(pattern.destinationSize.y, format.height);
-    if (columns == 1 && rows == 1)
-        return pattern;
-    // Of a damaged pattern, only the pages that show it have to suffer.
-    attempt([&] {
-        pattern.image = repeatImage(factory, *image->getImageFrame(factory), columns, rows);
-        pattern.columns = columns;
-        pattern.rows = rows;
-    });
-    return pattern;
-}
-
 void beginImage(CPxlParser& parser) {
     const CImageFormat format = takeImageFormat(parser, "BeginImage");
     parser.checkAttributesConsumed("BeginImage");
@@ -247,7 +193,7 @@ void beginRastPattern(CPxlParser& parser) {
     if (parser.isScanning() && patterns != &parser.session.patterns)
         return;
     const shared_ptr<IDOMImage> image = CImageReader(parser, format).readImage(ePOReadRastPattern, ePOEndRastPattern);
-    patterns->set(id, makePattern(parser.getFactory(), format, image));
+    patterns->set(id, {format.destinationSize, image});
 }
 
 } // namespace

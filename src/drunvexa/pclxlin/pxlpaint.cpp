@@ -49,7 +49,7 @@ shared_ptr<IDOMBrush> takePatternBrush(CPxlParser& parser) {
         attributes.has(NewDestinationSize) ? attributes.takeXY(NewDestinationSize) : pattern->destinationSize;
     if (size.x <= 0 || size.y <= 0)
         parser.fail("SetBrushOrPenSource: IllegalAttributeValue");
-    const Rect tile{origin.x, origin.y, size.x * pattern->columns, size.y * pattern->rows};
+    const Rect tile{origin.x, origin.y, size.x, size.y};
     return IDOMImageBrush::create(parser.getFactory(), pattern->image, emptyRect, tile, parser.state().ctm, 1,
                                   eTileTile);
 }

@@ -11,6 +11,49 @@
 
 namespace rip {
 
+bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
+    constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
+    constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
+    constexpr uint32_t other_marks =
+        dl_has_glyphs | dl_has_stroke | dl_has_overprint | dl_has_transparency | dl_has_controls | dl_has_matte;
+    dl_store& s = *cell.store;
+    const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
+    if (s.marks != 1 || cell.flags & other_marks || !(cell.flags & dl_has_image) || s.items[item_clip] ||
+        !cell.marks_inside_clip || !tiles.is_upright() ||
+        !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
+        return false;
+    rip_status error = rip_status::ok;
+    const uint8_t* bytes = s.records.block(ctx, 0, &error);
+    const uint8_t* const end = bytes ? bytes + s.records.block_bytes(0) : nullptr;
+    const auto kind_of = [](const uint8_t* at) { return reinterpret_cast<const dl_head*>(at)->kind; };
+    while (bytes != end && kind_of(bytes) < dl_record::path) // the items before the mark
+        bytes += reinterpret_cast<const dl_head*>(bytes)->size;
+    if (bytes == end || kind_of(bytes) != dl_record::image)
+        return false;
+    const auto* record = reinterpret_cast<const dl_image*>(bytes);
+    const image_record& image = record->image;
+    const bool stencil = image.kind == image_kind::stencil;
+    if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record->key_count)
+        return false;
+    const rip_matrix& m = image.matrix;
+    if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
+        return false;
+    const int32_t width = stencil ? image.mask_width0 : image.width0;
+    const int32_t height = stencil ? image.mask_height : image.height;
+    const double columns = double{width} * (double{tiles.i1} - tiles.i0 + 1);
+    const double rows = double{height} * (double{tiles.j1} - tiles.j0 + 1);
+    // An image that is smaller than a pixel has been widened to one.
+    const auto fills = [](float scale, int32_t samples, float step) {
+        constexpr float tolerance = 1.0F / 256;
+        const float length = std::fabs(scale) * static_cast<float>(samples);
+        return std::fabs(length - std::fabs(step)) < tolerance || (length <= 1 && std::fabs(step) <= 1);
+    };
+    const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
+    return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
+           (m.a != 0 ? fills(m.a, width, across) && fills(m.d, height, up)
+                     : fills(m.b, width, up) && fills(m.c, height, across));
+}
+
 image_player::image_player(dl_player& list_player, const dl_image* from)
     : player(list_player), image(from->image), record(*from), bytes((from->size - sizeof *from) / 8) {
     std::memcpy(bytes.data(), from + 1, bytes.size() * 8);
@@ -50,6 +93,10 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
     mask_rows = image.kind == image_kind::image ? 0 : image.mask_height;
     if (record.tiled)
         turn();
+    own_rows = rows;
+    own_mask_rows = mask_rows;
+    if (player.tiles)
+        repeat(*player.tiles);
     if (rows && mask_rows)
         ahead = std::abs(rows - mask_rows);
 }
@@ -71,6 +118,57 @@ void image_player::turn() {
     row_bytes = pixel_bytes * static_cast<size_t>(image.width0);
     image.width0 = image.width;
     image.height0 = image.height;
+}
+
+// The copies lie side by side, so the image just gets more columns and rows. It begins in the cell from which the
+// others lie in the direction of its own columns and rows.
+void image_player::repeat(const dl_tiles& cells) {
+    const bool stencil = image.kind == image_kind::stencil;
+    const int32_t width = stencil ? image.mask_width0 : image.width0, height = stencil ? mask_rows : rows;
+    const bool by_i = cells.a != 0; // The step between columns is the horizontal one.
+    const float across = by_i ? cells.a : cells.c, up = by_i ? cells.d : cells.b;
+    const int32_t wide = by_i ? cells.i1 - cells.i0 + 1 : cells.j1 - cells.j0 + 1;
+    const int32_t high = by_i ? cells.j1 - cells.j0 + 1 : cells.i1 - cells.i0 + 1;
+
+    // Each copy is exactly as large as a cell. Otherwise thousands of them would add their errors up.
+    rip_matrix& m = image.matrix;
+    const device_box& cell = player.list->clip->box;
+    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low, float high_edge) {
+        origin = scale > 0 ? low : high_edge;
+        scale = std::copysign(std::fabs(step) / static_cast<float>(samples), scale);
+    };
+    const bool upright = m.a != 0;
+    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0, cell.x1);
+    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0, cell.y1);
+    const auto first = [](float scale, float step, int32_t low, int32_t last) { return scale * step > 0 ? low : last; };
+    const float scale_x = m.a + m.c, scale_y = m.b + m.d;
+    const device_point start =
+        cells.exact_place(first(by_i ? scale_x : scale_y, by_i ? across : up, cells.i0, cells.i1),
+                          first(by_i ? scale_y : scale_x, by_i ? up : across, cells.j0, cells.j1));
+    m.tx += start.x;
+    m.ty += start.y;
+
+    copies = upright ? wide : high;
+    for (int32_t* side : {&image.width, &image.width0, &image.mask_width, &image.mask_width0})
+        *side *= copies;
+    for (int32_t* side : {&image.height, &image.height0, &image.mask_height, &image.mask_height0, &rows, &mask_rows})
+        *side *= upright ? high : wide;
+    ps_unref(player.ctx, std::exchange(outline, nullptr));
+}
+
+const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits) {
+    if (copies == 1 || !row_of_one)
+        return row_of_one;
+    const auto count = static_cast<size_t>(copies);
+    repeated.assign((bits * count + 7) / 8 + 8, 0);
+    if (bits % 8 == 0) {
+        for (size_t i = 0; i < count; ++i)
+            std::memcpy(repeated.data() + i * bits / 8, row_of_one, bits / 8);
+        return repeated.data();
+    }
+    for (size_t to = 0, from = 0; to < bits * count; ++to, from = from + 1 == bits ? 0 : from + 1)
+        repeated[to / 8] |= static_cast<uint8_t>((row_of_one[from / 8] >> (7 - from % 8) & 1) << (7 - to % 8));
+    return repeated.data();
 }
 
 rip_status image_player::run() {
@@ -117,7 +215,7 @@ rip_status image_player::begin() {
 
 void image_player::choose_rows() {
     // A mask of another resolution needs all its rows, as one of them may hold for several rows of samples.
-    if (!player.culls || record.all_rows || (rows && mask_rows && rows != mask_rows))
+    if (!(player.culls || player.tiles) || record.all_rows || (rows && mask_rows && rows != mask_rows))
         return;
     const gstate* gs = player.ctx->gs;
     path_stroke_outline(player.ctx, gs->clip);
@@ -180,19 +278,22 @@ rip_status image_player::next_row() {
     image.width = image.width0;
     image.mask_width = image.mask_width0;
     if (!needed)
-        blank.resize(std::max(row_bytes, mask_bytes) + 8);
+        blank.resize(std::max(row_bytes, mask_bytes) * static_cast<size_t>(copies) + 8);
     if (samples) {
         image.row = image.row_count = row;
         if (!needed)
             image.row_data = blank.data();
         else
-            image.row_data = record.tiled ? turned_row(row, &error) : sample_row(row, &error);
+            image.row_data = copies_of(
+                record.tiled ? turned_row(row % own_rows, &error) : sample_row(row % own_rows, &error), row_bytes * 8);
         if (!image.row_data)
             return error;
     }
     if (mask) {
         image.mask_row = image.mask_row_count = mask_at;
-        image.mask_row_data = needed ? mask_row(mask_at, &error) : blank.data();
+        image.mask_row_data = needed ? copies_of(mask_row(mask_at % own_mask_rows, &error),
+                                                 static_cast<size_t>(image.mask_width0 / copies))
+                                     : blank.data();
         if (!image.mask_row_data)
             return error;
     }
@@ -215,7 +316,7 @@ const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
 const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
     constexpr size_t side = tile_side;
     const size_t tile_bytes = side * side * pixel_bytes;
-    const size_t tiles = (static_cast<size_t>(rows) + side - 1) / side; // of each group
+    const size_t tiles = (static_cast<size_t>(own_rows) + side - 1) / side; // of each group
     const size_t stored_groups = record.groups / tiles;
     const int32_t index = wanted / tile_side;
     if (index != strip_index) {

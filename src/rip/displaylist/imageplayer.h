@@ -8,6 +8,10 @@
 
 namespace rip {
 
+// True if the cell of a pattern holds nothing but a small image that fills it. The copies of all cells are then drawn
+// as one large image: one by one, the millions of cells that a page may have would take many seconds.
+bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tiles& tiles);
+
 class image_player {
 public:
     image_player(dl_player& list_player, const dl_image* record);
@@ -23,6 +27,8 @@ private:
     rip_status begin();
     void choose_rows();
     void turn();
+    void repeat(const dl_tiles& cells);
+    const uint8_t* copies_of(const uint8_t* row, size_t bits);
     rip_status next_row();
     const uint8_t* sample_row(int32_t row, rip_status* error);
     const uint8_t* turned_row(int32_t row, rip_status* error);
@@ -40,13 +46,16 @@ private:
 
     size_t pixel_bytes = 0, row_bytes = 0, mask_bytes = 0;
     int32_t rows = 0, mask_rows = 0; // So many rows are to be delivered.
+    // An image that is repeated in all cells of a pattern has so many rows of its own, and so many copies in each row.
+    int32_t own_rows = 0, own_mask_rows = 0, copies = 1;
     // These rows were delivered last. `ahead` is the error term that keeps an image and a mask of different heights in
     // step, as in Bresenham's line algorithm.
     int32_t row = -1, mask_at = -1, ahead = 0;
     int32_t first = 0, last = INT32_MAX; // Only the rows from `first` up to `last` can be seen.
 
     // `strip` holds 128 rows of a turned image and `turned` one of them. `blank` stands in for rows that can't be seen.
-    std::vector<uint8_t> strip, turned, blank;
+    // `repeated` holds a row with all its copies.
+    std::vector<uint8_t> strip, turned, blank, repeated;
     int32_t strip_index = -1;
 };
 

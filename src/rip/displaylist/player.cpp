@@ -390,7 +390,7 @@ rip_status dl_player::apply_second_colour(const dl_colour* record) {
 // ----- marks
 
 rip_status dl_player::play_mark(const dl_mark* mark) {
-    if (tiles)
+    if (tiles && mark->kind != dl_record::image)
         return play_in_tiles(mark);
     switch (mark->kind) {
     case dl_record::path:

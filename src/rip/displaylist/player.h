@@ -35,7 +35,8 @@ public:
     region* page_region = nullptr; // The region is counted.
     int32_t dx = 0, dy = 0;        // The list is moved by so many pixels.
     device_point fraction{};       // See display_list::fraction.
-    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes and text.
+    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes and text, or one
+    // image of which dl_repeats_as_one is true.
     const dl_tiles* tiles = nullptr;
 
     device_point exact_move() const {

@@ -4,6 +4,7 @@
 // that region, repeated along a row of cells, is filled at once. Other cells are drawn one by one.
 #include "rip/displaylist/tiles.h"
 
+#include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
@@ -447,9 +448,14 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     const device_box& marks = t.cell->box;
     if (!std::isnormal(grid.determinant()) || marks.x0 > marks.x1)
         return rip_status::handled;
-    limit_cells(grid, marks);
-    const dl_tiles tiles = tiles_within(grid, {static_cast<float>(box[0]), static_cast<float>(box[2]),
-                                               static_cast<float>(box[1]), static_cast<float>(box[3])});
+    const device_box area{static_cast<float>(box[0]), static_cast<float>(box[2]), static_cast<float>(box[1]),
+                          static_cast<float>(box[3])};
+    dl_tiles tiles = tiles_within(grid, area);
+    const bool as_one_image = gs->device_flags & dev_takes_regions && dl_repeats_as_one(ctx, *t.cell, tiles);
+    if (!as_one_image) {
+        limit_cells(grid, marks);
+        tiles = tiles_within(grid, area);
+    }
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
@@ -466,7 +472,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
-    if (!has_only_shapes(*t.cell) || overlap || !(gs->device_flags & dev_takes_regions))
+    const bool as_shapes = has_only_shapes(*t.cell) && !overlap && gs->device_flags & dev_takes_regions;
+    if (!as_one_image && !as_shapes)
         return rip_status::again;
 
     const rip_status status = play_once(ctx, *frame);

@@ -9,6 +9,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace rip {
 namespace {
@@ -158,14 +159,17 @@ bool may_cull(const gstate* gs, const rip_path* path) {
     return gs->device_flags & dev_culls && path->flags & path_box_valid && gs->clip;
 }
 
-bool apart(const device_box& a, const device_box& b, float margin_x, float margin_y) {
-    return a.x0 - margin_x > b.x1 || a.x1 + margin_x < b.x0 || a.y0 - margin_y > b.y1 || a.y1 + margin_y < b.y0;
+// Boxes that don't meet may still share the pixel between them.
+bool share_no_pixel(const device_box& a, const device_box& b, float margin_x, float margin_y) {
+    const auto beyond = [](float v, float end) { return std::floor(v) > std::floor(end); };
+    return beyond(a.x0 - margin_x, b.x1) || beyond(b.x0, a.x1 + margin_x) || beyond(a.y0 - margin_y, b.y1) ||
+           beyond(b.y0, a.y1 + margin_y);
 }
 
-// Boxes apart in floats may still share the pixel between them: devices that paint pixels look at those.
+// Rounding may take a shape into the next pixel: devices that paint pixels look at those.
 rip_status outside_clip(rip_context* ctx, rip_path* path, fill_rule rule, bool& outside) {
     const gstate* gs = ctx->gs;
-    outside = may_cull(gs, path) && !gs->erasing() && apart(gs->clip->box, path->box, 0, 0);
+    outside = may_cull(gs, path) && !gs->erasing() && share_no_pixel(gs->clip->box, path->box, 0, 0);
     if (!outside || !(gs->device_flags & dev_base))
         return rip_status::ok;
     region *clip = nullptr, *shape = nullptr;
@@ -187,7 +191,7 @@ bool stroke_paints(const gstate* gs, const rip_path* path) {
         if (path->ops[0] != path_op::line || (s.x0 == s.x1 && s.y0 == s.y1))
             return false;
     }
-    return !may_cull(gs, path) || !apart(gs->clip->box, path->box, gs->stroke_margin_x, gs->stroke_margin_y);
+    return !may_cull(gs, path) || !share_no_pixel(gs->clip->box, path->box, gs->stroke_margin_x, gs->stroke_margin_y);
 }
 
 rip_status send_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {

@@ -69,6 +69,16 @@ ps_value host_page_step(rip_context* ctx) {
 
 ps_value passed(rip_status status) { return failed(status) || status == rip_status::again ? ps_value(status) : go_on; }
 
+// What BeginPage draws is on every page. The distiller must not take it for a page that the job has begun.
+rip_status page_begun(rip_context* ctx) {
+    if (!ctx->distiller)
+        return rip_status::ok;
+    ps_value request = ps_name_intern(ctx, "dist_page_begun");
+    const rip_status status =
+        request.is_error() ? request.status() : dev_control(ctx, control::operator_override, &request);
+    return failed(status) ? status : rip_status::ok;
+}
+
 // ----- setpagedevice, and saved states whose page device comes back
 
 struct device_frame {
@@ -286,6 +296,7 @@ ps_value device_frame::step(rip_context* ctx) {
     }
     case report_policies: {
         at = finished;
+        RETURN_IF_FAILED(page_begun(ctx));
         const ps_value policies = report ? ps_dict_get(gs->page_dict, "Policies"_n) : ps_no_value;
         const ps_value procedure =
             ps_is_dict(policies) ? page_procedure(policies.as<ps_dict>(), "PolicyReport"_n) : ps_no_value;
@@ -661,7 +672,7 @@ struct page_frame {
             return procedure;
         }
         case finished:
-            return rip_status::ok;
+            return page_begun(ctx);
         }
         return rip_status::ok;
     }

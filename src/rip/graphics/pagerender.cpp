@@ -386,7 +386,7 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     if (path_walk(page.path, open_subpaths::stay_open, collector))
         collector.flush();
     if (to)
-        to->fill_cover(*inside);
+        to->fill_cover(*inside, compositor::cover_of::lines);
     return collector.status;
 }
 
@@ -425,7 +425,7 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
                 return paint_glyphs(ctx, w, *limit, mark, paint);
             });
             if (const region* bounds = glyphs_bbox_region(ctx, mark))
-                to->fill_cover(*bounds);
+                to->fill_cover(*bounds, compositor::cover_of::stencil);
             RETURN_IF_FAILED(status);
         }
         return rip_status::ok;
@@ -497,7 +497,7 @@ rip_status page_image_end(rip_context* ctx, dev_node* node) {
         if (std::exchange(page.image.planes, nullptr))
             to->fill_image(*page.image.clip);
         else
-            to->fill_cover(*page.image.clip);
+            to->fill_cover(*page.image.clip, compositor::cover_of::stencil);
     }
     forget_image(ctx, page);
     return rip_status::ok;

@@ -110,9 +110,21 @@ struct ram_node {
     std::map<std::string, ram_node, std::less<>> entries;
 };
 
+// Leaves out the slashes at either end, and doubled ones: "%ram%/a" means "%ram%a".
+std::string plain_name(std::string_view name) {
+    std::string plain;
+    for (const char c : name)
+        if (c != '/' || !(plain.empty() || plain.back() == '/'))
+            plain += c;
+    if (plain.ends_with('/'))
+        plain.pop_back();
+    return plain;
+}
+
 class ram_volume final : public fs_volume {
 public:
-    ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
+    ps_value open(rip_context* ctx, std::string_view given, std::string_view full_name, uint32_t mode) override {
+        const std::string name = plain_name(given);
         rip_status error = rip_status::undefinedfilename;
         ram_node* node = find(name, false, &error);
         if (!node && error == rip_status::undefinedfilename && mode & mode_create)
@@ -128,7 +140,7 @@ public:
 
     rip_status status(rip_context*, std::string_view name, fs_status& status) override {
         rip_status error = rip_status::ok;
-        const ram_node* node = find(name, false, &error);
+        const ram_node* node = find(plain_name(name), false, &error);
         if (!node)
             return error;
         status.bytes = node->data ? node->data->length : static_cast<int64_t>(node->entries.size());
@@ -136,7 +148,8 @@ public:
         return rip_status::ok;
     }
 
-    rip_status remove(rip_context*, std::string_view name) override {
+    rip_status remove(rip_context*, std::string_view given) override {
+        const std::string name = plain_name(given);
         rip_status error = rip_status::ok;
         auto [parent, leaf] = parent_of(name, false, &error);
         if (!parent)
@@ -148,13 +161,14 @@ public:
         return rip_status::ok;
     }
 
-    rip_status rename(rip_context*, std::string_view from, std::string_view to) override {
+    rip_status rename(rip_context*, std::string_view old_name, std::string_view new_name) override {
+        const std::string from = plain_name(old_name), to = plain_name(new_name);
         rip_status error = rip_status::ok;
         ram_node* old = find(from, false, &error);
         if (!old)
             return error;
         // A directory must not be moved into itself.
-        if (old->directory && to.starts_with(from) && to.substr(from.size()).starts_with('/'))
+        if (old->directory && to.starts_with(from) && to[from.size()] == '/')
             return rip_status::invalidfileaccess;
         auto [parent, leaf] = parent_of(to, true, &error);
         if (!parent)
@@ -168,7 +182,8 @@ public:
         return remove(nullptr, from);
     }
 
-    rip_status list(rip_context*, std::string_view directory, std::vector<fs_entry>& entries) override {
+    rip_status list(rip_context*, std::string_view given, std::vector<fs_entry>& entries) override {
+        const std::string directory = plain_name(given);
         rip_status error = rip_status::ok;
         const ram_node* node = directory.empty() ? &root : find(directory, false, &error);
         if (!node)

@@ -721,6 +721,9 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     });
 }
 
+// True if the constant opacity is less than half a step of 15 bits.
+bool compositor::is_clear() const { return opacity == 0; }
+
 // Clear marks matter only where their shape knocks out what lies beneath.
 bool compositor::changes_pixels() const {
     const layer& l = *layers.back();
@@ -756,9 +759,10 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 
 } // namespace
 
-void compositor::fill_cover(const region& within) {
-    take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
-        if (changes_pixels())
+void compositor::fill_cover(const region& within, cover_of kind) {
+    const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear());
+    take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
+        if (paints)
             flat_run(x0, x1, y);
     });
 }
@@ -852,8 +856,10 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
-        each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });
+    const bool paints = !is_clear() || matte_is == matte_state::awaited;
+    take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
+        if (paints)
+            each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });
     });
     image_writers.clear();
     if (matte_is == matte_state::awaited)

@@ -54,7 +54,9 @@ public:
 
     // Other marks are collected as pixels first, so that a mark that covers itself is painted only once.
     band_writer cover; // It has 8 bits for each pixel, and 255 where the mark is.
-    void fill_cover(const region& within);
+    // Glyphs and image masks that are wholly transparent don't even knock out what lies beneath, and neither do images.
+    enum class cover_of : uint8_t { lines, stencil };
+    void fill_cover(const region& within, cover_of kind);
 
     // The samples of an image go to one writer for each channel.
     std::vector<band_writer>& begin_image();
@@ -90,6 +92,7 @@ private:
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source);
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     bool changes_pixels() const;
+    bool is_clear() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
     void image_run(int32_t x, int32_t y, int32_t count);
     rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;

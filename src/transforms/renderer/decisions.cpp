@@ -55,8 +55,7 @@ bool isPlainContainer(IDOMNode& node) {
         return !isComposited(group) && !group.getIsolated() && !group.getKnockout();
     }
     case eNodeCanvas:
-        // Every canvas is isolated, which only blend modes can tell.
-        return !isComposited(static_cast<IDOMTransparencyGroup&>(node)) && !hasBlendModes(node);
+        return !isComposited(static_cast<IDOMTransparencyGroup&>(node));
     case eNodeFormInstance:
         return !isComposited(static_cast<IDOMFormInstance&>(node));
     default:

@@ -115,7 +115,7 @@ std::string dist_icc_find_profile(rip_context* ctx, std::u16string_view descript
     const profile_search search{ctx, description, components};
     std::string profile = search.on_device("%profiles%", "");
     if (profile.empty())
-        profile = search.on_device("%ram%", "/icc_profiles/");
+        profile = search.on_device("%ram%", "icc_profiles/");
     return profile.empty() ? search.in_system() : profile;
 }
 

@@ -5,6 +5,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 namespace rip {
@@ -99,6 +100,20 @@ const captured_cell* cell_of(const pattern_record& pattern) {
     return cell && !cell->job.expired() ? cell : nullptr;
 }
 
+// Each mark of a pattern gives its place a little differently. Rounded it is one pattern, which doesn't part the marks:
+// a glyph's stroke may follow its fill in the same string.
+rip_matrix rounded(const rip_matrix& m) {
+    const auto factor = [](float value) {
+        constexpr int bits = 19; // A page's length away, that is a fiftieth of a point.
+        int exponent = 0;
+        const float fraction = std::frexp(value, &exponent);
+        return std::ldexp(std::round(std::ldexp(fraction, bits)), exponent - bits);
+    };
+    constexpr float steps = 1 << 12; // of a point
+    const auto place = [](float value) { return std::round(value * steps) / steps; };
+    return {factor(m.a), factor(m.b), factor(m.c), factor(m.d), place(m.tx), place(m.ty)};
+}
+
 rip_status write_pattern(dist_state& state, const pattern_record& pattern, const rip_matrix& placement,
                          dist_object*& result) {
     if (const tiling_data* tiling = pattern.tiling) {
@@ -147,7 +162,7 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
     if (const captured_cell* cell = pattern->tiling ? cell_of(*pattern) : nullptr)
         content.transparency_seen |= cell->transparency_seen;
     const rip_matrix placement =
-        dist_to_stream(content, pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix);
+        rounded(dist_to_stream(content, pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix));
     pattern_store& store = state.part<pattern_store>();
     for (const auto& [matrix, object] : store.of(*pattern).placements)
         if (matrix == placement) {

@@ -144,6 +144,14 @@ rip_status at_document_start(dist_content& content) {
                                                   !dist_dsc_in_embedded_document(state)));
 }
 
+// BeginPage has run. What it has drawn makes no page by itself.
+rip_status page_begun(dist_content& content) {
+    dist_content& page = *content.state.page;
+    dist_flush_marks(page);
+    page.marked = false;
+    return content.state.error;
+}
+
 // ----- the graphics state
 
 rip_status set_overprint_mode(dist_content& content) {
@@ -226,6 +234,7 @@ const dist_request_row job_requests[] = {
     {"dist_get_userunit", [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.state.user_unit)); }},
     {"dist_make_procedures_into_operators", dist_procs_to_ops},
     {"dist_makeoperator", make_operator},
+    {"dist_page_begun", page_begun},
     {"dist_settextrendermode", set_text_render_mode},
     {"distendjob", dist_end_job},
     {"distflagerror",

@@ -221,9 +221,9 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
         return begin_drawn_glyph(content, *bracket);
     if (code == control::glyph_end)
         return dist_type3_glyph_end(content, *bracket);
-    if (code == control::adapter_glyph_path) { // What follows must not knock this text out.
-        dist_flush_marks(content);
-        return content.state.error;
+    if (code == control::adapter_glyph_path) {
+        dist_text_complete(content);
+        return rip_status::ok;
     }
     return std::nullopt;
 }

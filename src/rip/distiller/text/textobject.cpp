@@ -53,14 +53,14 @@ public:
     explicit text_object(dist_content& target) : content(target) {}
 
     void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
-        if (content.open_text != this) {
+        if (content.open_text != this || is_complete) {
             dist_flush_marks(content);
             // Some readers lose the text of an object that begins in this mode and leaves it.
             if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
                 set_mode(dist_text_mode::fill);
             dist_emit(content, "BT\n");
             content.open_text = this;
-            has_matrix = false;
+            has_matrix = is_complete = false;
         }
         if (content.emitted.text.font != &font.object)
             select(font);
@@ -109,6 +109,8 @@ public:
             });
         });
     }
+
+    void complete() { is_complete = true; }
 
     // The glyphs before them stay in one string with them, unless `change` writes something.
     void stroke_held(size_t count, const std::function<void()>& change) {
@@ -269,6 +271,8 @@ private:
 
     dist_content& content;
 
+    bool is_complete = false; // Further glyphs need a text object of their own.
+
     // The text matrix as it was asked for, and as it was written.
     bool has_matrix = false;
     rip_matrix wanted;
@@ -293,6 +297,8 @@ void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_mat
                     dist_text_mode mode) {
     content.part<text_object>().show(*glyph.font, *glyph.glyph, text_to_device, mode);
 }
+
+void dist_text_complete(dist_content& content) { content.part<text_object>().complete(); }
 
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
     return content.text_waits && content.part<text_object>().is_held(glyphs);

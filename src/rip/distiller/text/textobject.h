@@ -15,6 +15,9 @@ enum class dist_text_mode : int8_t { fill, stroke, fill_and_stroke, invisible, c
 void dist_text_show(dist_content& content, dist_coded_glyph glyph, const rip_matrix& text_to_device,
                     dist_text_mode mode);
 
+// The glyphs so far may still be stroked, but those that follow must not knock them out.
+void dist_text_complete(dist_content& content);
+
 struct dist_placed_glyph {
     dist_coded_glyph coded;
     rip_matrix text_to_device;

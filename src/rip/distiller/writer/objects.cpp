@@ -115,6 +115,7 @@ int32_t dist_obj_number(dist_state& state, dist_object& object) {
         int32_t& last = state.writer->last_number;
         last = state.update ? state.host->new_object_number() : last + 1;
         object.number = last;
+        state.writer->numbered.push_back(&object);
     }
     return object.number;
 }

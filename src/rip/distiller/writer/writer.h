@@ -40,7 +40,8 @@ struct dist_writer {
     std::map<dist_digest, dist_object*> shared;
 
     int32_t last_number = 0;
-    std::vector<dist_xref_entry> xref; // The entries are in the order of writing.
+    std::vector<dist_object*> numbered; // These are in the order in which dist_obj_number gave the numbers.
+    std::vector<dist_xref_entry> xref;  // The entries are in the order of writing.
     dist_object_stream object_stream;
 
     ps_file* file = nullptr; // The reference is counted. It is null until the first byte is written.

@@ -54,17 +54,18 @@ std::vector<dist_xref_entry> entries_of_update(const dist_state& state) {
     return entries;
 }
 
-// Writing an object may refer to further ones.
+// Writing an object may refer to further ones. Those that lie before it in the store come from the list of numbers, so
+// that a long chain of objects takes no longer in one direction than in the other.
 rip_status write_referred_objects(dist_state& state) {
-    std::deque<dist_object>& objects = state.writer->objects;
-    for (bool wrote = true; wrote;) {
-        wrote = false;
-        for (size_t i = 0; i < objects.size(); ++i)
-            if (dist_object& object = objects[i]; object.number && !object.written && !object.value.is_null()) {
-                RETURN_IF_FAILED(dist_obj_write(state, object));
-                wrote = true;
-            }
-    }
+    dist_writer& writer = *state.writer;
+    const auto write = [&state](dist_object& object) {
+        const bool is_missing = object.number && !object.written && !object.value.is_null();
+        return is_missing ? dist_obj_write(state, object) : rip_status::ok;
+    };
+    for (size_t i = 0; i < writer.objects.size(); ++i)
+        RETURN_IF_FAILED(write(writer.objects[i]));
+    for (size_t i = 0; i < writer.numbered.size(); ++i)
+        RETURN_IF_FAILED(write(*writer.numbered[i]));
     return dist_objstm_flush(state);
 }
 
