@@ -143,7 +143,10 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
             "cachestatus 4 { pop } repeat sizes sub = pop pop",
             "0"},
            {"{ 1 0 setcharwidth 1 0 setcharwidth } type3 { (a) show } fails { 1 0 setcharwidth } fails",
-            "invalidfont undefined"}},
+            "invalidfont undefined"},
+           {"/dot { 1 1 8 matrix { <00> } image } def { 1 0 setcharwidth dot } type3 (a) show "
+            "{ 1 0 0 0 1 1 setcachedevice dot } type3 (a) box { (a) show } fails",
+            "1 0 1 0 invalidfont"}},
           type3);
 }
 
@@ -178,7 +181,8 @@ TEST(ShowOperators, proceduresBetweenCharacters) {
 }
 
 TEST(ShowOperators, anythingExecutableServesAsProcedure) {
-    check({{"/Courier 10 selectfont 0 0 moveto /add load (ab) kshow = /pop cvx (a) cshow tell =", "195 6 97"}},
+    check({{"{ (a) [ 1 ] noaccess xshow } fails", "invalidaccess"},
+           {"/Courier 10 selectfont 0 0 moveto /add load (ab) kshow = /pop cvx (a) cshow tell =", "195 6 97"}},
           fontTools);
 }
 

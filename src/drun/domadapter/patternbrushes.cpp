@@ -120,6 +120,33 @@ Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, fl
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
 
+// Cuts the sides of a cell down to what shows in an area of the device. A side stays whole when another repetition
+// shows there, too.
+CDOMBox cutCell(const CDOMBox& cell, float xStep, float yStep, const Rect& area, const Matrix& toPattern) {
+    constexpr double margin = 4; // pixels
+    Rect part = cell.toRect(), seen = area;
+    Rect around{area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+    transformRectBounds(toPattern, seen);
+    transformRectBounds(toPattern, around);
+    const auto cut = [](double& first, double& size, double from, double length, double spare, double step) {
+        constexpr double farthest = 4; // The engine rounds steps to pixels, and the margin must stay larger than that.
+        const double number = std::floor((from + length / 2 - first) / step), overlap = std::max(size - step, 0.0);
+        from -= number * step;
+        const double tolerance = spare / 8;
+        if (!(std::abs(number) <= farthest) || from < first + overlap - tolerance ||
+            from + length > first + step + tolerance)
+            return;
+        const double end = std::min(first + size, from + length + spare);
+        first = std::max(first, from - spare);
+        size = end - first;
+    };
+    cut(part.x, part.width, seen.x, seen.width, seen.x - around.x, std::abs(xStep));
+    cut(part.y, part.height, seen.y, seen.height, seen.y - around.y, std::abs(yStep));
+    if (part.width <= 0 || part.height <= 0) // Only the gap between two cells is seen.
+        return {};
+    return {part.x, part.y, part.x + part.width, part.y + part.height};
+}
+
 // Holds for the lists that are recorded while it lives.
 class CListLimit {
 public:
@@ -254,37 +281,27 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 }
 
 // Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
-// each of its pixels. Returns the part of such a cell that the page shows, and all of any other.
-CDOMBox CPainter::findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const {
-    constexpr double muchLarger = 4, margin = 4; // pixels
+// each of its pixels. Returns the part of such a cell that is needed, and all of any other. A part that serves the
+// whole page is best, as it is drawn only once; otherwise it is what the mark shows.
+CDOMBox CPainter::findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep,
+                                  Rect marked) const {
+    constexpr double muchLarger = 4;
     const device_box& clip = state().clip->box;
     const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
-    Rect part = cell.toRect(), covered = part;
-    transformRectBounds(toDevice, covered);
-    Matrix toPattern;
-    if (covered.width * covered.height < muchLarger * page.width * page.height || !invertMatrix(toDevice, toPattern))
-        return cell;
-    Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
-    transformRectBounds(toPattern, seen);
-    transformRectBounds(toPattern, around);
-    // Cuts a side of the cell down to what is seen of it, unless another repetition can be seen, too.
-    const auto cut = [](double& first, double& size, double from, double length, double spare, double step) {
-        constexpr double farthest = 4; // The engine rounds steps to pixels, and the margin must stay larger than that.
-        const double number = std::floor((from + length / 2 - first) / step), overlap = std::max(size - step, 0.0);
-        from -= number * step;
-        const double tolerance = spare / 8;
-        if (!(std::abs(number) <= farthest) || from < first + overlap - tolerance ||
-            from + length > first + step + tolerance)
-            return;
-        const double end = std::min(first + size, from + length + spare);
-        first = std::max(first, from - spare);
-        size = end - first;
+    const auto isHuge = [&](const CDOMBox& box) {
+        Rect covered = box.toRect();
+        transformRectBounds(toDevice, covered);
+        return covered.width * covered.height >= muchLarger * page.width * page.height;
     };
-    cut(part.x, part.width, seen.x, seen.width, seen.x - around.x, std::abs(xStep));
-    cut(part.y, part.height, seen.y, seen.height, seen.y - around.y, std::abs(yStep));
-    if (part.width <= 0 || part.height <= 0) // Only the gap between two cells is seen.
-        return {};
-    return {part.x, part.y, part.x + part.width, part.y + part.height};
+    Matrix toPattern;
+    if (!isHuge(cell) || !invertMatrix(toDevice, toPattern))
+        return cell;
+    const CDOMBox part = cutCell(cell, xStep, yStep, page, toPattern);
+    if (marked.isEmpty() || !isHuge(part))
+        return part;
+    transformRectBounds(matrixOf(state().ctm), marked);
+    intersectRect(marked, page);
+    return marked.isEmpty() ? part : cutCell(cell, xStep, yStep, marked, toPattern);
 }
 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
@@ -298,7 +315,8 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use,
+                               Rect marked) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     float xStep, yStep;
@@ -327,7 +345,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     if (m_page.targetSpace)
         matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
     if (!m_page.output)
-        area = findVisibleCell(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep);
+        area = findVisibleCell(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep, marked);
     if (area == CDOMBox()) {
         use = eBrushUse::nothing;
         co_return;

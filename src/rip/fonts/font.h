@@ -212,5 +212,7 @@ bool text_takes_masks(const rip_context* ctx);
 // runs, this points to the number of operands that a setcolor has to drop, which setcolorspace keeps up to date.
 // Otherwise it returns null.
 int* text_fixed_colour(rip_context* ctx);
+// True while such a procedure draws: its marks have no colour, so it may paint stencils but no images.
+bool text_refuses_images(rip_context* ctx);
 
 } // namespace rip

@@ -163,9 +163,7 @@ rip_status op_refuse(rip_context*, ps_object*) { return rip_status::invalidacces
 rip_status op_internaldict(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    if (!ctx->op->is_int())
-        return rip_status::typecheck;
-    if (ctx->op->integer() != 1183615869)
+    if (!ctx->op->is_int() || ctx->op->integer() != 1183615869)
         return rip_status::invalidaccess;
     ps_value known = ps_dict_get(ctx->systemdict, "##internaldict"_n);
     if (!ps_is_dict(known)) {

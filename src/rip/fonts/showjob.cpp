@@ -518,6 +518,13 @@ int* text_fixed_colour(rip_context* ctx) {
     return nullptr;
 }
 
+bool text_refuses_images(rip_context* ctx) {
+    for (show_job* job = ctx->fonts->showing; job; job = job->outer)
+        if (job->fixed_colour())
+            return !job->collects_outlines();
+    return false;
+}
+
 // `handled`: the device has kept the marks instead of painting them.
 rip_status show_job::leave_glyph_state(bool failure) {
     drawn.running = false;

@@ -44,6 +44,7 @@ public:
     bool awaits_metrics() const { return drawn.running && !drawn.measured; }
     rip_status take_metrics(glyph_widths widths, const glyph_box* box);
     int* fixed_colour();
+    bool collects_outlines() const { return drawn.outline != nullptr; }
     const text_code& current() const { return codes[index]; }
 
     rip_context* const ctx;

@@ -87,6 +87,10 @@ rip_status op_displaced_show(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     const int axes = operator_variant(self);
+    if (!ps_is_string(ctx->op[-1]) || !ctx->op->is_object())
+        return rip_status::typecheck;
+    if (!ctx->op->object()->readable())
+        return rip_status::invalidaccess;
     std::unique_ptr<show_job> job;
     if (rip_status status = take_string(ctx, ctx->op[-1], show_purpose::paint, job); failed(status))
         return status;

@@ -1,5 +1,6 @@
 // image, imagemask and colorimage, and the images of PDF: from operands and dictionaries to an image_job.
 #include "rip/colour/cie.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/images/filters/sources.h"
@@ -672,6 +673,8 @@ rip_status image_reader::run(colour_record* given) {
 }
 
 rip_status op_image(rip_context* ctx, ps_object* self) {
+    if (operator_variant(self) != variant_mask && text_refuses_images(ctx))
+        return rip_status::undefined;
     return image_setup(ctx, operator_variant(self), {}, nullptr, false);
 }
 
