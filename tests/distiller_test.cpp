@@ -28,6 +28,8 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
          "q 0 0 5 5 re W n 1 1 1 1 re f 1 1 1 1 re f Q"},
         {"0 0 9 9 rectfill erasepage 0.00001 12.00001 1 1 rectfill", "0.00001 12 1 1 re f"},
+        {"<< /FormType 1 /BBox [0 0 9 9] /Matrix [0.8027 0.154 0.2334 1.064 40.24 32.9] /PaintProc { pop } >> execform",
+         "/Fm0 Do"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(distil(std::string("false setstrokeadjust ") + c.job).content(), c.content) << c.job;
@@ -111,6 +113,8 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
         {"0 0 2 2 rectclip", ""},
         {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
         {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
+        {"<< /ImagingBBox [2 0 7 2] /MirrorPrint true >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill",
+         ".BBB..../.BBB...."},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job);

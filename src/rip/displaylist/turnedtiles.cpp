@@ -4,6 +4,7 @@
 // are moved by rounded distances would leave some pixels between them out. So each cell gets its paths in their exact
 // place.
 #include "rip/displaylist/tiles.h"
+#include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

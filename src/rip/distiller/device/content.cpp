@@ -132,8 +132,15 @@ void dist_emit_matrix(dist_content& content, const rip_matrix& m) {
     dist_emit_length(content, m.ty);
 }
 
+bool dist_is_identity(const rip_matrix& m) {
+    constexpr float least_coefficient = 5e-7F, least_distance = 5e-5F;
+    const auto near = [](float value, float wanted, float least) { return std::fabs(value - wanted) < least; };
+    return near(m.a, 1, least_coefficient) && near(m.b, 0, least_coefficient) && near(m.c, 0, least_coefficient) &&
+           near(m.d, 1, least_coefficient) && near(m.tx, 0, least_distance) && near(m.ty, 0, least_distance);
+}
+
 void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m) {
-    if (mtx_is_identity(m))
+    if (dist_is_identity(m))
         return;
     const float sizes[] = {std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)};
     const auto tiny = [](float size) { return size > 0 && size < 0.01F; };

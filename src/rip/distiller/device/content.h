@@ -185,6 +185,8 @@ void dist_emit_real(dist_content& content, double value, int digits = 4);
 void dist_emit_length(dist_content& content, double length);     // The length is in the stream's coordinates.
 void dist_emit_point(dist_content& content, device_point point); // The point is in device space.
 void dist_emit_matrix(dist_content& content, const rip_matrix& m);
+// True if the matrix differs from the identity by no more than single precision loses when matrices are combined.
+bool dist_is_identity(const rip_matrix& m);
 // Writes the matrix and `cm`, or nothing when it is the identity.
 void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m);
 void dist_emit_value(dist_content& content, const dist_value& value);

@@ -75,7 +75,7 @@ struct capture {
 // ----- painting
 
 rip_status paint_object(dist_content& content, dist_object& object, const rip_matrix& placement) {
-    const bool moved = !mtx_is_identity(placement);
+    const bool moved = !dist_is_identity(placement);
     if (moved)
         dist_emit_q(content);
     dist_emit_concat_matrix(content, placement);
