@@ -113,6 +113,8 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
         {"0 0 2 2 rectclip", ""},
         {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
         {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
+        {"<< /ImagingBBox [2 0 7 2] /MirrorPrint true >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill",
+         ".BBB..../.BBB...."},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job);

@@ -75,6 +75,11 @@ std::string imaging_clip(dist_content& content) {
         return {};
     const float width = device.page_size[0] * device.resolution[0] / 72,
                 height = device.page_size[1] * device.resolution[1] / 72;
+    if (device.pd_flags & PD_MIRROR) {
+        const float left = box[0];
+        box[0] = width - box[2];
+        box[2] = width - left;
+    }
     if ((box[0] <= 0 && box[1] <= 0 && box[2] >= width && box[3] >= height) ||
         !mtx_transform_rect(content.from_device, box[0], box[1], box[2], box[3]))
         return {};
