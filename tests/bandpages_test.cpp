@@ -156,7 +156,8 @@ TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
                                   makeData(columns * rows / 8) + "> >> >> image ";
         // Its samples are larger or smaller than the device's pixels, or it lies on its side.
         for (const std::string place :
-             {"144 208 scale", "3 2 translate 31 47 scale", "150 0 translate 90 rotate 211 150 scale"})
+             {"144 208 scale", "3 2 translate 31 47 scale", "150 0 translate 90 rotate 211 150 scale",
+              "30 -60 translate 20 rotate 400 600 scale"})
             expectSame("0 0 20 20 rectfill " + place + image);
     }
 }
@@ -176,6 +177,12 @@ TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);
     EXPECT_NE(page("fileband", "", "<< /GrayImageDownsampleType /Subsample >> setuserparams " + image)[width + 3], 127);
+    // A fine slope.
+    std::string rows;
+    for (const char digit : std::string("0123456789abcdef"))
+        rows += {digit, '0', digit, '8'};
+    expectSame("<< /GrayImageDownsampleType /Average >> setuserparams 4 10 translate 20 190 scale" +
+               grayImage(1, 1600, rows, "") + "image");
 }
 
 TEST_F(BandPages, MergedImagesLookLikeTheirPieces) {

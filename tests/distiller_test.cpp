@@ -76,6 +76,9 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"/ParseDSCCommentsForOrientation 7",
          "%%Orientation: Landscape\n%%BeginDocument: x\n%%Orientation: Portrait\n%%EndDocument\nshowpage",
          "/Rotate 90"},
+        {"", "<< /Orientation 1 >> setpagedevice showpage", "/Rotate 90"},
+        {"/AutoRotatePages true", "/Courier 9 selectfont << /Orientation 3 >> setpagedevice 0 0 moveto (A) show",
+         "/Rotate 270"},
         {"/EmitViewerPreferences true",
          "%%RBIBeginNonPPDFeature: *NumCopies 3\n<< /Duplex true >> setpagedevice showpage",
          "/Duplex /DuplexFlipLongEdge /NumCopies 3"},
@@ -113,6 +116,8 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
         {"0 0 2 2 rectclip", ""},
         {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
         {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
+        {"<< /ImagingBBox [2 0 7 2] /MirrorPrint true >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill",
+         ".BBB..../.BBB...."},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job);
@@ -249,6 +254,8 @@ gsave 4 0 translate 2 2 scale
 %%ImageFileName: (second.tif)
 %%ImageInks: monochrome 1 (Gold) 0.5
 %%BeginIncludedImage
+%%IncludedImageDimensions: 4 5
+%%IncludedImageQuality: 1
 blue 0 0 1 1 rectfill
 %%EndIncludedImage
 grestore)");
@@ -256,7 +263,10 @@ grestore)");
     const std::string text = file.text();
     EXPECT_PRED_FORMAT2(IsSubstring, "/1.3 << /F (Disk:first picture.tif) /Size [ 100 200 ] /Type /OPI /Version 1.3",
                         text);
-    EXPECT_PRED_FORMAT2(IsSubstring, "/2.0 << /F (second.tif) /Inks [ /monochrome (Gold) 0.5 ]", text);
+    EXPECT_PRED_FORMAT2(IsSubstring,
+                        "/2.0 << /F (second.tif) /IncludedImageDimensions [ 4 5 ] /IncludedImageQuality 1 "
+                        "/Inks [ /monochrome (Gold) 0.5 ]",
+                        text);
 }
 
 TEST(DistillerMarks, buildTheDocument) {

@@ -218,6 +218,7 @@ TEST(CompositeFonts, codesChooseDescendants) {
          // Down into the inner font, across within it, and up again.
          {"3 [ A 3 [ B C ] composite ] composite <01 ff01 02 ff01 03 ffff00 04 ff01ff01 05> codes", "A1 B2 C3 A4 C5"},
          {"7 [ A 255 { B } repeat C ] composite <ff09 01 ffff00 02> codes", "B1 C2"},
+         {"3 [ A ] composite <01 ff09> codes { <ff09 01> show } fails", "A1 rangecheck"},
          {"2 [ A B ] composite setfont 0 0 moveto 5 0 16#0107 <0007 0107> widthshow currentpoint pop tell", "A7 B7 5"},
          {"{ 3 [ A ] composite <ff> codes } fails { 2 [ A ] composite <0100> codes } fails", "rangecheck rangecheck"},
          {"{ 2 [ 3 [ A ] composite ] composite } fails { 3 [ 8 [ A ] composite ] composite } fails",
@@ -230,16 +231,17 @@ TEST(CompositeFonts, codesChooseDescendants) {
 }
 
 TEST(CompositeFonts, cmapRangesCountByRowsAndMayOverlap) {
-    const auto job = [](const std::string& ranges, const std::string& text) {
-        return "/CIDInit /ProcSet findresource begin 9 dict begin begincmap "
-               "1 begincodespacerange <0000> <ffff> endcodespacerange " +
-               ranges +
+    const auto job = [](const std::string& ranges, const std::string& text,
+                        const std::string& space = "<0000> <ffff>") {
+        return "/CIDInit /ProcSet findresource begin 9 dict begin begincmap 1 begincodespacerange " + space +
+               " endcodespacerange " + ranges +
                " endcmap currentdict end end "
                "/X exch [ A ] composefont " +
                text + " codes";
     };
     check({{job("1 begincidrange <0110> <0213> 1 endcidrange", "<0113 0210 0114>"), "A4 A5 A0"},
            {job("1 begincidrange <00fe> <0101> 1 endcidrange", "<00ff 0101>"), "A2 A4"},
+           {job("1 begincidrange <12f0> <12ff> 1 endcidrange", "<12f1 12ff>", "<0020> <ffef>"), "A2 A16"},
            {job("1 begincidchar <0003> 77 endcidchar 1 begincidrange <0000> <00ff> 100 endcidrange "
                 "5 begincidchar <0004> 1 <0005> 1 <0006> 1 <0007> 1 <0008> 1 endcidchar",
                 "<0003 0004 0009>"),

@@ -195,6 +195,7 @@ void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLSt
     if (!stream)
         refuse(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
     m_files[name] = stream;
+    m_writeFailure = nullptr; // It was an earlier job's.
 }
 
 void CEDLFS::rethrowWriteFailure() {

@@ -348,8 +348,8 @@ bool dl_box_misses_clip(rip_context* ctx, rip_path* box, int32_t dx, int32_t dy)
     path_stroke_outline(ctx, clip);
     path_stroke_outline(ctx, box);
     const pixel_extent outer(clip->box), inner(box->box);
-    return inner.x0 + dx >= outer.x1 || inner.x1 + dx <= outer.x0 || inner.y0 + dy >= outer.y1 ||
-           inner.y1 + dy <= outer.y0;
+    // A mark may paint one more pixel, where the box ends just behind the edge of one.
+    return inner.x0 + dx > outer.x1 || inner.x1 + dx < outer.x0 || inner.y0 + dy > outer.y1 || inner.y1 + dy < outer.y0;
 }
 
 int32_t dl_tiles::dx(int32_t i, int32_t j) const {

@@ -108,6 +108,17 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
                 }
             }
     }
+    // Some makers write the codespace as an interval, too: <0020> <FFEF> is to hold <12FF>.
+    for (uint8_t n = most; n > 0 && !length; --n) {
+        const uint32_t whole = get_be_n(text.data(), n);
+        const auto lies_between = [n, whole](const range& r) {
+            return r.nbytes == n && whole >= r.low && whole <= r.high;
+        };
+        if (std::ranges::any_of(spaces->codespace, lies_between)) {
+            code = whole;
+            length = n;
+        }
+    }
     if (!length) {
         if (!nearest)
             for (const range& r : spaces->codespace)

@@ -116,10 +116,10 @@ rip_matrix user_to_device(const rip_context* ctx) {
 
 // A font on the way down from the root, with the matrix that applies after its own.
 struct font_level {
-    ps_dict* dict;
+    ps_dict* dict; // This is null if an escape or a shift has chosen a font that isn't there.
     rip_matrix outer;
 
-    const composite_record* parts() const { return font_of_dict(dict)->record->composite; }
+    const composite_record* parts() const { return dict ? font_of_dict(dict)->record->composite : nullptr; }
     // Escapes and shifts choose a descendant until the next ones come.
     bool is_modal() const {
         const int32_t type = parts() ? parts()->map_type : 0;
@@ -174,9 +174,11 @@ private:
     rip_status enter(uint32_t number) {
         if (levels.size() == most_modal_levels)
             return rip_status::limitcheck;
+        // A missing font is an error only if a character follows.
         font_level next{};
-        if (rip_status status = descendant(levels.back(), number, next); failed(status))
-            return status;
+        if (levels.back().dict && number < levels.back().parts()->fonts.size())
+            if (rip_status status = descendant(levels.back(), number, next); failed(status))
+                return status;
         levels.push_back(next);
         modal_number = number;
         return rip_status::ok;
@@ -206,6 +208,8 @@ private:
         while (levels.back().is_modal())
             if (rip_status status = enter(0); failed(status))
                 return status;
+        if (!levels.back().dict)
+            return rip_status::rangecheck;
         just_chosen = false;
         const text_bytes before = text;
         const uint32_t lead = take(text);

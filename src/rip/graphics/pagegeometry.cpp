@@ -89,6 +89,10 @@ rip_status pd_device_box(rip_context* ctx, page_params* page) {
         if (!mtx_transform_rect(page->default_matrix, x0, y0, x1, y1))
             return rip_status::rangecheck;
         result = {pixels(x0), pixels(x1), pixels(y0), pixels(y1)};
+        if (page->pd_flags & PD_MIRROR) { // pd_placement mirrors the marks in the same way.
+            const int32_t width = pixels(page->resolution[0] * page->page_size[0] / 72);
+            result = {width - result.x1, width - result.x0, result.y0, result.y1};
+        }
         return rip_status::ok;
     };
 
@@ -120,8 +124,6 @@ rip_status pd_device_box(rip_context* ctx, page_params* page) {
     const bool moved = !(at_least && shifts);
     if (rip_status status = in_pixels(bbox, moved ? shift.x : 0, moved ? shift.y : 0, image); status != rip_status::ok)
         return status;
-    if (page->pd_flags & PD_MIRROR)
-        image = {box.x1 - image.x1, box.x1 - image.x0, image.y0, image.y1};
     const pixel_box& limit = medium && medium->clip_box.x0 < medium->clip_box.x1 ? medium->clip_box : box;
     image = {std::clamp(image.x0, limit.x0, limit.x1), std::clamp(image.x1, limit.x0, limit.x1),
              std::clamp(image.y0, limit.y0, limit.y1), std::clamp(image.y1, limit.y0, limit.y1)};

@@ -37,10 +37,13 @@ struct channel {
             resampler =
                 interpolator_new(source.resized(source.width, source.height - row), target.width / source.width, down);
             next_row = row * down;
+        } else if (!resampler && target.width == source.width && target.height == source.height) {
+            const int32_t rows = source.height - row;
+            resampler =
+                downsampler_new(downsample_method::none, source.resized(source.width, rows), source.width, rows);
+            next_row = row;
         } else if (!resampler) {
-            const bool same = target.width == source.width && target.height == source.height;
-            resampler = downsampler_new(same ? downsample_method::none : downsample_method::average, source,
-                                        target.width, target.height);
+            resampler = downsampler_new(downsample_method::average, source, target.width, target.height);
         }
         resampler->take(data);
     }

@@ -341,12 +341,29 @@ rip_status begin_proxy(dist_content& content) {
     return rip_status::ok;
 }
 
+// key value dist_proxy_entry -. The open proxy's picture has this property, too.
+rip_status add_proxy_entry(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    dist_value value;
+    RETURN_IF_FAILED(ctx->op[-1].is_name() ? dist_value_from(ctx, *ctx->op, value) : rip_status::typecheck);
+    if (const bracket* own = content.find_part<bracket>(); own && own->paints_itself)
+        if (dist_dict* versions = own->object->dict()["OPI"].as<dist_dict>())
+            for (auto& [version, entries] : *versions)
+                if (dist_dict* picture = entries.as<dist_dict>())
+                    (*picture)[ps_name_chars(ctx, ctx->op[-1])] = value;
+    ps_pop(ctx, 2);
+    return rip_status::ok;
+}
+
 rip_status end_proxy(dist_content& content) {
     const bracket* own = content.find_part<bracket>();
     return own && own->paints_itself ? dist_form_end(*content.outer) : rip_status::ok;
 }
 
-const dist_request_row form_requests[] = {{"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {}};
+const dist_request_row form_requests[] = {
+    {"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {"dist_proxy_entry", add_proxy_entry}, {}};
 
 } // namespace
 
