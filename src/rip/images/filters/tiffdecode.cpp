@@ -82,8 +82,8 @@ public:
             if (!read_entry(&entries[at], image))
                 return false;
         image.samples_per_pixel = std::max(image.samples_per_pixel, static_cast<uint32_t>(image.samples()));
-        if (image.bits.size() == 1 &&
-            image.samples_per_pixel <= most_planes) // Some writers say it once for all samples.
+        // Some writers say it once for all samples, or leave out the extra ones.
+        if (image.bits.size() < image.samples_per_pixel && image.samples_per_pixel <= most_planes)
             image.bits.resize(image.samples_per_pixel, image.bits[0]);
         measure_strips(image);
         return is_sound(image);
