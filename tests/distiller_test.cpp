@@ -327,6 +327,12 @@ gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore
                "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
     EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
+
+    // A form keeps the clip inside which it was begun.
+    EXPECT_EQ(distil(smallPage + R"(gsave 0 0 1 2 rectclip [/_objdef {f} /BBox [0 0 3 2] /BP pdfmark
+red 0 0 3 2 rectfill [/EP pdfmark grestore gsave 4 0 translate [{f} /SP pdfmark)")
+                  .picture(),
+              "....R.../....R...");
 }
 
 } // namespace

@@ -365,16 +365,22 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"), brush));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
 
-    // Only the part of a huge pattern cell that the page shows is drawn: all of it would fill the disk.
+    // Only what the page shows of a huge pattern cell is drawn: all of it would fill the disk.
     constexpr double huge = 60000;
     const Rect cell{-huge / 2, -huge / 2, huge, huge};
     const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell), brush);
-    const auto pattern =
-        IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, huge, huge,
-                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, huge - 2, 0));
-    page = IDOMFixedPage::create(factory, 8, 2);
-    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,1 0,1 Z"), pattern));
-    EXPECT_EQ(draw(page), "rrbbbbbb\n........\n");
+    const struct {
+        double x;
+        const char* pixels;
+    } places[] = {{huge - 2, "rrbbbbbb\n........\n"}, {huge / 2 + 3, "bbbrrrrr\n........\n"}};
+    for (const auto& place : places) {
+        const auto pattern = IDOMTilingPatternBrush::create(
+            factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, huge, huge,
+            IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, place.x, huge / 2 + 1));
+        page = IDOMFixedPage::create(factory, 8, 2);
+        page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,1 0,1 Z"), pattern));
+        EXPECT_EQ(draw(page), place.pixels) << place.x;
+    }
     EXPECT_EQ(m_messages, "");
 }
 

@@ -190,7 +190,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
-        co_await setBrush(*brush, management, use, bounds);
+        co_await setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
             setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();

@@ -40,8 +40,8 @@ bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tile
         return false;
     const int32_t width = stencil ? image.mask_width0 : image.width0;
     const int32_t height = stencil ? image.mask_height : image.height;
-    const double columns = double{width} * (double{tiles.i1} - tiles.i0 + 1);
-    const double rows = double{height} * (double{tiles.j1} - tiles.j0 + 1);
+    const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
+    const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
     // An image that is smaller than a pixel has been widened to one.
     const auto fills = [](float scale, int32_t samples, float step) {
         constexpr float tolerance = 1.0F / 256;

@@ -328,6 +328,16 @@ struct bracket {
     bool paints_itself = false; // If true, the form is painted where it was begun, even on the page.
 };
 
+void nest_form(dist_content& content, dist_object& object, rip_path* outside) {
+    dist_flush_marks(content);
+    put_form_keys(object);
+    content.nested =
+        std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm, outside);
+    content.nested->outer = &content;
+    content.nested->culls = false; // The form may be painted anywhere.
+    content.nested->part<bracket>().object = &object;
+}
+
 // dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
 rip_status begin_proxy(dist_content& content) {
     rip_context* ctx = content.ctx;
@@ -336,7 +346,7 @@ rip_status begin_proxy(dist_content& content) {
     dist_value entries;
     RETURN_IF_FAILED(ps_is_dict(*ctx->op) ? dist_value_from(ctx, *ctx->op, entries) : rip_status::typecheck);
     ps_pop(ctx);
-    dist_form_begin(content, dist_obj_new(content.state, std::move(entries)));
+    nest_form(content, dist_obj_new(content.state, std::move(entries)), ctx->gs->clip);
     content.nested->part<bracket>().paints_itself = true;
     return rip_status::ok;
 }
@@ -368,12 +378,7 @@ const dist_request_row form_requests[] = {
 } // namespace
 
 void dist_form_begin(dist_content& content, dist_object& object) {
-    dist_flush_marks(content);
-    put_form_keys(object);
-    content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
-    content.nested->outer = &content;
-    content.nested->culls = false; // The form may be painted anywhere.
-    content.nested->part<bracket>().object = &object;
+    nest_form(content, object, content.clips.outside());
 }
 
 rip_status dist_form_end(dist_content& outer) {
