@@ -322,7 +322,7 @@ TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
 TEST(DistillerMarks, paintFormsAndTransparency) {
     const PDFFile file =
         distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
-[{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
+[{/f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
 gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
                "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");

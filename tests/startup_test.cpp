@@ -113,7 +113,14 @@ const struct {
     // Resources
     {"/StandardEncoding findencoding 65 get = AdobeGlyphList /AE get = VexaGlyphEncoding /bullet get =",
      "A\n198\n127\n"},
+    {"/CMap /Category findresource pop << /GenericResourcePathSep () >> setsystemparams currentsystemparams "
+     "/GenericResourcePathSep get == "
+     "/Hankaku /CMap resourcestatus = << /GenericResourcePathSep (/) >> setsystemparams",
+     "() \nfalse\n"},
     {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
+    {"/Nix /ProcSet findresource", "%%[ Error: undefinedresource; OffendingCommand: findresource ]%%\n"
+                                   "%%[ Key: Nix; Category: ProcSet ]%%\n"
+                                   "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     {"{ /Nix /ProcSet findresource } stopped $error /errorname get = $error /newerror false put",
      "undefinedresource\n"},
     {"/Adobe-Japan1-2--90ms-RKSJ-H /CIDRemap findresource 2404 2 getinterval { = } forall", "136\n234\n"},
