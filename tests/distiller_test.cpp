@@ -76,6 +76,9 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"/ParseDSCCommentsForOrientation 7",
          "%%Orientation: Landscape\n%%BeginDocument: x\n%%Orientation: Portrait\n%%EndDocument\nshowpage",
          "/Rotate 90"},
+        {"", "<< /Orientation 1 >> setpagedevice showpage", "/Rotate 90"},
+        {"/AutoRotatePages true", "/Courier 9 selectfont << /Orientation 3 >> setpagedevice 0 0 moveto (A) show",
+         "/Rotate 270"},
         {"/EmitViewerPreferences true",
          "%%RBIBeginNonPPDFeature: *NumCopies 3\n<< /Duplex true >> setpagedevice showpage",
          "/Duplex /DuplexFlipLongEdge /NumCopies 3"},
@@ -251,6 +254,8 @@ gsave 4 0 translate 2 2 scale
 %%ImageFileName: (second.tif)
 %%ImageInks: monochrome 1 (Gold) 0.5
 %%BeginIncludedImage
+%%IncludedImageDimensions: 4 5
+%%IncludedImageQuality: 1
 blue 0 0 1 1 rectfill
 %%EndIncludedImage
 grestore)");
@@ -258,7 +263,10 @@ grestore)");
     const std::string text = file.text();
     EXPECT_PRED_FORMAT2(IsSubstring, "/1.3 << /F (Disk:first picture.tif) /Size [ 100 200 ] /Type /OPI /Version 1.3",
                         text);
-    EXPECT_PRED_FORMAT2(IsSubstring, "/2.0 << /F (second.tif) /Inks [ /monochrome (Gold) 0.5 ]", text);
+    EXPECT_PRED_FORMAT2(IsSubstring,
+                        "/2.0 << /F (second.tif) /IncludedImageDimensions [ 4 5 ] /IncludedImageQuality 1 "
+                        "/Inks [ /monochrome (Gold) 0.5 ]",
+                        text);
 }
 
 TEST(DistillerMarks, buildTheDocument) {
@@ -314,11 +322,17 @@ TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
 TEST(DistillerMarks, paintFormsAndTransparency) {
     const PDFFile file =
         distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
-[{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
+[{/f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
 gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
                "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
     EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
+
+    // A form keeps the clip inside which it was begun.
+    EXPECT_EQ(distil(smallPage + R"(gsave 0 0 1 2 rectclip [/_objdef {f} /BBox [0 0 3 2] /BP pdfmark
+red 0 0 3 2 rectfill [/EP pdfmark grestore gsave 4 0 translate [{f} /SP pdfmark)")
+                  .picture(),
+              "....R.../....R...");
 }
 
 } // namespace

@@ -238,6 +238,17 @@ TEST(ImageFilters, tiffStripsWithoutASoundSizeAreRead) {
     }
 }
 
+// The three samples of each pixel are followed by a fourth, for which BitsPerSample has no value.
+TEST(ImageFilters, tiffSamplesWithoutASizeAreAsLargeAsTheFirst) {
+    std::string file = makeTIFF({"wl", COMPRESSION_NONE, PHOTOMETRIC_RGB, 3, 8, PLANARCONFIG_CONTIG, height},
+                                std::string(width * height * 3, 'x'));
+    changeEntry(file, TIFFTAG_SAMPLESPERPIXEL, TIFFTAG_SAMPLESPERPIXEL, 4);
+    PsInstance instance("");
+    instance.runJob(tools + openTIFF(file) + "readall =");
+    const size_t rows = height * 3 / 4;
+    EXPECT_EQ(instance.takeOutput(), std::string(width * rows * 3, 'x') + "\n");
+}
+
 TEST(ImageFilters, damagedTIFFFilesEnd) {
     const std::string file = makeTIFF({"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 8, PLANARCONFIG_SEPARATE, 2, 2},
                                       std::string(width * height * 3, 'x'));

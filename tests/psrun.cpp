@@ -1,7 +1,7 @@
 // psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...: runs PostScript files as jobs of one engine instance and
 // prints what it writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render
-// do, with -d as a distiller, with -x as a translator, whose file is %diz%out.ps. Ends with 1 when a job ends the job
-// server.
+// do, with -d as a distiller, with -x as a translator, which jobs may choose other options for by their OutputDevice.
+// Ends with 1 when a job ends the job server.
 #include "psinstance.h"
 
 #include <cstdio>
@@ -45,6 +45,8 @@ int main(int argc, char** argv) {
         }
         std::string text(std::filesystem::file_size(argv[i]), '\0');
         file.read(text.data(), static_cast<std::streamsize>(text.size()));
+        if (startFile && std::string(startFile) == "%lib%xlatinit.ps")
+            text.insert(0, "<< /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice\n");
         if (!instance.runJob(text))
             return 1;
     }

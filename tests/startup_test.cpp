@@ -80,6 +80,27 @@ const struct {
     {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},
     {"1 setobjectformat 200 /passing defineusername <93c8> cvx exec =", "passing\n"},
     {"1 setobjectformat 200 /other defineusername <9301 93c8> cvx exec = =", "other\nkept\n"},
+    // An error that the job has caught is none of the server's.
+    {"{ 1 0 div } stopped clear quit", ""},
+    {"(Standard*) { = quit } 40 string /Encoding resourceforall", "StandardEncoding\n"},
+    // A job can't stop those that follow, whatever it does to the server's dictionaries or to the end of a page.
+    {"serverdict readonly pop", ""},
+    {"serverdict /unencapsulate undef serverdict /serversave null put", ""},
+    {"userdict /serverdict 5 put /$error 5 def 1 0 div",
+     "%%[ Error: undefinedresult; OffendingCommand: div ]%%\n"
+     "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
+    {"<< /EndPage { stop } >> setpagedevice", ""},
+    {"vmstatus pop pop = currentpagedevice /PageSize get ==", "1\n[ 612 792 ] \n"},
+    // Nor does it leave marks on their pages.
+    {"serverdict begin 0 exitserver true setglobal << /PageSize [ 8 8 ] /OutputDevice "
+     "(fileband;roll;dpi=72;bits=8;format=vexaraw;filename=%%ram%%page) >> setpagedevice",
+     "%%[ exitserver: permanent state may be changed ]%%\n"},
+    {"0 0 4 4 rectfill", ""},
+    {"4 4 4 4 rectfill showpage (%ram%page) (r) file 200 string readstring pop "
+     "dup length 64 sub 64 getinterval [ exch { } forall ] dup 56 get = dup 63 get = dup 7 get = 0 get =",
+     "255\n255\n0\n255\n"},
+    {"serverdict begin 0 exitserver serverdict /setdefaultdevice get exec",
+     "%%[ exitserver: permanent state may be changed ]%%\n"},
     // Limits and the status dictionary
     {"<< /MaxDictStack 5 >> setuserparams { 3 { 1 dict begin } repeat } stopped = $error /errorname get =",
      "true\ndictstackoverflow\n"},
@@ -92,7 +113,14 @@ const struct {
     // Resources
     {"/StandardEncoding findencoding 65 get = AdobeGlyphList /AE get = VexaGlyphEncoding /bullet get =",
      "A\n198\n127\n"},
+    {"/CMap /Category findresource pop << /GenericResourcePathSep () >> setsystemparams currentsystemparams "
+     "/GenericResourcePathSep get == "
+     "/Hankaku /CMap resourcestatus = << /GenericResourcePathSep (/) >> setsystemparams",
+     "() \nfalse\n"},
     {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
+    {"/Nix /ProcSet findresource", "%%[ Error: undefinedresource; OffendingCommand: findresource ]%%\n"
+                                   "%%[ Key: Nix; Category: ProcSet ]%%\n"
+                                   "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     {"{ /Nix /ProcSet findresource } stopped $error /errorname get = $error /newerror false put",
      "undefinedresource\n"},
     {"/Adobe-Japan1-2--90ms-RKSJ-H /CIDRemap findresource 2404 2 getinterval { = } forall", "136\n234\n"},

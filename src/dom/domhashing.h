@@ -14,7 +14,8 @@ bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state
 
 void hashMatrix(const Matrix& matrix, uint64_t& state);
 void hashRect(const Rect& rect, uint64_t& state);
-// Folds the object's own hash into the state. Returns false if the object can't be hashed.
+// Folds the object's own hash into the state, where the hash() of many classes replaces the state. Returns false if
+// the object can't be hashed.
 bool hashHashable(IDOMHashable& object, uint64_t& state);
 // Does the same as hashHashable for an object that may be null.
 template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {

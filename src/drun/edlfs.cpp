@@ -1,8 +1,8 @@
 #include "drun/edlfs.h"
 
 #include "controller/edlerror.h"
-#include "drun/druninstance.h"
 #include "controller/hostservices.h"
+#include "drun/druninstance.h"
 #include "rip/kernel/file.h"
 
 #include <algorithm>

@@ -85,7 +85,7 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
     }
 }
 
-CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use, Rect marked) {
+CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
     if (brush.getOpacity() == 0 && !m_page.knockout) {
         use = eBrushUse::nothing;
@@ -117,12 +117,12 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     case eMaskedBrush:
     case eVisualBrush:
         if (const shared_ptr<IDOMTilingPatternBrush> tiles = tilesOf(brush))
-            co_await setTiling(*tiles, management, use, marked);
+            co_await setTiling(*tiles, management, use);
         else
             use = eBrushUse::nothing;
         break;
     case eTilingPatternBrush:
-        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use, marked);
+        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
         break;
     case eLinearGradientBrush: {
         // What stands for it would bring the opacity in a second time.

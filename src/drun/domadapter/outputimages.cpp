@@ -256,7 +256,7 @@ uint64_t DIZ::domHashImageBrush(const IDOMImageBrush& brush) {
         const shared_ptr<IDOMICCProfile> profile = part == mask ? nullptr : part->getColorProfile();
         hashRect(part->getViewbox(), key);
         hashValue(part->getInterpolate(), key);
-        if (!part->getImageSource()->hash(key) || (profile && !profile->hash(key)))
+        if (!hashHashable(*part->getImageSource(), key) || !hashOptional(profile, key))
             return 0;
     }
     return key;

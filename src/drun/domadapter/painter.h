@@ -61,7 +61,7 @@ private:
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
-    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
+    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
     // Strokes an outline in device space with the pen of a path node.
@@ -159,16 +159,14 @@ private:
     CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
 
     // ----- paint (brushes.cpp)
-    // `marked` is what will be painted with it, in user space. Empty bounds mean that it is unknown.
-    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use, Rect marked = emptyRect);
-    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use,
-                         Rect marked);
+    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
     shared_ptr<IDOMTilingPatternBrush> tilesOfVisual(IDOMVisualBrush& brush) const;
     // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
     shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
-    CDOMBox findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep, Rect marked) const;
+    std::vector<Rect> findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);

@@ -114,7 +114,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const tr_params marks = m_page.transparency;
         if (fill) {
             co_await splitBrush(fill, bounds);
-            co_await fillPath(path, *fill, *geometry, bounds);
+            co_await fillPath(path, *fill, *geometry);
             m_page.transparency = marks;
         }
         if (stroke) {
@@ -129,7 +129,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await leave(place);
 }
 
-CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds) {
+CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = makePath(geometry, true);
     if (!outline)
         co_return;
@@ -156,7 +156,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_return;
     }
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(path), use, bounds);
+    co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     setOverprint(path.getFillOverprint(), path.getOverprintMode());

@@ -120,31 +120,51 @@ Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, fl
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
 }
 
-// Cuts the sides of a cell down to what shows in an area of the device. A side stays whole when another repetition
-// shows there, too.
-CDOMBox cutCell(const CDOMBox& cell, float xStep, float yStep, const Rect& area, const Matrix& toPattern) {
-    constexpr double margin = 4; // pixels
-    Rect part = cell.toRect(), seen = area;
-    Rect around{area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
-    transformRectBounds(toPattern, seen);
-    transformRectBounds(toPattern, around);
-    const auto cut = [](double& first, double& size, double from, double length, double spare, double step) {
-        constexpr double farthest = 4; // The engine rounds steps to pixels, and the margin must stay larger than that.
-        const double number = std::floor((from + length / 2 - first) / step), overlap = std::max(size - step, 0.0);
-        from -= number * step;
-        const double tolerance = spare / 8;
-        if (!(std::abs(number) <= farthest) || from < first + overlap - tolerance ||
-            from + length > first + step + tolerance)
-            return;
-        const double end = std::min(first + size, from + length + spare);
-        first = std::max(first, from - spare);
-        size = end - first;
-    };
-    cut(part.x, part.width, seen.x, seen.width, seen.x - around.x, std::abs(xStep));
-    cut(part.y, part.height, seen.y, seen.height, seen.y - around.y, std::abs(yStep));
-    if (part.width <= 0 || part.height <= 0) // Only the gap between two cells is seen.
-        return {};
-    return {part.x, part.y, part.x + part.width, part.y + part.height};
+struct CSpan {
+    double from, to;
+};
+
+// Returns the parts of a cell's side that can be seen, in ascending order. `seen` is what the page shows of the
+// pattern. Each part gets a margin, as the engine rounds steps to pixels.
+std::vector<CSpan> findVisibleSpans(CSpan side, CSpan seen, double margin, double step) {
+    constexpr double farthest = 4; // Behind so many steps the rounding may be more than the margin.
+    const double tolerance = margin / 8;
+    const double first = std::ceil((seen.from + tolerance - side.to) / step);
+    const double last = std::floor((seen.to - tolerance - side.from) / step);
+    if (!(first >= -farthest && last <= farthest))
+        return {side};
+    std::vector<CSpan> spans;
+    for (double number = last; number >= first; --number) {
+        const double from = std::max(side.from, seen.from - number * step - margin);
+        const double to = std::min(side.to, seen.to - number * step + margin);
+        if (!spans.empty() && from <= spans.back().to)
+            spans.back().to = to;
+        else
+            spans.push_back({from, to});
+    }
+    return spans;
+}
+
+// Makes { /DOMNode get gsave dup VexaDOMPaintCell grestore pop }. If there are several parts, the cell is drawn for
+// each of them, clipped to it.
+ps_value cellProcedure(rip_context* ctx, const std::vector<Rect>& parts) {
+    std::vector<ps_value> steps{"DOMNode"_n, "get"_xn};
+    for (const Rect& part : parts) {
+        steps.push_back("gsave"_xn);
+        if (parts.size() > 1) {
+            for (const double number : {part.x, part.y, part.width, part.height})
+                steps.push_back(ps_value::of_real(static_cast<float>(number)));
+            steps.push_back("rectclip"_xn);
+        }
+        for (const ps_value step : {"dup"_xn, engineName(ctx, "VexaDOMPaintCell").executable(), "grestore"_xn})
+            steps.push_back(step);
+    }
+    steps.push_back("pop"_xn);
+    CArrayBuilder procedure(ctx, steps.size());
+    for (size_t i = 0; i < steps.size(); ++i)
+        procedure.set(i, steps[i]);
+    procedure.array->attributes |= attr_exec | attr_procedure;
+    return procedure.release();
 }
 
 // Holds for the lists that are recorded while it lives.
@@ -281,27 +301,28 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 }
 
 // Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
-// each of its pixels. Returns the part of such a cell that is needed, and all of any other. A part that serves the
-// whole page is best, as it is drawn only once; otherwise it is what the mark shows.
-CDOMBox CPainter::findVisibleCell(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep,
-                                  Rect marked) const {
-    constexpr double muchLarger = 4;
+// each of its pixels. The parts of such a cell that the page shows are returned, and all of any other cell.
+std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
+                                             float yStep) const {
+    constexpr double muchLarger = 4, margin = 4; // pixels
     const device_box& clip = state().clip->box;
     const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
-    const auto isHuge = [&](const CDOMBox& box) {
-        Rect covered = box.toRect();
-        transformRectBounds(toDevice, covered);
-        return covered.width * covered.height >= muchLarger * page.width * page.height;
-    };
+    const Rect whole = cell.toRect();
+    Rect covered = whole;
+    transformRectBounds(toDevice, covered);
     Matrix toPattern;
-    if (!isHuge(cell) || !invertMatrix(toDevice, toPattern))
-        return cell;
-    const CDOMBox part = cutCell(cell, xStep, yStep, page, toPattern);
-    if (marked.isEmpty() || !isHuge(part))
-        return part;
-    transformRectBounds(matrixOf(state().ctm), marked);
-    intersectRect(marked, page);
-    return marked.isEmpty() ? part : cutCell(cell, xStep, yStep, marked, toPattern);
+    if (covered.width * covered.height < muchLarger * page.width * page.height || !invertMatrix(toDevice, toPattern))
+        return {whole};
+    Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
+    transformRectBounds(toPattern, seen);
+    transformRectBounds(toPattern, around);
+    std::vector<Rect> parts;
+    for (const CSpan& y : findVisibleSpans({whole.y, whole.y + whole.height}, {seen.y, seen.y + seen.height},
+                                           seen.y - around.y, std::abs(yStep)))
+        for (const CSpan& x : findVisibleSpans({whole.x, whole.x + whole.width}, {seen.x, seen.x + seen.width},
+                                               seen.x - around.x, std::abs(xStep)))
+            parts.push_back({x.from, y.from, x.to - x.from, y.to - y.from});
+    return parts;
 }
 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
@@ -315,8 +336,7 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use,
-                               Rect marked) {
+CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     float xStep, yStep;
@@ -344,11 +364,15 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
     if (m_page.targetSpace)
         matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
-    if (!m_page.output)
-        area = findVisibleCell(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep, marked);
-    if (area == CDOMBox()) {
-        use = eBrushUse::nothing;
-        co_return;
+    std::vector<Rect> parts{area.toRect()};
+    if (!m_page.output) {
+        parts = findVisibleParts(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep);
+        if (parts.empty()) { // Only the gap between two cells is seen.
+            use = eBrushUse::nothing;
+            co_return;
+        }
+        if (parts.size() == 1)
+            area = {parts[0].x, parts[0].y, parts[0].x + parts[0].width, parts[0].y + parts[0].height};
     }
     CCacheKey key;
     key.add(visual.get());
@@ -378,14 +402,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             pattern.put("ICCBased"_n, ps_value::of_int(colorSpace.profile));
         check(pushSDKObject(m_ctx, visual.get()));
         pattern.put("DOMNode"_n, *m_ctx->op--);
-        // { gsave /DOMNode get VexaDOMPaintCell grestore }
-        CArrayBuilder procedure(m_ctx, 5);
-        size_t i = 0;
-        for (const ps_value step :
-             {"gsave"_xn, "DOMNode"_n, "get"_xn, engineName(m_ctx, "VexaDOMPaintCell").executable(), "grestore"_xn})
-            procedure.set(i++, step);
-        procedure.array->attributes |= attr_exec | attr_procedure;
-        pattern.put("PaintProc"_n, procedure.release());
+        pattern.put("PaintProc"_n, cellProcedure(m_ctx, parts));
         ps_value made{rip_status::ok};
         // A request to the devices within the cell would make the engine draw the tiles one by one.
         if (!m_page.output)

@@ -10,6 +10,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
+#include "dom/domhashing.h"
 #include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domdevicen.h"
@@ -661,7 +662,7 @@ uint64_t CDomDevice::hashColour(const rip::colour_record& colour) {
     if (!colour.is_pattern() || uncoloured) {
         const shared_ptr<IDOMColorSpace> space = getColourSpaceForColour(colour);
         const CValues values = getColourValues(*space, colour);
-        if (!space->hash(state))
+        if (!hashHashable(*space, state))
             throwError(errUndefined);
         hashBytes(values.values, values.count * uint32_t(sizeof(float)), state);
     }

@@ -24,8 +24,8 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         return false;
     const int32_t width = stencil ? image.mask_width0 : image.width0;
     const int32_t height = stencil ? image.mask_height : image.height;
-    const double columns = double{width} * (double{tiles.i1} - tiles.i0 + 1);
-    const double rows = double{height} * (double{tiles.j1} - tiles.j0 + 1);
+    const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
+    const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
     const auto fills = [](float scale, int32_t samples, float start, float step, float low) {
         constexpr float tolerance = 1.0F / 256;
         const float length = std::fabs(scale) * static_cast<float>(samples);

@@ -30,6 +30,7 @@ public:
     clip_follower(const clip_follower&) = delete;
     clip_follower& operator=(const clip_follower&) = delete;
 
+    rip_path* outside() const { return base; } // The answer is borrowed.
     // When this is true, `follow` writes nothing.
     bool in_force(const rip_path* clip) const { return clip == current; }
     // Closes and opens levels until the description's clip is `clip`.

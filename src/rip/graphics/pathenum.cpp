@@ -173,7 +173,7 @@ rip_status op_upath(rip_context* ctx, ps_object*) {
     if (!mtx_transform_rect(inverse, box.x0, box.y0, box.x1, box.y1))
         return rip_status::rangecheck;
     const auto add = [&elements](float v) {
-        ps_value value;
+        ps_value value{};
         const rip_status status = coordinate_value(v, value);
         elements.push_back(value);
         return status;

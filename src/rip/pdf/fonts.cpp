@@ -883,8 +883,11 @@ private:
 } // namespace
 
 const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run) {
-    if (!run.font->to_unicode && ps_is_dict(run.font_dict))
-        run.font->to_unicode = font_loader(ctx, run.document, run.font_dict.as<ps_dict>(), ps_null).load_to_unicode();
+    if (!run.font->to_unicode) {
+        const ps_holder dict(ctx, pdf_resolve(ctx, run.document, run.font->source));
+        if (ps_is_dict(dict.get()))
+            run.font->to_unicode = font_loader(ctx, run.document, dict.get().as<ps_dict>(), ps_null).load_to_unicode();
+    }
     return run.font->to_unicode.value_or(nullptr).get();
 }
 

@@ -77,8 +77,8 @@ struct region_scratch {
 struct scan_workspace {
     struct scan_edge* edges;
     int32_t* buckets; // first edge of each row, or -1
-    struct active_edge* active;
-    uint32_t edges_capacity, buckets_capacity, active_capacity;
+    struct active_edge *active, *merged;
+    uint32_t edges_capacity, buckets_capacity, active_capacity, merged_capacity;
 };
 
 struct region_scratch_sets {

@@ -53,6 +53,7 @@ void scan_workspace_release(rip_context* ctx) {
     mem_free(ctx, work->edges);
     mem_free(ctx, work->buckets);
     mem_free(ctx, work->active);
+    mem_free(ctx, work->merged);
     *work = {};
 }
 
@@ -221,9 +222,11 @@ void scan_converter::turn(int before, int after, const plateau& place) {
 
 namespace {
 
+constexpr int32_t few_edges = 16; // are sorted in no time
+
 // Edges keep their order from row to row, but for a few that cross.
 void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
-    if (count - sorted > 16) {
+    if (count - sorted > few_edges) {
         std::sort(edges, edges + count);
         return;
     }
@@ -240,6 +243,20 @@ void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
             return;
         }
     }
+}
+
+// Writes the edges in order, those that begin in the same column as one, and returns their number. This takes one look
+// at each edge and each of the `columns` from `first` on, where sorting takes many.
+int32_t merge_by_column(const active_edge* edges, int32_t count, int32_t first, int32_t columns, active_edge* merged) {
+    for (int32_t i = 0; i < columns; ++i)
+        merged[i] = {first + i, INT32_MIN, -1, 0};
+    for (int32_t i = 0; i < count; ++i) {
+        active_edge& column = merged[edges[i].left - first];
+        column.right = std::max(column.right, edges[i].right);
+        column.winding += edges[i].winding;
+    }
+    const auto is_free = [](const active_edge& column) { return column.right == INT32_MIN; };
+    return static_cast<int32_t>(std::remove_if(merged, merged + columns, is_free) - merged);
 }
 
 // The spans of a row. `keep_thin`: where edges meet, one pixel is left.
@@ -287,7 +304,7 @@ public:
             const int32_t sorted = active_count;
             if (!activate_new_edges())
                 return false;
-            const auto [rows_left, upright] = place_edges();
+            const auto [rows_left, upright, first_column, last_column] = place_edges();
             const active_edge* active = work.active;
             if (!upright && active_count == 2 && active[0].winding && active[1].winding) {
                 if (!follow_two_edges(undisturbed_rows(rows_left), keep_thin))
@@ -297,15 +314,20 @@ public:
             if (!out.reserve(1, static_cast<uint32_t>(active_count) * 2 + 2))
                 return false;
             int32_t* end = out.next_xs();
-            if (active_count) {
+            const int32_t inside_mask = rule == fill_rule::evenodd ? 1 : -1;
+            const int64_t columns = int64_t{last_column} - first_column + 1;
+            if (active_count > few_edges && columns < active_count) {
+                if (!reserve(ctx, work.merged, work.merged_capacity, static_cast<size_t>(columns)))
+                    return false;
+                const int32_t merged =
+                    merge_by_column(active, active_count, first_column, static_cast<int32_t>(columns), work.merged);
+                end = write_spans(work.merged, merged, inside_mask, keep_thin, end);
+            } else if (active_count) {
                 sort_active(work.active, active_count, sorted);
-                end = write_spans(active, active_count, rule == fill_rule::evenodd ? 1 : -1, keep_thin, end);
+                end = write_spans(active, active_count, inside_mask, keep_thin, end);
             }
             out.add_row(row, end);
-            const int32_t same_rows = upright ? undisturbed_rows(rows_left) : 1;
-            for (int32_t i = 0; i < active_count; ++i)
-                edge_at(i).x += edge_at(i).dx; // several rows pass only when every dx is 0
-            pass_rows(same_rows);
+            pass_rows(upright ? undisturbed_rows(rows_left) : 1);
         }
         return true;
     }
@@ -314,6 +336,8 @@ private:
     struct outlook {
         int32_t rows_left; // until the first active edge ends, or the rows do
         bool upright;      // no active edge moves from row to row
+        // The active edges begin in these columns.
+        int32_t first_column = INT32_MAX, last_column = INT32_MIN;
     };
 
     scan_edge& edge_at(int32_t i) const { return work.edges[work.active[i].edge]; }
@@ -335,6 +359,8 @@ private:
             work.active[i].right = right_of(edge);
             ahead.rows_left = std::min(ahead.rows_left, edge.rows);
             ahead.upright &= edge.dx == 0;
+            ahead.first_column = std::min(ahead.first_column, work.active[i].left);
+            ahead.last_column = std::max(ahead.last_column, work.active[i].left);
         }
         return ahead;
     }
@@ -360,8 +386,6 @@ private:
             a.x += a.dx;
             b.x += b.dx;
         }
-        edge_at(0).x = a.x;
-        edge_at(1).x = b.x;
         pass_rows(rows);
         return true;
     }
@@ -370,6 +394,7 @@ private:
         int32_t kept = 0;
         for (int32_t i = 0; i < active_count; ++i) {
             scan_edge& edge = edge_at(i);
+            edge.x += rows * edge.dx;
             edge.rows -= rows;
             if (edge.rows > 0)
                 work.active[kept++] = work.active[i];

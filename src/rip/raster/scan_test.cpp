@@ -114,14 +114,14 @@ TEST_F(ScanTest, agreesWithThePlainTwin) {
     std::mt19937 random(3);
     constexpr int size = 24;
     for (int round = 0; round < 400; ++round) {
-        const bool evenodd = round % 2;
+        const bool evenodd = round % 2, dense = round % 20 > 17; // more lines than columns
         polygon shape;
         std::string text;
         for (int k = 0; k < 1 + round % 3; ++k) {
             auto& contour = shape.contours.emplace_back();
             const float reach = round % 5 ? 24 : 3;
             const float x = static_cast<float>(random() % 20), y = static_cast<float>(random() % 20);
-            for (int i = 0; i < 3 + round % 5; ++i) {
+            for (int i = 0; i < (dense ? 100 : 3 + round % 5); ++i) {
                 // On the grid of the fixed point, and never on the lines that decide
                 const auto place = [&](float from) {
                     const auto v = static_cast<int>((from + static_cast<float>(random() % 1000) / 1000 * reach) * 1024);

@@ -59,8 +59,13 @@ dist_point in_stream(const dist_content& content, device_point point) {
 } // namespace
 
 dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device)
+    : dist_content(job, content_kind, stream_to_device,
+                   content_kind == dist_content_kind::page ? nullptr : job.ctx->gs->clip) {}
+
+dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device,
+                           rip_path* outside)
     : state(job), ctx(job.ctx), kind(content_kind), to_device(stream_to_device),
-      data(std::make_unique<dist_spool>(job)), clips(ctx, kind == dist_content_kind::page ? nullptr : ctx->gs->clip) {
+      data(std::make_unique<dist_spool>(job)), clips(ctx, outside) {
     mtx_invert(from_device, to_device);
     if (ctx->dom)
         point_digits = digits_for(to_device);

@@ -83,6 +83,8 @@ struct dist_content : dist_parts<dist_content> {
     // A page starts with the defaults in force; any other stream with everything unknown, inside the current clip.
     // `stream_to_device` is the matrix from the stream's own coordinates to the engine's device space.
     dist_content(dist_state& state, dist_content_kind kind, const rip_matrix& stream_to_device);
+    // This stream writes the clips that were set inside `outside` (or all, if that is null) before it began, too.
+    dist_content(dist_state& state, dist_content_kind kind, const rip_matrix& stream_to_device, rip_path* outside);
     ~dist_content();
 
     dist_state& state;

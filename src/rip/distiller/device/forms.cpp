@@ -328,6 +328,16 @@ struct bracket {
     bool paints_itself = false; // If true, the form is painted where it was begun, even on the page.
 };
 
+void nest_form(dist_content& content, dist_object& object, rip_path* outside) {
+    dist_flush_marks(content);
+    put_form_keys(object);
+    content.nested =
+        std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm, outside);
+    content.nested->outer = &content;
+    content.nested->culls = false; // The form may be painted anywhere.
+    content.nested->part<bracket>().object = &object;
+}
+
 // dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
 rip_status begin_proxy(dist_content& content) {
     rip_context* ctx = content.ctx;
@@ -336,8 +346,24 @@ rip_status begin_proxy(dist_content& content) {
     dist_value entries;
     RETURN_IF_FAILED(ps_is_dict(*ctx->op) ? dist_value_from(ctx, *ctx->op, entries) : rip_status::typecheck);
     ps_pop(ctx);
-    dist_form_begin(content, dist_obj_new(content.state, std::move(entries)));
+    nest_form(content, dist_obj_new(content.state, std::move(entries)), ctx->gs->clip);
     content.nested->part<bracket>().paints_itself = true;
+    return rip_status::ok;
+}
+
+// key value dist_proxy_entry -. The open proxy's picture has this property, too.
+rip_status add_proxy_entry(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    dist_value value;
+    RETURN_IF_FAILED(ctx->op[-1].is_name() ? dist_value_from(ctx, *ctx->op, value) : rip_status::typecheck);
+    if (const bracket* own = content.find_part<bracket>(); own && own->paints_itself)
+        if (dist_dict* versions = own->object->dict()["OPI"].as<dist_dict>())
+            for (auto& [version, entries] : *versions)
+                if (dist_dict* picture = entries.as<dist_dict>())
+                    (*picture)[ps_name_chars(ctx, ctx->op[-1])] = value;
+    ps_pop(ctx, 2);
     return rip_status::ok;
 }
 
@@ -346,17 +372,13 @@ rip_status end_proxy(dist_content& content) {
     return own && own->paints_itself ? dist_form_end(*content.outer) : rip_status::ok;
 }
 
-const dist_request_row form_requests[] = {{"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {}};
+const dist_request_row form_requests[] = {
+    {"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {"dist_proxy_entry", add_proxy_entry}, {}};
 
 } // namespace
 
 void dist_form_begin(dist_content& content, dist_object& object) {
-    dist_flush_marks(content);
-    put_form_keys(object);
-    content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
-    content.nested->outer = &content;
-    content.nested->culls = false; // The form may be painted anywhere.
-    content.nested->part<bracket>().object = &object;
+    nest_form(content, object, content.clips.outside());
 }
 
 rip_status dist_form_end(dist_content& outer) {

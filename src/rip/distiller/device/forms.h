@@ -15,8 +15,8 @@ struct dist_form_placement {
     rip_matrix to_device; // It maps from the form's own space, as the form's Matrix and the CTM give it.
 };
 
-// The marks that follow go into the object, in the present user space, until dist_form_end. The caller has put BBox and
-// the like into its dictionary.
+// The marks that follow go into the object, in the present user space and clip, until dist_form_end. The caller has put
+// BBox and the like into its dictionary.
 void dist_form_begin(dist_content& content, dist_object& object);
 // Ends the innermost form that is nested in `outer`, or answers `undefined` when none was begun. A form inside another
 // one is painted into that at once.

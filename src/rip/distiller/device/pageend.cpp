@@ -20,17 +20,20 @@ ps_value end_page_procedure(rip_context* ctx) {
     return ps_is_procedure(found) ? found : ps_no_value;
 }
 
+// Answers by how many degrees a viewer turns the page clockwise.
 int32_t dist_page_rotation(dist_state& state, const page_params& page) {
     const dist_page_hints& hints = state.part<dist_page_hints>();
-    int32_t turns = std::max(hints.rotation, 0) / 90;
     if (state.params.auto_rotate_pages) {
         const int32_t told =
             state.ctx->dom ? hints.quarter_turns * 90 : dist_dsc_rotation(state, page.page_size[0], page.page_size[1]);
         if (told >= 0)
             return told;
-        turns = static_cast<int32_t>(std::ranges::max_element(state.text_directions) - state.text_directions.begin());
+        const auto most = std::ranges::max_element(state.text_directions);
+        if (*most > 0)
+            return static_cast<int32_t>(most - state.text_directions.begin()) * 90;
     }
-    return (turns - page.orientation) * 90;
+    // The device has turned the marks by `Orientation` counterclockwise. The viewer turns them back.
+    return (std::max(hints.rotation, 0) / 90 + page.orientation) % 4 * 90;
 }
 
 rip_status dist_page_group(dist_content& content, dist_dict& page) {

@@ -236,6 +236,14 @@ rip_status find_mark(rip_context* ctx, int& depth) {
     return rip_status::unmatchedmark;
 }
 
+// Answers the name in a procedure like {Form1}, or no value. Programs that make up names may leave them literal there.
+ps_value name_in(ps_value operand) {
+    if (!ps_is_array(operand) || !operand.object()->executable())
+        return ps_no_value;
+    const ps_array& elements = *operand.as<ps_array>();
+    return elements.length == 1 && elements.items[0].is_name() ? elements.items[0].literal() : ps_no_value;
+}
+
 rip_status copy_operands(dist_mark& mark, int mark_depth) {
     rip_context* ctx = mark.state.ctx;
     named_objects& names = mark.state.part<named_objects>();
@@ -244,7 +252,9 @@ rip_status copy_operands(dist_mark& mark, int mark_depth) {
         const ps_value operand = ctx->op[-depth];
         const bool defines = mark.operands.size() % 2 == 1 && mark.operands.back().is_name("_objdef");
         dist_value& value = mark.operands.emplace_back();
-        if (ps_is_file(operand))
+        if (const ps_value name = name_in(operand); mark.operands.size() == 1 && name.is_name())
+            RETURN_IF_FAILED(names.resolve(ps_name_chars(ctx, name), value));
+        else if (ps_is_file(operand))
             value = dist_string{{files[depth].begin(), files[depth].end()}};
         else
             RETURN_IF_FAILED(dist_value_from(ctx, operand, value, defines ? nullptr : &names));

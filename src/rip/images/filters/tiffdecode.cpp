@@ -82,8 +82,8 @@ public:
             if (!read_entry(&entries[at], image))
                 return false;
         image.samples_per_pixel = std::max(image.samples_per_pixel, static_cast<uint32_t>(image.samples()));
-        if (image.bits.size() == 1 &&
-            image.samples_per_pixel <= most_planes) // Some writers say it once for all samples.
+        // Some writers say it once for all samples, or leave out the extra ones.
+        if (image.bits.size() < image.samples_per_pixel && image.samples_per_pixel <= most_planes)
             image.bits.resize(image.samples_per_pixel, image.bits[0]);
         measure_strips(image);
         return is_sound(image);
@@ -289,6 +289,10 @@ private:
     // Takes the stored rows one by one.
     file_step decode_without_extras(rip_context* ctx, std::span<uint8_t> room, size_t& made) {
         if (row_left == 0) {
+            // No compression gets near this, so a longer row isn't there, and must not take memory.
+            constexpr uint64_t most_expansion = 4096;
+            if (image.stored_row_bytes() > image.strip_sizes[next_strip - 1] * most_expansion)
+                return file_step::end;
             stored_row.resize(image.stored_row_bytes());
             const int64_t got =
                 ps_file_read_some(ctx, ps_as_file(readers[0]), stored_row.data(), std::ssize(stored_row));
