@@ -171,6 +171,13 @@ TEST_F(PdfReader, repairsDamagedFiles) {
                                                    "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
+// A document whose objects are gone would only bewilder the program.
+TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
+    EXPECT_EQ(run(PdfText(onePage(square)).withTable(),
+                  "{ save (%ram%test.pdf) PDFfile exch restore } stopped = $error /errorname get ="),
+              "true\ninvalidrestore\n");
+}
+
 // Made with qpdf: the square, with the passwords "user" and "owner".
 TEST_F(PdfReader, opensEncryptedFiles) {
     for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {

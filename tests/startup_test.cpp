@@ -56,7 +56,7 @@ struct Instance {
 };
 
 const struct {
-    const char *job, *output;
+    std::string job, output;
 } cases[] = {
     {"(hello) =", "hello\n"},
     {"1 0 div", "%%[ Error: undefinedresult; OffendingCommand: div ]%%\n"
@@ -110,10 +110,20 @@ const struct {
     // Printing
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},
+    {"300 string 0 1 299 { 1 index exch 120 put } for cvx exec",
+     "%%[ Error: undefined; OffendingCommand: " + std::string(300, 'x') +
+         " ]%%\n%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     // Resources
     {"/StandardEncoding findencoding 65 get = AdobeGlyphList /AE get = VexaGlyphEncoding /bullet get =",
      "A\n198\n127\n"},
+    {"/CMap /Category findresource pop << /GenericResourcePathSep () >> setsystemparams currentsystemparams "
+     "/GenericResourcePathSep get == "
+     "/Hankaku /CMap resourcestatus = << /GenericResourcePathSep (/) >> setsystemparams",
+     "() \nfalse\n"},
     {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
+    {"/Nix /ProcSet findresource", "%%[ Error: undefinedresource; OffendingCommand: findresource ]%%\n"
+                                   "%%[ Key: Nix; Category: ProcSet ]%%\n"
+                                   "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     {"{ /Nix /ProcSet findresource } stopped $error /errorname get = $error /newerror false put",
      "undefinedresource\n"},
     {"/Adobe-Japan1-2--90ms-RKSJ-H /CIDRemap findresource 2404 2 getinterval { = } forall", "136\n234\n"},

@@ -123,6 +123,29 @@ protected:
         return IDOMFontOpenType::create(factory, IInputStream::createFromFile(factory, file));
     }
 
+    // Its only glyph is a bitmap of this width, which fills the area.
+    shared_ptr<IDOMType3Font> makeBitmapFont(uint16_t index, uint16_t width, const CEDLVector<uint8_t>& rows,
+                                             const Rect& area) {
+        IDOMTrivialImage::Data image;
+        image.space = IDOMColorSpaceDeviceGray::create(factory);
+        image.width = width;
+        image.bitsPerComponent = 1;
+        image.rowBytes = width / 8;
+        image.height = uint16_t(rows.size() / image.rowBytes);
+        image.samples = rows;
+        const auto mask = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &image);
+        IDOMGlyph::Data data;
+        data.glyphIndex = index;
+        data.bounds = area;
+        const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(factory, data);
+        glyph->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area),
+                                                IDOMMaskedBrush::create(factory, mask, rgb(0, 0, 0), emptyRect, area)));
+        IDOMType3Font::Data record;
+        const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font, &record);
+        font->addGlyph(glyph);
+        return font;
+    }
+
     rip::rip_context* m_context = nullptr;
     CPageContext m_page;
     std::string m_messages;
@@ -593,22 +616,7 @@ TEST_F(DOMAdapterTest, repeatsMasksWithTheirPattern) {
 
 TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
     const auto fontOf = [&](uint16_t index, uint8_t dots, double left) {
-        IDOMTrivialImage::Data image;
-        image.space = IDOMColorSpaceDeviceGray::create(factory);
-        image.width = 8;
-        image.height = image.bitsPerComponent = image.rowBytes = 1;
-        image.samples = {dots};
-        const Rect area{left, 0, 8, 1};
-        const auto mask = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &image);
-        IDOMGlyph::Data data;
-        data.glyphIndex = index;
-        const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(factory, data);
-        glyph->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area),
-                                                IDOMMaskedBrush::create(factory, mask, rgb(0, 0, 0), emptyRect, area)));
-        IDOMType3Font::Data record;
-        const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font, &record);
-        font->addGlyph(glyph);
-        return font;
+        return makeBitmapFont(index, 8, {dots}, Rect{left, 0, 8, 1});
     };
     domadapter::CMaskGlyphs glyphs(factory);
     const std::optional<uint32_t> first = glyphs.findNumber(*fontOf(5, 0xC4, 0), 5);
@@ -618,6 +626,24 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
     EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC6, 0), 5), first);
     EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC4, 1), 5), first);
     EXPECT_FALSE(glyphs.findNumber(*fontOf(5, 0xC4, 0), 6));
+}
+
+// Printer drivers fill areas with such glyphs.
+TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
+    constexpr double step = 66.4; // pixels
+    CEDLVector<uint8_t> solid(5 * 40);
+    std::fill(solid.begin(), solid.end(), 0xFF);
+    const auto font = makeBitmapFont(1, 40, solid, Rect{0, 0, step, step});
+    const auto page = IDOMFixedPage::create(factory, 199, 199);
+    for (int i = 0; i < 9; ++i) {
+        const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(0, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
+                                            Matrix{1, 0, 0, 1, i % 3 * step, (i / 3 + 1) * step});
+        run->setIndices("1");
+        page->appendChild(run);
+    }
+    const std::string drawn = draw(page);
+    EXPECT_EQ(m_messages, "");
+    EXPECT_EQ(std::ranges::count(drawn, '#'), 199 * 199);
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.

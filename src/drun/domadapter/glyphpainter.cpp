@@ -98,13 +98,40 @@ private:
     bool m_hintedOpened = false;
 };
 
+// Some drivers send the cells of a pattern as glyphs. Glyphs are placed by whole pixels, so cells that aren't as large
+// as the longest step to the next one would leave gaps. Letters of that size don't mind the fraction of a pixel.
+void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
+    constexpr double smallestCell = 64, tolerance = 1.0 / 64; // pixels
+    const Matrix toDevice = matrixOf(out.to_device());
+    Point low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
+    for (uint32_t i = 0; i < outline.size(); ++i) {
+        if (outline.kind(i) == eClosePath)
+            continue;
+        const Point point = toDevice.map(outline.point(i));
+        low = {std::min(low.x, point.x), std::min(low.y, point.y)};
+        high = {std::max(high.x, point.x), std::max(high.y, point.y)};
+    }
+    const Point size{high.x - low.x, high.y - low.y};
+    if (!(std::min(size.x, size.y) >= smallestCell))
+        return;
+    const Point first{std::floor(low.x + tolerance), std::floor(low.y + tolerance)};
+    const Point scale{(std::ceil(high.x - tolerance) - first.x) / size.x,
+                      (std::ceil(high.y - tolerance) - first.y) / size.y};
+    out.in_device_space();
+    out.enter(
+        engineMatrix(concat(toDevice, {scale.x, 0, 0, scale.y, first.x - low.x * scale.x, first.y - low.y * scale.y})));
+}
+
 // The glyphs of all Type 3 fonts that are bitmaps.
 class CMaskGlyphProgram final : public glyph_program, public CMaskGlyphs {
 public:
     using CMaskGlyphs::CMaskGlyphs;
 
     bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point&) override {
-        drawElements(getOutline(glyph), out);
+        const CDOMPointsList& outline = getOutline(glyph);
+        if (out.for_pixels)
+            coverWholePixels(outline, out);
+        drawElements(outline, out);
         return true;
     }
 };

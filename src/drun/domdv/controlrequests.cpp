@@ -240,12 +240,12 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
     case control::type3_font: {
         const auto& glyph = request.as<const rip::pdf_drawn_glyph>();
         return handledIf(node.instance && !node.around && request.ctx->gs->ctm_inv_det != 0 &&
-                         node.device->getFont(*glyph.font, glyph.font_dict)->needsGlyph(glyph.code));
+                         node.device->getFont(*glyph.font)->needsGlyph(glyph.code));
     }
     case control::type3_capture: {
         const auto& glyph = request.as<const rip::pdf_drawn_glyph>();
-        const shared_ptr<CDomDvInstance> capture = CDomType3GlyphDvInstance::create(
-            node.device, node.device->getFont(*glyph.font, glyph.font_dict), glyph.code);
+        const shared_ptr<CDomDvInstance> capture =
+            CDomType3GlyphDvInstance::create(node.device, node.device->getFont(*glyph.font), glyph.code);
         node.around = std::exchange(node.instance, capture);
         return rip_status::ok;
     }

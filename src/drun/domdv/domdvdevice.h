@@ -109,7 +109,7 @@ public:
 
     // ----- fonts
     // `dictionary` is the font's dictionary in the document.
-    shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
+    shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font);
     // Returns null if the page model can't take the program over. An installed program is one that the engine keeps for
     // good.
     shared_ptr<DIZ::IDOMFontSource> getFontProgram(const rip::face_program& program, bool installed);

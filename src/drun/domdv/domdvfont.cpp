@@ -471,12 +471,13 @@ shared_ptr<IDOMFontOpenType> CDomDevice::shareDOMFont(const shared_ptr<IDOMFontO
 }
 
 // The engine forgets fonts between pages, those of Type 3 always; their objects stay the same.
-shared_ptr<CDomDvFont> CDomDevice::getFont(const rip::pdf_font_data& font, ps_value dictionary) {
+shared_ptr<CDomDvFont> CDomDevice::getFont(const rip::pdf_font_data& font) {
     const uint64_t key =
         rip::pdf_is_ref(font.source) ? 2 * uint64_t(rip::pdf_ref_number(font.source)) : 2 * font.record->serial + 1;
     shared_ptr<CDomDvFont> known = m_fonts.get(key);
     if (!known) {
-        known = new CRCObjectSingle<CDomDvFont>(*this, font, dictionary);
+        const ps_holder dictionary(m_context, resolve(font.source));
+        known = new CRCObjectSingle<CDomDvFont>(*this, font, dictionary.get());
         m_fonts.insert(key, known);
     }
     if (std::optional<shared_ptr<IDOMFont>>& first = getHost().firstFont; first && !*first)

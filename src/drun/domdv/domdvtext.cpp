@@ -218,7 +218,7 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     const rip::pdf_font_data& data = *run.font;
     if (m_paintsNothing && !run.invisible && !run.outlines)
         return true;
-    const shared_ptr<CDomDvFont> font = m_device->getFont(data, run.font_dict);
+    const shared_ptr<CDomDvFont> font = m_device->getFont(data);
     if (run.outlines) {
         noteOutlineText(run, font);
         return true;

@@ -62,8 +62,12 @@ struct resource_frame {
                 // The caller's own procedure may end everything by `stop` or `quit`, which is no error.
                 if (stopped && kind == &kinds[kind_forall] && ps_dict_get(ctx->error_state, "newerror"_n) == ps_false)
                     return ps_dict_get(ctx->systemdict, "stop"_n);
-                if (stopped)
-                    return fail(ctx, last_error(ctx));
+                if (stopped) {
+                    const rip_status error = last_error(ctx);
+                    if (error == rip_status::undefinedresource)
+                        ps_set_errorinfo(ctx, operands[0], category);
+                    return fail(ctx, error);
+                }
                 (void)ps_dstack_pop(ctx);
                 return rip_status::ok;
             }

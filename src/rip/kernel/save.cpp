@@ -206,6 +206,7 @@ bool survives(ps_save* save, ps_value v) {
         return ps_array_original(static_cast<const ps_array*>(o))->birth < save->clock;
     case type_dict:
     case type_save:
+    case type_pdf_file: // The objects of its file go with the VM.
         return o->birth < save->clock;
     default:
         return true;

@@ -85,16 +85,16 @@ static constexpr number_row number_rows[] = {
 struct text_row {
     std::string_view name;
     std::string system_params::*member;
-    std::string rip_config::*initial; // reported while the parameter is empty; null: never reported
+    bool is_password = false; // it is never reported, and may be given as a number
 };
 
 static constexpr text_row text_rows[] = {
-    {"PrinterName", &system_params::printer_name, &rip_config::instance_name},
-    {"FontResourceDir", &system_params::font_resource_dir, &rip_config::font_resource_dir},
-    {"GenericResourceDir", &system_params::generic_resource_dir, &rip_config::generic_resource_dir},
-    {"GenericResourcePathSep", &system_params::resource_path_separator, &rip_config::resource_path_separator},
-    {"SystemParamsPassword", &system_params::system_params_password, nullptr},
-    {"StartJobPassword", &system_params::start_job_password, nullptr},
+    {"PrinterName", &system_params::printer_name},
+    {"FontResourceDir", &system_params::font_resource_dir},
+    {"GenericResourceDir", &system_params::generic_resource_dir},
+    {"GenericResourcePathSep", &system_params::resource_path_separator},
+    {"SystemParamsPassword", &system_params::system_params_password, true},
+    {"StartJobPassword", &system_params::start_job_password, true},
 };
 
 void system_params_init(rip_context* ctx) {
@@ -104,6 +104,9 @@ void system_params_init(rip_context* ctx) {
     s.system_params_password = config.system_params_password;
     s.start_job_password = config.start_job_password;
     s.printer_name = config.printer_name;
+    s.font_resource_dir = config.font_resource_dir;
+    s.generic_resource_dir = config.generic_resource_dir;
+    s.resource_path_separator = config.resource_path_separator;
     s.job_timeout = config.job_timeout;
     s.wait_timeout = config.wait_timeout;
     s.max_form_cache = config.max_form_cache;
@@ -141,9 +144,10 @@ static rip_status op_currentsystemparams(rip_context* ctx, ps_object*) {
     for (const number_row& row : number_rows)
         put(row.name, ps_value::of_int(ctx->system->*row.member));
     for (const text_row& row : text_rows)
-        if (row.initial) {
+        if (!row.is_password) {
             const std::string& text = ctx->system->*row.member;
-            put_text(row.name, text.empty() ? ctx->config->*row.initial : text);
+            const bool is_unnamed = row.member == &system_params::printer_name && text.empty();
+            put_text(row.name, is_unnamed ? ctx->config->instance_name : text);
         }
     if (int64_t size = ctx->config->ram_size ? ctx->config->ram_size(ctx) : 0; size > 0)
         put("RamSize", ps_value::of_int(size));
@@ -172,7 +176,7 @@ static rip_status system_param_set(rip_context* ctx, std::string_view name, ps_v
         char number[32];
         if (ps_is_string(value))
             text = value.as<ps_string>()->text();
-        else if (row.initial)
+        else if (!row.is_password)
             return rip_status::typecheck;
         else if (value.is_int() && snprintf(number, sizeof number, "%lld", static_cast<long long>(value.integer())) > 0)
             text = number;

@@ -136,8 +136,6 @@ struct pdf_text_run {
     // Both are in ems. Word spacing applies only to the one-byte code 32.
     float character_spacing, word_spacing;
     bool invisible;
-    // This is the font's dictionary as the document has it now.
-    ps_value font_dict;
     // The glyphs are positioned already. There are none for Type 3 fonts and for outlines.
     std::span<const shown_glyph> glyphs;
     // When this is set, the string isn't filled now. Its outlines are a part of this path, which is stroked next or,
@@ -153,7 +151,6 @@ const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run);
 struct pdf_drawn_glyph {
     const pdf_font_data* font;
     uint32_t code;
-    ps_value font_dict;
 };
 
 // Loads the font of a font dictionary, or of an indirect reference to one. Returns a new reference or an error.

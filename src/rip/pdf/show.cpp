@@ -375,7 +375,7 @@ private:
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.
-    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible, ps_value dict,
+    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible,
                         std::span<const shown_glyph> glyphs = {}, rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
             return rip_status::handled;
@@ -388,7 +388,6 @@ private:
                                own.character_spacing * spacing,
                                own.word_spacing * spacing,
                                invisible,
-                               dict,
                                glyphs,
                                path,
                                clips,
@@ -414,11 +413,10 @@ private:
     rip_status fill_runs(rip_context* ctx, bool invisible) const {
         if (!dev_text_possible(ctx))
             return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint())));
-        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         rip_status result = rip_status::ok; // It is `again` if a device has something to run first, as for a shading.
         for (const text_job::run& r : runs_to_paint()) {
             const std::span<const shown_glyph> own = glyphs_of({&r, 1});
-            rip_status status = send_run(ctx, r, invisible, dict.get(), own);
+            rip_status status = send_run(ctx, r, invisible, own);
             if (status == rip_status::ok && !invisible)
                 status = text_fill(ctx, own);
             if (failed(status))
@@ -434,9 +432,8 @@ private:
             RETURN_IF_FAILED(text_outline(ctx, g, path));
         if (!dev_text_possible(ctx))
             return rip_status::ok;
-        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         for (const text_job::run& r : runs)
-            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, dict.get(), {}, path, clips)));
+            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, {}, path, clips)));
         return rip_status::ok;
     }
 
@@ -458,9 +455,8 @@ private:
             return rip_status::ok;
         // The glyphs of the last run may have set a transparency of their own.
         RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state));
-        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         for (size_t i = index; i < r.end; ++i) {
-            pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code, dict.get()};
+            pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code};
             if (const rip_status status = dev_control(ctx, control::type3_font, &glyph, sizeof glyph); failed(status))
                 return status;
             else if (status != rip_status::handled)
@@ -469,7 +465,7 @@ private:
                 result != rip_status::ok)
                 return result;
         }
-        const rip_status status = send_run(ctx, r, invisible, dict.get());
+        const rip_status status = send_run(ctx, r, invisible);
         if (status != rip_status::handled && !(status == rip_status::ok && invisible))
             return status;
         index = r.end;

@@ -76,13 +76,9 @@ rip_status copy_collection_cmap(dist_state& state, const dist_collection& collec
     const std::string name = collection.registry + '-' + collection.ordering + supplement;
     if (is_known_collection(state, collection) || name.find_first_of("/%") != name.npos)
         return rip_status::ok;
-    const auto parameter = [ctx](std::string system_params::*set, std::string rip_config::*initial) {
-        return (ctx->system->*set).empty() ? ctx->config->*initial : ctx->system->*set;
-    };
-    const std::string folder = parameter(&system_params::generic_resource_dir, &rip_config::generic_resource_dir);
-    const std::string separator =
-        parameter(&system_params::resource_path_separator, &rip_config::resource_path_separator);
-    const ps_holder file(ctx, ps_file_open(ctx, folder + "CMap" + separator + name, mode_read));
+    const ps_holder file(
+        ctx, ps_file_open(ctx, ctx->system->generic_resource_dir + "CMap" + ctx->system->resource_path_separator + name,
+                          mode_read));
     std::vector<uint8_t> bytes;
     if (!ps_is_file(file.get()))
         return rip_status::ok;

@@ -4,6 +4,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/kernel/vm.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <gtest/gtest.h>
@@ -194,6 +195,16 @@ TEST_F(DCTFilters, samplesAreThoseOfLibjpeg) {
             EXPECT_EQ(decoded(packed, rip_status::ok).size(), expected.size()) << name;
         }
     }
+}
+
+// The frame of a small progressive image says that it has 65,535 rows and columns, which would take 13 GB.
+TEST_F(DCTFilters, hugeFramesWithoutDataAreRefused) {
+    bytes packed, expected;
+    make_jpeg({16, 16, 3, 75, true, 0, 2, 2, false}, picture(16, 16, 3), packed, expected);
+    const uint8_t progressive_frame[] = {0xff, 0xc2};
+    const auto frame = std::ranges::search(packed, progressive_frame).begin();
+    std::fill_n(frame + 5, 4, uint8_t{0xff});
+    EXPECT_TRUE(decoded(packed, rip_status::ok).empty());
 }
 
 TEST_F(DCTFilters, colourTransform) {

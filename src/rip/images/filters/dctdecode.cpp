@@ -254,9 +254,6 @@ private:
             throw "Bad scan";
         collects = collects || progressive || count < components.size();
         for (jpeg_component& c : components) {
-            if (collects && c.coefficients.empty())
-                c.coefficients.resize(size_t{64} * static_cast<size_t>(c.stored_width) *
-                                      static_cast<size_t>(mcus_down * c.v));
             if (!collects)
                 c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
         }
@@ -287,10 +284,28 @@ private:
         return source_ended;
     }
 
+    // The first scan is all here, and has at least a bit for each block. Where only a small part of a huge image can
+    // have come, the file is damaged, and must not take memory for the rest.
+    void make_room_for_coefficients() {
+        constexpr size_t always_affordable = size_t{1} << 22, least_part = 64;
+        const auto blocks = [this](const jpeg_component& c) {
+            return static_cast<size_t>(c.stored_width) * static_cast<size_t>(mcus_down * c.v);
+        };
+        for (jpeg_component& c : components) {
+            if (!c.coefficients.empty())
+                continue;
+            if (blocks(c) > std::max(always_affordable, data.size() * 8 * least_part))
+                throw "Out of memory for buffers";
+            c.coefficients.resize(64 * blocks(c));
+        }
+    }
+
     // One row of MCUs, or a scan whose coefficients are collected.
     bool decode_band() {
         if (collects && !find_scan_end())
             return false;
+        if (collects)
+            make_room_for_coefficients();
         const bool single = scan.size() == 1;
         const int across = single && collects ? scan[0]->width : mcus_across;
         const int down = single && collects ? scan[0]->height : mcus_down;

@@ -289,6 +289,10 @@ private:
     // Takes the stored rows one by one.
     file_step decode_without_extras(rip_context* ctx, std::span<uint8_t> room, size_t& made) {
         if (row_left == 0) {
+            // No compression gets near this, so a longer row isn't there, and must not take memory.
+            constexpr uint64_t most_expansion = 4096;
+            if (image.stored_row_bytes() > image.strip_sizes[next_strip - 1] * most_expansion)
+                return file_step::end;
             stored_row.resize(image.stored_row_bytes());
             const int64_t got =
                 ps_file_read_some(ctx, ps_as_file(readers[0]), stored_row.data(), std::ssize(stored_row));
