@@ -22,6 +22,8 @@ double spread(double across, double up, int32_t x, int32_t y) {
 // These are 1/g and 1/g^2 with g^3 = g + 1: neighbours in all directions then get thresholds that lie far apart.
 double threshold_at(int32_t x, int32_t y) { return spread(0.7548776662466927, 0.5698402909980532, x, y); }
 
+constexpr double threshold_play = 0.25;
+
 struct dot_span {
     double from, to;
 };
@@ -60,6 +62,41 @@ uint32_t fine_dots::sample(size_t index) const {
     return value;
 }
 
+double fine_dots::mean_of(int32_t x, size_t comp) const {
+    const auto n = static_cast<size_t>(comps);
+    const auto sum_to = [&](double end) {
+        const double cells = std::floor(end / across.count), rest = end - cells * across.count;
+        const auto column = std::min(static_cast<size_t>(rest), static_cast<size_t>(across.count) - 1);
+        const double before = sums[column * n + comp], after = sums[(column + 1) * n + comp];
+        return cells * sums[static_cast<size_t>(across.count) * n + comp] + before +
+               (after - before) * (rest - static_cast<double>(column));
+    };
+    const dot_span columns = covered(across, x);
+    return (sum_to(columns.to) - sum_to(columns.from)) / (columns.to - columns.from);
+}
+
+// Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
+// that as much is painted as the dots cover.
+double fine_dots::find_middle() {
+    constexpr int32_t side = 32; // pixels, enough for all ways in which small cells lie on them
+    std::vector<double> means;
+    double tone = 0;
+    for (int32_t y = 0; y < side; ++y) {
+        add_up_lines(y);
+        for (int32_t x = 0; x < side; ++x)
+            tone += means.emplace_back(mean_of(x, 0));
+    }
+    double low = -threshold_play, high = 1 + threshold_play;
+    for (int step = 0; step < 12; ++step) {
+        const double middle = (low + high) / 2;
+        double painted = 0;
+        for (const double mean : means)
+            painted += std::clamp((mean - middle) / threshold_play + 0.5, 0.0, 1.0);
+        (painted > tone ? low : high) = middle;
+    }
+    return (low + high) / 2;
+}
+
 void fine_dots::add_up_lines(int32_t y) {
     const auto n = static_cast<size_t>(comps);
     sums.assign((static_cast<size_t>(across.count) + 1) * n, 0);
@@ -95,21 +132,15 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
         pick_row(x0, x1, y);
         return pixels.data();
     }
+    if (stencil && !middle)
+        middle = find_middle();
     add_up_lines(y);
-    const double* const whole = &sums[static_cast<size_t>(across.count) * n];
-    const auto sum_to = [&](double end, size_t c) {
-        const double cells = std::floor(end / across.count), rest = end - cells * across.count;
-        const auto column = std::min(static_cast<size_t>(rest), static_cast<size_t>(across.count) - 1);
-        const double before = sums[column * n + c], after = sums[(column + 1) * n + c];
-        return cells * whole[c] + before + (after - before) * (rest - static_cast<double>(column));
-    };
     for (size_t i = 0; i < width; ++i) {
         const int32_t x = x0 + static_cast<int32_t>(i);
-        const dot_span columns = covered(across, x);
         for (size_t c = 0; c < n; ++c) {
-            const double mean = (sum_to(columns.to, c) - sum_to(columns.from, c)) / (columns.to - columns.from);
+            const double mean = mean_of(x, c);
             if (stencil) {
-                if (mean > threshold_at(x, y))
+                if (mean > *middle + (threshold_at(x, y) - 0.5) * threshold_play)
                     pixels[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
             } else if (bits == 8) {
                 pixels[i * n + c] = static_cast<uint8_t>(mean + 0.5);

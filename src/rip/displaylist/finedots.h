@@ -4,6 +4,7 @@
 #include "rip/images/image.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -33,10 +34,13 @@ private:
     size_t index_of(int64_t column, int64_t line) const;
     uint32_t sample(size_t index) const;
     void add_up_lines(int32_t y);
+    double mean_of(int32_t x, size_t comp) const;
+    double find_middle();
     void pick_row(int32_t x0, int32_t x1, int32_t y);
 
     std::vector<double> sums; // `comps` for each column edge: what the pixels' rows of dots hold left of it
     std::vector<uint8_t> pixels;
+    std::optional<double> middle; // of the thresholds that decide which pixels a stencil paints
 };
 
 } // namespace rip
