@@ -20,9 +20,7 @@ double spread(double across, double up, int32_t x, int32_t y) {
     return v - std::floor(v);
 }
 // These are 1/g and 1/g^2 with g^3 = g + 1: neighbours in all directions then get thresholds that lie far apart.
-double threshold_at(int32_t x, int32_t y) {
-    return 2 * std::abs(spread(0.7548776662466927, 0.5698402909980532, x, y) - 0.5);
-}
+double threshold_at(int32_t x, int32_t y) { return spread(0.7548776662466927, 0.5698402909980532, x, y); }
 
 constexpr double threshold_play = 0.25;
 
