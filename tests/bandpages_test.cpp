@@ -398,15 +398,38 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
         }
 }
 
-// Several cells lie in each pixel. A pattern of black and white dots is gray all the same.
+// Printer drivers shade with patterns of a few dots. Where the pixels are larger than the dots, the tone stays.
 TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
-    const Pixels pixels =
-        page("filepage", "",
-             "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 .3 .3] "
-             "/XStep .3 /YStep .3 /PaintProc { pop 0 setgray .3 .3 scale" +
-                 grayImage(2, 2, "00ffff00") + "image } >> matrix makepattern setcolor 0 0 150 211 rectfill");
-    const auto black = std::count(pixels.begin(), pixels.end(), 0);
-    EXPECT_NEAR(static_cast<double>(black) / static_cast<double>(pixels.size()), 0.5, 0.1);
+    const std::string half = grayImage(2, 2, "00ffff00") + "image", white = "1 setgray 0 0 1 1 rectfill 0 setgray ";
+    const std::string eighth = "4 4 true [4 0 0 4 0 0] { <80002000> } imagemask";
+    struct {
+        double size; // pixels
+        std::string cell;
+        double black;
+    } cases[] = {
+        {0.3, half, 0.5},
+        {0.5, half, 0.5},
+        {1, half, 0.5},
+        {1.3, white + eighth, 0.125},
+        {0.2, white + eighth, 0.125},
+        {2, eighth, 0.125},
+        {2.56, eighth, 0.125},
+        {1, "1 0 translate 90 rotate " + eighth, 0.125},
+    };
+    for (const auto& c : cases)
+        for (const char* type : {"1", "2"}) {
+            const std::string size = std::to_string(c.size), step = " " + size + " ";
+            const std::string program = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType " +
+                                        std::string(type) + " /BBox [0 0" + step + step + "] /XStep" + step + "/YStep" +
+                                        step + "/PaintProc { pop 0 setgray" + step + step + "scale " + c.cell +
+                                        " } >> matrix makepattern setcolor 0 0 150 211 rectfill";
+            const Pixels pixels = page("filepage", "", program);
+            double ink = 0;
+            for (const uint8_t v : pixels)
+                ink += 255 - v;
+            EXPECT_NEAR(ink / 255 / static_cast<double>(pixels.size()), c.black, 0.01) << program;
+            EXPECT_EQ(page("fileband", ";bandsize=1600", program), pixels) << program;
+        }
 }
 
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.

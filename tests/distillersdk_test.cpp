@@ -80,6 +80,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
+        {{{"resolution", "600"}},
+         "currentpagedevice /HWResolution get 0 get 600 eq { 0 0 7 7 rectfill } if grestoreall showpage",
+         "qpdf --qdf $F -",
+         "\n0 0 7 7 re\n"},
     };
     for (const auto& c : cases) {
         distiller = IDistiller::create(root);

@@ -12,6 +12,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/paint/domgradient.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
@@ -353,6 +354,21 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     });
     EXPECT_EQ(written.picture(), "RR....../RR......");
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
+}
+
+TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {
+    const std::string bytes = runCommand("cat " PROFILES "/srgb.icc");
+    const auto profile = IDOMICCProfile::create(
+        factory, IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        const Rect left{0, 0, 4, 2}, right{4, 0, 4, 2};
+        for (const auto& [colour, place] : {std::pair{std::vector<uint8_t>{255, 0, 0}, left}, {{0, 0, 255}, right}}) {
+            const auto image = picture(colour, eECNone, place);
+            image->setColorProfile(profile);
+            page.appendChild(box(place, image));
+        }
+    });
+    EXPECT_EQ(written.picture(), "RRRRBBBB/RRRRBBBB");
 }
 
 TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {

@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <numeric>
+#include <sstream>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -967,6 +968,21 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
     EXPECT_TRUE(show("<004400450070>", {composite("Arial", "/ToUnicode /Identity-H")}) == word);
+}
+
+TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
+    std::stringstream program;
+    program << std::ifstream("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", std::ios::binary).rdbuf();
+    const auto show = [&](const std::string& encoding) {
+        return render(onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
+                              {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 32 "
+                               "/FontFile2 7 0 R >> /Encoding " +
+                                   encoding + " >>",
+                               stream("", program.str())}));
+    };
+    const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
+    EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
+    EXPECT_FALSE(show("/MacRomanEncoding") == usual);
 }
 
 TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {

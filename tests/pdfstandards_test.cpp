@@ -247,6 +247,22 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
     EXPECT_LACKS(text, "/Subtype2");
 }
 
+TEST_F(PDFStandards, privateDataOfArchivesHasADate) {
+    const auto withPrivateData = [](const std::string& more) {
+        return Source{
+            .content = "/F Do",
+            .resources = "/XObject << /F 6 0 R >>",
+            .objects = {stream("/Subtype /Form /BBox [0 0 4 4] /PieceInfo << /Maker << /LastModified (D:2001) >> >>" +
+                                   more,
+                               "0 0 4 4 re f")},
+        };
+    };
+    const std::string date = "/LastModified (D:2001)";
+    EXPECT_HAS(write(withPrivateData("")).text(), "/PieceInfo");
+    EXPECT_HAS(write(withPrivateData(date), {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
+    EXPECT_LACKS(write(withPrivateData(""), {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
+}
+
 TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     const Source source{
         .content = "/X Do",

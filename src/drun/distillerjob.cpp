@@ -55,12 +55,14 @@ int64_t getStreamLength(const shared_ptr<IInputStream>& stream) {
 class CDistillerJob {
 public:
     CDistillerJob(const shared_ptr<ISession>& session, const CEDLString& fontDirectory,
-                  const CEDLString& resourceDirectory, const CDistillerRecord& record = {})
+                  const CEDLString& resourceDirectory, const CDistillerRecord& record = {},
+                  const CEDLString& deviceSetUp = {})
         : m_record(record), m_engine(session) {
         m_engine.startDrun({.startFile = "%lib%distinit.ps",
                             .job = &m_record,
                             .fontDirectory = fontDirectory,
                             .resourceDirectory = resourceDirectory});
+        m_engine.runPostScript(deviceSetUp);
         if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
             throwError(errUndefined);
     }
@@ -206,7 +208,8 @@ void beginDistillerJob(const shared_ptr<ISession>& session, const shared_ptr<IIn
     if (!input || !output)
         throwError(errBadArguments);
     const CDistillerRecord record{settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
-    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record).convert(input, output, settings);
+    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record, makeDistillerDevice(settings))
+        .convert(input, output, settings);
 }
 
 void writeDistillerStubs(const shared_ptr<ISession>& session, const CDistillerFontMap& fonts,

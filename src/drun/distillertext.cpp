@@ -175,11 +175,15 @@ CEDLString makeImageParameters(const CEDLString& kind, const CImageSettings& ima
     return text;
 }
 
+CEDLString makeDistillerDevice(const DistillerSettings& settings) {
+    // If a job set the resolution, its `grestoreall` would bring the earlier page device back and lose the page.
+    return settings.resolution == 0 ? ""
+                                    : "true 0 startjob pop << /HWResolution [ " + formatReal(settings.resolution) +
+                                          " dup ] >> setpagedevice false 0 startjob pop\n";
+}
+
 CEDLString makeDistillerSetUp(const DistillerSettings& settings, const CEDLString& pdfDate) {
-    CEDLString text;
-    if (settings.resolution != 0)
-        text += "<< /HWResolution [ " + formatReal(settings.resolution) + " dup ] >> setpagedevice\n";
-    text += "<< /TrueTypeNotDef true >> setuserparams\n";
+    CEDLString text = "<< /TrueTypeNotDef true >> setuserparams\n";
     if (settings.runPJLProcset)
         text += "(%lib%distpjl.ps) run\n";
     if (settings.runPrologueProcset)

@@ -43,7 +43,7 @@ public:
             throwError(errFontProcessing);
         return flatten(run);
     }
-    Rect getGlyphsBounds(const IDOMGlyphs::Data& run) override;
+    Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs) override;
     void validateGlyphs(const IDOMGlyphs::Data& run) override;
 
     uint32_t getUnitsPerEm(const Font& font, uint32_t index) override { return getFace(font, index)->getUnitsPerEm(); }
@@ -222,16 +222,19 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
     return result;
 }
 
-Rect CFontLibrary::getGlyphsBounds(const IDOMGlyphs::Data& run) {
+Rect CFontLibrary::getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs) {
     double size = run.fontRenderingEmSize;
     Point pen{run.originX, run.originY};
     Rect bounds = emptyRect;
-    for (const IDOMGlyph::Data& glyph : makeFlattenedGlyphs(run)) {
+    CEDLVector<IDOMGlyph::Data> flattened = makeFlattenedGlyphs(run);
+    for (const IDOMGlyph::Data& glyph : flattened) {
         const Rect& box = glyph.bounds;
         uniteRect(bounds, {(box.x + glyph.uOffset) * size + pen.x, (box.y - glyph.vOffset) * size + pen.y,
                            box.width * size, box.height * size});
         pen.x += size * glyph.advance;
     }
+    if (glyphs)
+        *glyphs = std::move(flattened);
     return bounds;
 }
 

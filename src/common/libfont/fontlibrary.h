@@ -32,7 +32,8 @@ public:
     // Returns a record for each glyph, in the order of the text.
     virtual CEDLVector<IDOMGlyph::Data> makeFlattenedGlyphs(const IDOMGlyphs::Data& run) = 0;
     // Returns the bounds of the glyphs in the run's own space, without clip or transform.
-    virtual Rect getGlyphsBounds(const IDOMGlyphs::Data& run) = 0;
+    // If `glyphs` is given, it gets what makeFlattenedGlyphs would return.
+    virtual Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs = nullptr) = 0;
     // Throws errInvalidGlyphs when text, indices and font don't fit together.
     virtual void validateGlyphs(const IDOMGlyphs::Data& run) = 0;
 

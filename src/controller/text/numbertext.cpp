@@ -8,6 +8,7 @@
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
+#include <iterator>
 #include <locale.h>
 
 namespace DIZ {
@@ -85,7 +86,34 @@ int dizSnprintfTruncate(char* buffer, size_t size, const char* format, ...) {
     return length >= 0 && size_t(length) < size ? length : -1;
 }
 
-double dizStrtod(const char* text, char** end) { return strtod_l(text, end, cLocale()); }
+// Most numbers are short decimals. Their digits and the power of ten are exact as doubles, so the quotient is rounded
+// just once, as strtod rounds.
+double dizStrtod(const char* text, char** end) {
+    static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                        1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    constexpr size_t mostDigits = std::size(powers) - 1;
+    const char* at = *text == '-' ? text + 1 : text;
+    uint64_t value = 0;
+    size_t digits = 0, decimals = 0;
+    const auto readDigits = [&] {
+        const size_t before = digits;
+        for (; *at >= '0' && *at <= '9' && digits <= mostDigits; ++at, ++digits)
+            value = value * 10 + uint64_t(*at - '0');
+        return digits - before;
+    };
+    readDigits();
+    if (*at == '.') {
+        ++at;
+        decimals = readDigits();
+    }
+    const char letter = char(*at | 0x20); // An exponent, or the x of a hexadecimal number, may follow.
+    if (digits == 0 || digits > mostDigits || letter == 'e' || letter == 'x')
+        return strtod_l(text, end, cLocale());
+    if (end)
+        *end = const_cast<char*>(at);
+    const double number = double(value) / powers[decimals];
+    return *text == '-' ? -number : number;
+}
 
 bool dizParseHexColor(const char* text, float& red, float& green, float& blue, float& alpha) {
     if (*text++ != '#')

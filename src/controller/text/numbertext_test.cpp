@@ -5,6 +5,8 @@
 #include "controller/edlobject.h"
 
 #include <clocale>
+#include <cstdlib>
+#include <cstring>
 #include <gtest/gtest.h>
 
 using namespace DIZ;
@@ -37,6 +39,37 @@ TEST(NumberText, filesDontFollowTheLocale) {
     EXPECT_THROW(dizSprintf(text, sizeof text, "%s", "abcd"), IEDLError);
     EXPECT_EQ(dizSnprintfTruncate(text, sizeof text, "%s", "abcd"), -1);
     EXPECT_STREQ(text, "abc");
+}
+
+TEST(NumberText, shortDecimalsAreReadAsTheStandardLibraryDoes) {
+    for (const char* text : {"0",
+                             "-0",
+                             "7",
+                             "-12.5",
+                             "0.1",
+                             "34.567,2",
+                             "5.",
+                             ".25;",
+                             ".",
+                             "-",
+                             "",
+                             "+3",
+                             " 4",
+                             "-.e1",
+                             "1e3",
+                             "2E-2x",
+                             "0x1F",
+                             "123456789012345",
+                             "1234567890123456",
+                             "0.12345678901234567",
+                             "99999999999999999999",
+                             "1..2",
+                             "inf"}) {
+        char *end = nullptr, *expectedEnd = nullptr;
+        const double expected = std::strtod(text, &expectedEnd), number = dizStrtod(text, &end);
+        EXPECT_EQ(std::memcmp(&number, &expected, sizeof number), 0) << text;
+        EXPECT_EQ(end, expectedEnd) << text;
+    }
 }
 
 TEST(NumberText, hexColors) {

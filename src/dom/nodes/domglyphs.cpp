@@ -23,6 +23,8 @@
 
 #include "controller/edllock.h"
 
+#include <utility>
+
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMGlyphs::Data, Data);
@@ -41,6 +43,7 @@ public:
         std::lock_guard lock(m_lock);
         m_data = *record;
         m_bounds = emptyRect;
+        m_measuredGlyphs.clear();
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
@@ -127,6 +130,11 @@ public:
     void setFill(const shared_ptr<IDOMBrush>& brush) override { set(&Data::fill, brush); }
 
     CEDLVector<IDOMGlyph::Data> getGlyphData() const override {
+        {
+            std::lock_guard lock(m_lock);
+            if (!m_measuredGlyphs.empty())
+                return std::exchange(m_measuredGlyphs, {});
+        }
         return getLibrary(errUndefined)->makeFlattenedGlyphs(getData());
     }
     bool getCharPathMode() const override { return get(&Data::charPathMode); }
@@ -158,9 +166,14 @@ protected:
             bounds = m_bounds;
         }
         if (bounds.isEmpty()) {
-            bounds = getLibrary(errUndefined)->getGlyphsBounds(getData());
+            const Data run = getData();
+            CEDLVector<IDOMGlyph::Data> glyphs;
+            bounds = getLibrary(errUndefined)->getGlyphsBounds(run, &glyphs);
             std::lock_guard lock(m_lock);
             m_bounds = bounds;
+            // The glyphs of a Type 3 font may still change.
+            if (run.font->getFontType() != eFontType3)
+                m_measuredGlyphs = std::move(glyphs);
         }
         if (shared_ptr<IDOMPathGeometry> clip = applyClip ? getClip() : nullptr)
             intersectRect(bounds, clip->getBounds(true));
@@ -183,6 +196,7 @@ private:
         std::lock_guard lock(m_lock);
         m_data.*field = value;
         m_bounds = emptyRect;
+        m_measuredGlyphs.clear();
     }
     Data getData() const {
         std::lock_guard lock(m_lock);
@@ -219,6 +233,9 @@ private:
     mutable CEDLSmallLock m_lock;
     Data m_data;
     mutable Rect m_bounds = emptyRect; // without clip and transform; empty: not known
+    // A run is measured and then drawn, so the glyphs that were found for the bounds wait here for the next
+    // getGlyphData.
+    mutable CEDLVector<IDOMGlyph::Data> m_measuredGlyphs;
     IEDLClassFactory* m_factory = nullptr;
 };
 

@@ -630,11 +630,11 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
 
 // Printer drivers fill areas with such glyphs.
 TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
-    constexpr double step = 33.4; // pixels
+    constexpr double step = 66.4; // pixels
     CEDLVector<uint8_t> solid(5 * 40);
     std::fill(solid.begin(), solid.end(), 0xFF);
     const auto font = makeBitmapFont(1, 40, solid, Rect{0, 0, step, step});
-    const auto page = IDOMFixedPage::create(factory, 100, 100);
+    const auto page = IDOMFixedPage::create(factory, 199, 199);
     for (int i = 0; i < 9; ++i) {
         const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(0, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
                                             Matrix{1, 0, 0, 1, i % 3 * step, (i / 3 + 1) * step});
@@ -643,7 +643,7 @@ TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
     }
     const std::string drawn = draw(page);
     EXPECT_EQ(m_messages, "");
-    EXPECT_EQ(std::ranges::count(drawn, '#'), 100 * 100);
+    EXPECT_EQ(std::ranges::count(drawn, '#'), 199 * 199);
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.

@@ -101,7 +101,7 @@ private:
 // Some drivers send the cells of a pattern as glyphs. Glyphs are placed by whole pixels, so cells that aren't as large
 // as the longest step to the next one would leave gaps. Letters of that size don't mind the fraction of a pixel.
 void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
-    constexpr double smallestCell = 32, tolerance = 1.0 / 64; // pixels
+    constexpr double smallestCell = 64, tolerance = 1.0 / 64; // pixels
     const Matrix toDevice = matrixOf(out.to_device());
     Point low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
     for (uint32_t i = 0; i < outline.size(); ++i) {

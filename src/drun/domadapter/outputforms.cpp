@@ -139,11 +139,18 @@ bool paintsWithPattern(IDOMNode& node) {
 
 shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object, uint32_t jobFlags) {
     shared_ptr<IPDFDictionary> entries = dynamicCast<IPDFDictionary>(object);
-    for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"}) {
-        if (entries && jobFlags & (dom_pdf_a | dom_pdf_x) && entries->get(forbidden)) {
+    const auto leaveOut = [&entries](const char* key) {
+        if (entries && entries->get(key)) {
             entries = dynamicCast<IPDFDictionary>(entries->clone());
-            entries->remove(forbidden);
+            entries->remove(key);
         }
+    };
+    if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
+        for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
+            leaveOut(forbidden);
+        // An application's private data is valid only with the date of its last change.
+        if (entries && !entries->get("LastModified"))
+            leaveOut("PieceInfo");
     }
     return entries && entries->getLength() > 0 ? entries : nullptr;
 }

@@ -10,30 +10,14 @@
 #include <utility>
 
 namespace rip {
+namespace {
 
-bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
-    constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
+// True if the image is exactly as large as the cell, and all its copies together aren't too large for an image.
+bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles& tiles) {
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
-    constexpr uint32_t other_marks =
-        dl_has_glyphs | dl_has_stroke | dl_has_overprint | dl_has_transparency | dl_has_controls | dl_has_matte;
-    dl_store& s = *cell.store;
-    const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
-    if (s.marks != 1 || cell.flags & other_marks || !(cell.flags & dl_has_image) || s.items[item_clip] ||
-        !cell.marks_inside_clip || !tiles.is_upright() ||
-        !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
-        return false;
-    rip_status error = rip_status::ok;
-    const uint8_t* bytes = s.records.block(ctx, 0, &error);
-    const uint8_t* const end = bytes ? bytes + s.records.block_bytes(0) : nullptr;
-    const auto kind_of = [](const uint8_t* at) { return reinterpret_cast<const dl_head*>(at)->kind; };
-    while (bytes != end && kind_of(bytes) < dl_record::path) // the items before the mark
-        bytes += reinterpret_cast<const dl_head*>(bytes)->size;
-    if (bytes == end || kind_of(bytes) != dl_record::image)
-        return false;
-    const auto* record = reinterpret_cast<const dl_image*>(bytes);
-    const image_record& image = record->image;
+    const image_record& image = record.image;
     const bool stencil = image.kind == image_kind::stencil;
-    if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record->key_count)
+    if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record.key_count)
         return false;
     const rip_matrix& m = image.matrix;
     if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
@@ -42,16 +26,61 @@ bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tile
     const int32_t height = stencil ? image.mask_height : image.height;
     const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
     const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
-    // An image that is smaller than a pixel has been widened to one.
-    const auto fills = [](float scale, int32_t samples, float step) {
+    const auto fills = [](float scale, int32_t samples, float start, float step, float low) {
         constexpr float tolerance = 1.0F / 256;
         const float length = std::fabs(scale) * static_cast<float>(samples);
-        return std::fabs(length - std::fabs(step)) < tolerance || (length <= 1 && std::fabs(step) <= 1);
+        if (length <= 1 && std::fabs(step) <= 1) // An image that is smaller than a pixel has been widened to one.
+            return true;
+        return std::fabs(length - std::fabs(step)) < tolerance &&
+               std::fabs((scale > 0 ? start : start - length) - low) < tolerance;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
     return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
-           (m.a != 0 ? fills(m.a, width, across) && fills(m.d, height, up)
-                     : fills(m.b, width, up) && fills(m.c, height, across));
+           (m.a != 0 ? fills(m.a, width, m.tx, across, cell.x0) && fills(m.d, height, m.ty, up, cell.y0)
+                     : fills(m.b, width, m.ty, up, cell.y0) && fills(m.c, height, m.tx, across, cell.x0));
+}
+
+} // namespace
+
+bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
+    constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
+    constexpr uint32_t most_marks = 8;
+    constexpr uint32_t other_marks = dl_has_overprint | dl_has_transparency | dl_has_controls | dl_has_matte;
+    dl_store& s = *cell.store;
+    const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
+    if (s.marks > most_marks || s.records.block_count() != 1 || cell.flags & other_marks || !tiles.is_upright() ||
+        !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
+        return false;
+    path_stroke_outline(ctx, cell.clip);
+    rip_status error = rip_status::ok;
+    const uint8_t* bytes = s.records.block(ctx, 0, &error);
+    const uint8_t* const end = bytes ? bytes + s.records.block_bytes(0) : nullptr;
+    for (const dl_head* head; bytes != end; bytes += head->size) {
+        head = reinterpret_cast<const dl_head*>(bytes);
+        switch (head->kind) {
+        case dl_record::items:
+            if (static_cast<const dl_items*>(head)->at[item_clip])
+                return false;
+            break;
+        case dl_record::item:
+        case dl_record::use_item:
+            if (head->code == item_clip)
+                return false;
+            break;
+        case dl_record::path:
+        case dl_record::same_path:
+        case dl_record::region:
+        case dl_record::glyphs:
+            break;
+        case dl_record::image:
+            if (!fills_cells(*static_cast<const dl_image*>(head), cell.clip->box, tiles))
+                return false;
+            break;
+        default:
+            return false;
+        }
+    }
+    return error == rip_status::ok;
 }
 
 image_player::image_player(dl_player& list_player, const dl_image* from)
@@ -95,8 +124,10 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
         turn();
     own_rows = rows;
     own_mask_rows = mask_rows;
-    if (player.tiles)
-        repeat(*player.tiles);
+    if (player.tiles) {
+        repeat(*player.image_tiles);
+        show_tone_of(*player.image_tiles);
+    }
     if (rows && mask_rows)
         ahead = std::abs(rows - mask_rows);
 }
@@ -156,6 +187,67 @@ void image_player::repeat(const dl_tiles& cells) {
     ps_unref(player.ctx, std::exchange(outline, nullptr));
 }
 
+// Where the dots are finer than the pixels, the image gets one sample for each pixel.
+void image_player::show_tone_of(const dl_tiles& cells) {
+    constexpr int64_t most_dots = 1 << 20; // in a cell
+    const bool stencil = image.kind == image_kind::stencil;
+    const int32_t high = stencil ? own_mask_rows : own_rows,
+                  wide = (stencil ? image.mask_width0 : image.width0) / copies;
+    const rip_matrix& m = image.matrix;
+    const bool turned_cell = m.a == 0;
+    const auto axis = [](double scale, double origin, int32_t count) {
+        return dot_axis{1 / scale, std::fmod(-origin / scale, count), count};
+    };
+    const dot_axis across = turned_cell ? axis(m.c, m.tx, high) : axis(m.a, m.tx, wide);
+    const dot_axis up = turned_cell ? axis(m.b, m.ty, wide) : axis(m.d, m.ty, high);
+    if (!(across.is_fine() || up.is_fine()) || int64_t{wide} * high > most_dots)
+        return;
+    dots = std::make_unique<fine_dots>();
+    dots->across = across;
+    dots->up = up;
+    dots->turned = turned_cell;
+    dots->stencil = stencil;
+    dots->comps = stencil ? 1 : image.ncomps;
+    dots->bits = stencil ? 8 : image.bits;
+    dots->indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
+
+    const float x0 = std::floor(cells.area.x0), y0 = std::floor(cells.area.y0);
+    const auto width = static_cast<int32_t>(std::ceil(cells.area.x1) - x0);
+    const auto height = static_cast<int32_t>(std::ceil(cells.area.y1) - y0);
+    image.matrix = {1, 0, 0, 1, x0, y0};
+    image.origin = image.mask_origin = {};
+    image.orientation = image_orientation::rows;
+    if (stencil) {
+        image.mask_width = image.mask_width0 = width;
+        image.mask_height = image.mask_height0 = mask_rows = height;
+    } else {
+        image.width = image.width0 = width;
+        image.height = image.height0 = rows = height;
+        image.source_bits = image.bits;
+    }
+    copies = 1;
+    record.all_rows = true;
+}
+
+const uint8_t* image_player::row_of_dots(int32_t wanted, rip_status* error) {
+    if (dots->samples.empty()) {
+        const auto wide = static_cast<size_t>(dots->turned ? dots->up.count : dots->across.count);
+        for (int32_t r = 0; r < (dots->stencil ? own_mask_rows : own_rows); ++r) {
+            const uint8_t* from = dots->stencil  ? mask_row(r, error)
+                                  : record.tiled ? turned_row(r, error)
+                                                 : sample_row(r, error);
+            if (!from)
+                return nullptr;
+            if (!dots->stencil)
+                dots->samples.insert(dots->samples.end(), from, from + wide * pixel_bytes);
+            for (size_t x = 0; dots->stencil && x < wide; ++x)
+                dots->samples.push_back(from[x / 8] >> (7 - x % 8) & 1);
+        }
+    }
+    const auto x0 = static_cast<int32_t>(image.matrix.tx), y0 = static_cast<int32_t>(image.matrix.ty);
+    return dots->row(x0, x0 + (dots->stencil ? image.mask_width0 : image.width0), y0 + wanted);
+}
+
 const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits) {
     if (copies == 1 || !row_of_one)
         return row_of_one;
@@ -175,10 +267,13 @@ rip_status image_player::run() {
     if (at == stage::begin) {
         at = stage::rows;
         const rip_status status = begin();
-        if (status == rip_status::handled || (status == rip_status::ok && image.skip_data)) {
+        if (status == rip_status::handled) {
             at = stage::finished;
             return rip_status::ok;
         }
+        // A filter that stands in front of the device that wants no rows is taken away when the image ends.
+        if (status == rip_status::ok && image.skip_data)
+            at = stage::end;
         if (status != rip_status::ok)
             return status;
     }
@@ -283,6 +378,8 @@ rip_status image_player::next_row() {
         image.row = image.row_count = row;
         if (!needed)
             image.row_data = blank.data();
+        else if (dots)
+            image.row_data = row_of_dots(row, &error);
         else
             image.row_data = copies_of(
                 record.tiled ? turned_row(row % own_rows, &error) : sample_row(row % own_rows, &error), row_bytes * 8);
@@ -291,9 +388,13 @@ rip_status image_player::next_row() {
     }
     if (mask) {
         image.mask_row = image.mask_row_count = mask_at;
-        image.mask_row_data = needed ? copies_of(mask_row(mask_at % own_mask_rows, &error),
-                                                 static_cast<size_t>(image.mask_width0 / copies))
-                                     : blank.data();
+        if (!needed)
+            image.mask_row_data = blank.data();
+        else if (dots)
+            image.mask_row_data = row_of_dots(mask_at, &error);
+        else
+            image.mask_row_data =
+                copies_of(mask_row(mask_at % own_mask_rows, &error), static_cast<size_t>(image.mask_width0 / copies));
         if (!image.mask_row_data)
             return error;
     }

@@ -2,15 +2,16 @@
 // being drawn.
 #pragma once
 
+#include "rip/displaylist/finedots.h"
 #include "rip/displaylist/player.h"
 
 #include <vector>
 
 namespace rip {
 
-// True if the cell of a pattern holds nothing but a small image that fills it. The copies of all cells are then drawn
-// as one large image: one by one, the millions of cells that a page may have would take many seconds.
-bool dl_repeats_as_one(rip_context* ctx, const display_list& cell, const dl_tiles& tiles);
+// True if each image in the small cell of a pattern fills it. The copies of all cells are then drawn as one large
+// image: one by one, the millions of cells that a page may have would take many seconds.
+bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles);
 
 class image_player {
 public:
@@ -28,6 +29,8 @@ private:
     void choose_rows();
     void turn();
     void repeat(const dl_tiles& cells);
+    void show_tone_of(const dl_tiles& cells);
+    const uint8_t* row_of_dots(int32_t row, rip_status* error);
     const uint8_t* copies_of(const uint8_t* row, size_t bits);
     rip_status next_row();
     const uint8_t* sample_row(int32_t row, rip_status* error);
@@ -57,6 +60,7 @@ private:
     // `repeated` holds a row with all its copies.
     std::vector<uint8_t> strip, turned, blank, repeated;
     int32_t strip_index = -1;
+    std::unique_ptr<fine_dots> dots; // They take the place of the repeated image where they are finer than the pixels.
 };
 
 } // namespace rip

@@ -35,9 +35,10 @@ public:
     region* page_region = nullptr; // The region is counted.
     int32_t dx = 0, dy = 0;        // The list is moved by so many pixels.
     device_point fraction{};       // See display_list::fraction.
-    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes and text, or one
-    // image of which dl_repeats_as_one is true.
-    const dl_tiles* tiles = nullptr;
+    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes, text and images
+    // that fill the cell. Images are drawn in all cells, however small these are, and other marks in no more than can
+    // be told apart.
+    const dl_tiles *tiles = nullptr, *image_tiles = nullptr;
 
     device_point exact_move() const {
         return {static_cast<float>(dx) + fraction.x, static_cast<float>(dy) + fraction.y};

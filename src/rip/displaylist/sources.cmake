@@ -1,6 +1,7 @@
 rip_folder(displaylist
   SOURCES
     bandloop.cpp
+    finedots.cpp
     formlist.cpp
     forms.cpp
     imageplayer.cpp

@@ -1,7 +1,8 @@
 // Painting the cells of a tiling pattern.
 //
 // Most cells hold fills, strokes and text, and don't overlap. Their list is read once: each mark becomes a region, and
-// that region, repeated along a row of cells, is filled at once. Other cells are drawn one by one.
+// that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image.
+// Other cells are drawn one by one.
 #include "rip/displaylist/tiles.h"
 
 #include "rip/displaylist/imageplayer.h"
@@ -40,6 +41,7 @@ struct tile_frame {
     dev_node* node;
     dl_player* player; // owned; null: cell by cell
     dl_tiles tiles;
+    dl_tiles image_tiles; // See dl_player::image_tiles.
     int32_t i, j;
     int32_t part; // Of the cell i, j, this part is painted next: see missing_pixels.
     bool began, ended;
@@ -318,6 +320,7 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
             .i1 = whole(std::floor(right - grid.across.low)),
             .j0 = whole(std::ceil(bottom - grid.up.high)),
             .j1 = whole(std::floor(top - grid.up.low)),
+            .area = box,
             .cell = nullptr};
 }
 
@@ -337,6 +340,7 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, marked, marked, frame.tiles.cell));
     frame.player = new dl_player(ctx, cell, frame.node);
     frame.player->tiles = &frame.tiles;
+    frame.player->image_tiles = &frame.image_tiles;
     dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
     return rip_status::ok;
 }
@@ -450,12 +454,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
         return rip_status::handled;
     const device_box area{static_cast<float>(box[0]), static_cast<float>(box[2]), static_cast<float>(box[1]),
                           static_cast<float>(box[3])};
-    dl_tiles tiles = tiles_within(grid, area);
-    const bool as_one_image = gs->device_flags & dev_takes_regions && dl_repeats_as_one(ctx, *t.cell, tiles);
-    if (!as_one_image) {
-        limit_cells(grid, marks);
-        tiles = tiles_within(grid, area);
-    }
+    const dl_tiles image_tiles = tiles_within(grid, area);
+    limit_cells(grid, marks);
+    const dl_tiles tiles = tiles_within(grid, area);
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
@@ -465,6 +466,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     frame->pattern = pattern;
     frame->node = node;
     frame->tiles = tiles;
+    frame->image_tiles = image_tiles;
     frame->i = tiles.i0;
     frame->j = tiles.j1;
     const bool overlap = grid.cells_overlap(marks);
@@ -472,8 +474,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
-    const bool as_shapes = has_only_shapes(*t.cell) && !overlap && gs->device_flags & dev_takes_regions;
-    if (!as_one_image && !as_shapes)
+    const bool may_play_once = has_only_shapes(*t.cell) || dl_images_fill_cells(ctx, *t.cell, image_tiles);
+    if (overlap || !may_play_once || !(gs->device_flags & dev_takes_regions))
         return rip_status::again;
 
     const rip_status status = play_once(ctx, *frame);

@@ -684,13 +684,21 @@ private:
             const uint32_t found = symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;
             return found ? found : face->glyph_of_code(1, 0, code);
         };
-        const auto by_names = [&]() -> uint32_t { return glyph == ps_no_value ? 0 : by_character(glyph); };
+        const auto by_usual_name = [&]() -> uint32_t {
+            const encoding* usual = encoding_named(ctx, "WinAnsiEncoding"_n);
+            return usual ? by_character((*usual)[code]) : 0;
+        };
+        const auto by_names = [&]() -> uint32_t {
+            if (glyph != ps_no_value)
+                return by_character(glyph);
+            // Differences without a base leave this code out.
+            return named && !symbolic && face->has_charmap(3, 1) ? by_usual_name() : 0;
+        };
         uint32_t found = symbolic || !named ? by_code() : by_names();
         if (!found)
             found = symbolic || !named ? by_names() : by_code();
         if (!found && !named) // neither symbols nor names: characters of the usual encoding
-            if (const encoding* usual = encoding_named(ctx, "WinAnsiEncoding"_n))
-                found = by_character((*usual)[code]);
+            found = by_usual_name();
         if (!found && glyph == ps_no_value) // at last the code itself, in a table that is meant for characters
             found = std::max(face->glyph_of_code(3, 1, code), face->glyph_of_code(0, 3, code));
         return found;

@@ -145,7 +145,7 @@ rip_status shading_rows::run() {
             return status;
         at = stage::rows;
         const rip_status status = begin_image();
-        if (status == rip_status::handled || image.skip_data) {
+        if (status == rip_status::handled) {
             at = stage::finished;
             return rip_status::ok;
         }
@@ -154,7 +154,7 @@ rip_status shading_rows::run() {
     }
     if (at == stage::finished)
         return rip_status::ok;
-    while (next < visible.y1 - visible.y0) {
+    while (next < visible.y1 - visible.y0 && !image.skip_data) {
         const rip_status status = send_row();
         if (status == rip_status::again || failed(status))
             return status;

@@ -76,11 +76,15 @@ template<class F> void inputScalingPoints(CPlotter& plotter, F&& readPoint) {
 }
 
 void inputP1P2(CPlotter& plotter) {
-    const Point factors = plotter.env.config.scaling ? Point{1, 1} : plotter.getPlotSizeFactors();
+    Point factors = plotter.env.config.scaling ? Point{1, 1} : plotter.getPlotSizeFactors();
+    bool isFirst = true;
     inputScalingPoints(plotter, [&]() -> std::optional<Point> {
         const std::optional<Point> given = plotter.scanner.readPoint();
         if (!given)
             return std::nullopt;
+        // The plot's size counts for an area, not for a first point that comes alone and only moves the area.
+        if (std::exchange(isFirst, false) && plotter.scanner.atEnd())
+            factors = {1, 1};
         return Point{std::trunc(std::trunc(given->x) * factors.x), std::trunc(std::trunc(given->y) * factors.y)};
     });
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -300,6 +301,14 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     glyph_program& program = *record.program;
     if (program.kind() == program_kind::outlines)
         return {};
+    const bool is_settled = ctx->dom && !program.grows;
+    const dist_glyph_request request{&record, record.serial, shown.selector.bits, shown.glyph, shown.notdef};
+    dist_font_table& table = state.part<dist_font_table>();
+    if (std::exchange(table.pages_before, state.pages_done) != state.pages_done)
+        table.shown_on_page.clear();
+    if (is_settled)
+        if (const auto known = table.shown_on_page.find(request); known != table.shown_on_page.end())
+            return known->second;
     const dist_host_font* host = dist_host_font_of(state, shown);
     const uint32_t host_cid = host && !dist_glyph_is_embedded(state, shown) ? host->cid_of(ctx, shown) : 0;
     // A program with several font dictionaries can only be a CIDFont.
@@ -330,8 +339,12 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         }
     }
     dist_glyph& glyph = found->second;
-    if (!by_cid)
-        return {glyph.font, &glyph};
+    if (!by_cid) {
+        const dist_coded_glyph coded{glyph.font, &glyph};
+        if (is_settled)
+            table.shown_on_page.emplace(request, coded);
+        return coded;
+    }
     if (shown.vertical && !glyph.has_vertical)
         take_vertical_metrics(shown, glyph);
     return {&dist_cid_font_of(state, *face, shown, glyph.code), &glyph};

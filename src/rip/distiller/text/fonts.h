@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <set>
+#include <unordered_map>
 
 namespace rip {
 
@@ -144,6 +145,27 @@ struct dist_face {
     std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
 };
 
+struct dist_coded_glyph {
+    dist_font* font = nullptr; // This is null when no PDF font can show the glyph.
+    const dist_glyph* glyph = nullptr;
+};
+
+// A glyph of a simple font as text asks for it.
+struct dist_glyph_request {
+    const font_record* font;
+    uint64_t serial, selector; // The first is the font's serial number, which changes with its program.
+    uint32_t glyph;
+    bool notdef;
+
+    bool operator==(const dist_glyph_request&) const = default;
+    struct hash {
+        size_t operator()(const dist_glyph_request& r) const {
+            constexpr uint64_t odd = 0x9E3779B97F4A7C15;
+            return static_cast<size_t>((((r.serial * odd) ^ r.selector) * odd + r.glyph) * odd >> 16);
+        }
+    };
+};
+
 // All faces of the job, and the ways to find them. It is a part of the job's state.
 struct dist_font_table {
     std::deque<dist_face> faces;
@@ -154,6 +176,9 @@ struct dist_font_table {
     std::map<std::string, dist_face*> by_host_name;
     // The key is the serial number of the downloaded font.
     std::map<uint64_t, dist_host_font> hosts;
+    // The glyphs of the page model's fonts that this page has shown. Those fonts neither change nor go within a page.
+    std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown_on_page;
+    int32_t pages_before = 0; // `shown_on_page` belongs to the page after these.
     std::set<std::string, std::less<>> latin_names;
     std::set<std::string> base_names; // These names have been written with a subset tag.
     int32_t anonymous = 0;
@@ -161,10 +186,6 @@ struct dist_font_table {
 
 // ----- fonts.cpp
 
-struct dist_coded_glyph {
-    dist_font* font = nullptr; // This is null when no PDF font can show the glyph.
-    const dist_glyph* glyph = nullptr;
-};
 // Finds the code of a font program's glyph; when it is first shown, the glyph is copied.
 dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown);
 // Gives a new glyph of a simple font its name, its Unicode value and a code: its own, if that is free.
