@@ -20,6 +20,7 @@
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
 
+#include <array>
 #include <gtest/gtest.h>
 
 #include <malloc.h>
@@ -262,16 +263,19 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
     page->setPageGroup(IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
                                                      IDOMColorSpaceDeviceRGB::create(factory), true, false));
     fill({0, 0, 12, 6}, cmyk, {0, 0, 0, 0}, 0.5f);
-    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
-    inks[0].name = "Black";
-    for (const float ink : {0, 0, 0, 1})
-        inks[0].components.push_back(ink);
-    fill({0, 0, 6, 6}, cmyk, {0, 0, 0, 1});
-    fill({6, 0, 6, 6}, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk), {1});
-    const std::vector<uint8_t> planes = renderPixels(cmyk, {0, 0, 12, 6}, 2, 1);
-    EXPECT_GT(planes[6], 200);
-    for (size_t plane = 0; plane < planes.size(); plane += 2)
-        EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
+    // In such a group, a process ink that has a name is painted in its alternate colour, whatever that is.
+    for (const std::array<float, 4>& alternate : {std::array<float, 4>{0, 0, 0, 1}, {0, 1, 0, 0}}) {
+        CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+        inks[0].name = "Black";
+        for (const float ink : alternate)
+            inks[0].components.push_back(ink);
+        fill({0, 0, 6, 6}, cmyk, {alternate[0], alternate[1], alternate[2], alternate[3]});
+        fill({6, 0, 6, 6}, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk), {1});
+        const std::vector<uint8_t> planes = renderPixels(cmyk, {0, 0, 12, 6}, 2, 1);
+        EXPECT_GT(planes[alternate[3] > 0 ? 6 : 2], 200);
+        for (size_t plane = 0; plane < planes.size(); plane += 2)
+            EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
+    }
 }
 
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {

@@ -102,8 +102,6 @@ enum class handling { forward, drop, record, record_in_colour };
 handling handling_of(control request) {
     const int32_t code = to_int(request), family = code & ~0xFF;
     switch (request) {
-    case control::colorant_query:
-        return handling::drop;
     case control::set_option_blob:
     case control::get_option_blob:
     case control::set_plate_mask:
@@ -178,6 +176,8 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (list && list->store->playing)
         return is_colour_index(request) ? rip_status::ok : dev_control_next(ctx, request, data, argument, node->next);
 
+    if (request == control::colorant_query)
+        return list ? list->store->open_spaces.answer(*static_cast<const colorant_query*>(data)) : rip_status::ok;
     const handling how = request == control::colour_in_use ? handling::record : handling_of(request);
     if (how == handling::forward)
         return dev_control_next(ctx, request, data, argument, node->next);
@@ -186,6 +186,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     dl_store& s = *list->store;
     if (tr_makes_transparent(request, data, argument))
         list->flags |= dl_has_transparency;
+    s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
     case control::colour_in_use: {
         const auto* colour = static_cast<const colour_record*>(data);

@@ -36,6 +36,7 @@ void dl_store::keep(ps_object* object) {
 
 void dl_store::clear(bool all) {
     image.reset();
+    open_spaces = {};
     records.clear(ctx, all);
     samples.clear(ctx, true);
     mask_samples.clear(ctx, true);

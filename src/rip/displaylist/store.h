@@ -4,6 +4,7 @@
 #include "rip/displaylist/list.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
+#include "rip/transparency/compositor.h"
 
 #include <memory>
 #include <string>
@@ -86,6 +87,7 @@ struct dl_store {
     ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
 
     std::unique_ptr<image_recording> image;
+    tr_open_spaces open_spaces; // The list of a page follows its groups.
 
     // Objects that records name are counted until the list is cleared.
     std::unordered_set<ps_object*> kept;

@@ -107,6 +107,11 @@ bool output_space_rules(rip_context* ctx) {
            !failed(dev_control(ctx, control::final_profile, &output, sizeof output)) && output.index > 0;
 }
 
+bool has_own_space(rip_context* ctx, const tr_group_params& group, bool is_page) {
+    return group.flags & (tr_group_isolated | tr_group_softmask) && group.space > 0 &&
+           !(is_page && output_space_rules(ctx));
+}
+
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
@@ -159,6 +164,24 @@ bool tr_begins_apart(control request, const void* data, int64_t size) {
     const int32_t flags = static_cast<const tr_group_params*>(data)->flags;
     return flags & (tr_group_isolated | tr_group_knockout | tr_group_of_page) &&
            !(flags & (tr_group_undeclared | tr_group_opaque));
+}
+
+void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
+    if (request == control::group_end && !differs.empty())
+        differs.pop_back();
+    if (request != control::group_begin || !data || size != sizeof(tr_group_params))
+        return;
+    const auto& group = *static_cast<const tr_group_params*>(data);
+    const bool is_page = differs.empty() && !(group.flags & tr_group_softmask) && !std::exchange(page_group_seen, true);
+    differs.push_back(has_own_space(ctx, group, is_page) &&
+                      !(process_space_of(group.space & cspace_ncomps).model & ctx->gs->process_models));
+}
+
+rip_status tr_open_spaces::answer(const colorant_query& query) const {
+    const int index = colorant_process_index(query.name);
+    const bool is_process = index >= 0 && index < process_colorant_count;
+    return is_process && std::find(differs.begin(), differs.end(), true) != differs.end() ? rip_status::rangecheck
+                                                                                          : rip_status::ok;
 }
 
 // The colorants that a group is composited in.
@@ -227,6 +250,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     mask_bytes = 0;
     set_params({});
     page_group_seen = false;
+    open_spaces = {};
     image_step = tr_image_step::end;
     matte_is = matte_state::none;
     while (!layers.empty())
@@ -381,9 +405,9 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     open_group opened{params, true};
     layer& outer = *top();
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
-    const bool own_space = (isolated || is_mask) && group.space > 0 && !(is_page && output_space_rules(ctx));
-    const channels& space =
-        own_space ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space) : *outer.space;
+    const channels& space = has_own_space(ctx, group, is_page)
+                                ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space)
+                                : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
         bytes += l->memory.size * sizeof(uint16_t);
@@ -585,6 +609,7 @@ rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
 }
 
 rip_status compositor::control(rip_context* ctx, rip::control request, const void* data, int64_t size) {
+    open_spaces.follow(ctx, request, data, size);
     switch (request) {
     case control::transparency_params:
         if (!data || size != sizeof(tr_params))

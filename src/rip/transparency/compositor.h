@@ -5,6 +5,7 @@
 // around it. Soft masks are groups whose result is kept until the band is done.
 #pragma once
 
+#include "rip/colour/colour.h"
 #include "rip/graphics/control.h"
 #include "rip/graphics/page.h"
 #include "rip/raster/band_writer.h"
@@ -29,6 +30,18 @@ bool tr_makes_transparent(control request, const void* data, int64_t size);
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
+// Follows the groups of a page. Where all open groups blend in the output's own kind of space, a process colorant that
+// a document names is the output's ink. In other groups it is painted in its alternate colour.
+class tr_open_spaces {
+public:
+    void follow(rip_context* ctx, control request, const void* data, int64_t size);
+    rip_status answer(const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
+
+private:
+    std::vector<bool> differs; // It has an entry for each open group.
+    bool page_group_seen = false;
+};
+
 class compositor {
 public:
     compositor(rip_context* context, page_output& output);
@@ -41,6 +54,7 @@ public:
     void start(rip_context* ctx, bool over_marks);
     bool active = false; // It is true from `start` to `finish`.
     rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
+    tr_open_spaces open_spaces;
     // Puts the result into the page's planes.
     rip_status finish(rip_context* ctx);
 

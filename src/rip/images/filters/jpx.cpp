@@ -191,6 +191,24 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
     }
     if (components.empty())
         throw jpx_trouble{"Missing image size"};
+    check_memory(data.size());
+}
+
+// Tiles are decoded whole, so a short file could take all memory for what it only claims to hold.
+void jpx_codestream::check_memory(size_t bytes) const {
+    // Even a blank tile needs a byte for each of its lowest code-blocks, which cover this many samples or fewer.
+    constexpr int64_t most_of_component = int64_t{1} << 28, always_affordable = int64_t{1} << 28,
+                      most_in_byte = 1 << 20;
+    const int64_t width = std::min(tile_width, area.width()), height = std::min(tile_height, area.height());
+    int64_t all = 0;
+    for (const jpx_component& c : components) {
+        const int64_t samples = jpx_divide_up(width, c.dx) * int64_t{jpx_divide_up(height, c.dy)};
+        if (samples > most_of_component)
+            throw jpx_trouble{"Image is too large"};
+        all += samples;
+    }
+    if (all > std::max(always_affordable, static_cast<int64_t>(bytes) * most_in_byte))
+        throw jpx_trouble{"Image is too large"};
 }
 
 void jpx_codestream::read_size(std::span<const uint8_t> segment) {

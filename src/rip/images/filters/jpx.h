@@ -142,6 +142,7 @@ public:
 
 private:
     void read_size(std::span<const uint8_t> segment);
+    void check_memory(size_t bytes) const;
 
     int32_t tile_x = 0, tile_y = 0; // the origin of the grid of tiles
     jpx_settings main;

@@ -263,6 +263,20 @@ TEST(JPXBoxes, unsoundOnesAreRefused) {
     }
 }
 
+TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {
+    const auto claiming = [](uint8_t high_byte) { // of a width and height in pixels, of three components
+        const bytes size{0, 0, high_byte, 0};
+        bytes stream{0xff, 0x4f, 0xff, 0x51, 0, 47, 0, 0};
+        for (const bytes& number : {size, size, bytes(4), bytes(4), size, size, bytes(4), bytes(4)})
+            stream.insert(stream.end(), number.begin(), number.end());
+        stream.insert(stream.end(), {0, 3, 7, 1, 1, 7, 1, 1, 7, 1, 1, 0xff, 0xd9});
+        return stream;
+    };
+    EXPECT_NO_THROW(jpx_codestream{claiming(8000 >> 8)});
+    EXPECT_THROW(jpx_codestream{claiming(16000 >> 8)}, jpx_trouble);
+    EXPECT_THROW(jpx_codestream{claiming(20000 >> 8)}, jpx_trouble);
+}
+
 TEST_F(OpenJPEG, damagedFilesEnd) {
     const bytes data = compressed(3, "-t 64,50 -M 1 -r 8,4");
     (void)reference(3);

@@ -12,7 +12,7 @@ namespace rip {
 
 namespace {
 
-constexpr int64_t most_tile_samples = int64_t{1} << 28, most_precincts = 1 << 22;
+constexpr int64_t most_precincts = 1 << 22;
 
 // The area after it has been halved so many times.
 jpx_rect halved(const jpx_rect& area, int times) {
@@ -122,8 +122,6 @@ jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area,
         const jpx_component& component = components[c];
         const jpx_rect own{jpx_divide_up(area.x0, component.dx), jpx_divide_up(area.y0, component.dy),
                            jpx_divide_up(area.x1, component.dx), jpx_divide_up(area.y1, component.dy)};
-        if (int64_t{own.width()} * own.height() > most_tile_samples)
-            throw jpx_trouble{"Image is too large"};
         layout.areas.push_back(own);
         if (!tile.seen)
             continue;
