@@ -78,7 +78,7 @@ double fine_dots::mean_of(int32_t x, size_t comp) const {
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover, and exactly, because each band finds it anew.
 double fine_dots::find_middle() {
-    constexpr int32_t side = 16; // pixels, enough for the ways in which small cells lie on them
+    constexpr int32_t side = 32; // pixels, enough for the ways in which small cells lie on them
     std::vector<double> means;
     double tone = 0;
     for (int32_t y = 0; y < side; ++y) {
