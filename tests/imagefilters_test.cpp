@@ -246,7 +246,9 @@ TEST(ImageFilters, tiffSamplesWithoutASizeAreAsLargeAsTheFirst) {
     PsInstance instance("");
     instance.runJob(tools + openTIFF(file) + "readall =");
     const size_t rows = height * 3 / 4;
-    EXPECT_EQ(instance.takeOutput(), std::string(width * rows * 3, 'x') + "\n");
+    std::string expected(width * rows * 3, 'x');
+    expected += '\n';
+    EXPECT_EQ(instance.takeOutput(), expected);
 }
 
 TEST(ImageFilters, damagedTIFFFilesEnd) {

@@ -10,6 +10,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"

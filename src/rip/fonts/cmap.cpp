@@ -1,5 +1,6 @@
 #include "rip/fonts/cmap.h"
 
+#include "rip/fonts/bytes.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
