@@ -170,7 +170,7 @@ TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
         "<< /ImageType 1 /Width 4 /Height 1000 /BitsPerComponent 1 /Decode [0 1] "
         "/ImageMatrix [0.4 0 0 -5.555556 0 1000] /DataSource {<20>} >> >> image");
     for (size_t y = 30; y < 200; ++y)
-        EXPECT_EQ(drawn[y * width + 5], drawn[100 * width + 5]) << y;
+        EXPECT_EQ(drawn[y * width + 5], 0) << y;
 }
 
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
@@ -362,25 +362,31 @@ TEST_F(BandPages, TilingPatterns) {
         }
 }
 
+// Makes a pattern of black cells the current colour. The geometry is its box and its steps.
+std::string tiling(const std::string& geometry, const std::string& cell, const std::string& matrix = "matrix") {
+    return "/Pattern setcolorspace << /PatternType 1 /PaintType 1 " + geometry + " /PaintProc { pop 0 setgray " + cell +
+           " } >> " + matrix + " makepattern setcolor ";
+}
+std::string squares(const std::string& size, const std::string& type = "2") {
+    return "/TilingType " + type + " /BBox [0 0 " + size + " " + size + "] /XStep " + size + " /YStep " + size;
+}
+
 // Neighbours of a cell that is 15.36 pixels wide lie 15 or 16 pixels apart.
 TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
-    const std::string area = " 10 10 130 190 rectfill";
-    const Pixels expected = page("filepage", "", "0 setgray" + area);
-    for (const char* size : {"15.36", "14.4", "0.9"}) {
-        const std::string s = size;
-        const std::string pattern = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 " +
-                                    s + " " + s + "] /XStep " + s + " /YStep " + s + " /PaintProc { pop 0 setgray " +
-                                    s + " " + s + " scale" + grayImage(2, 2, "00000000") +
-                                    "image } >> matrix makepattern setcolor" + area;
-        EXPECT_TRUE(page("filepage", "", pattern) == expected) << s;
-        EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << s;
+    const std::string area = "10 10 130 190 rectfill";
+    const Pixels expected = page("filepage", "", area);
+    for (const std::string size : {"15.36", "14.4", "0.9"}) {
+        const std::string pattern =
+            tiling(squares(size), size + " dup scale" + grayImage(2, 2, "00000000") + "image") + area;
+        EXPECT_TRUE(page("filepage", "", pattern) == expected) << size;
+        EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << size;
     }
 }
 
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
 TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
-    const std::string area = " 10 10 130 190 rectfill";
-    const Pixels expected = page("filepage", "", "0 setgray" + area);
+    const std::string area = "10 10 130 190 rectfill";
+    const Pixels expected = page("filepage", "", area);
     const std::string cells[] = {
         "0 0 10 10 rectfill",
         "-1 -1 12 12 rectfill",
@@ -390,9 +396,7 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
     };
     for (const char* matrix : {"[.73 -.69 .69 .73 24.4 44.7]", "[.08 .075 .075 -.08 15.3 22.2]", "[.3 .3 -.3 .3 0 0]"})
         for (const std::string& cell : cells) {
-            const std::string pattern = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 2 /BBox "
-                                        "[0 0 10 10] /XStep 10 /YStep 10 /PaintProc { pop 0 setgray " +
-                                        cell + " } >> " + matrix + " makepattern setcolor" + area;
+            const std::string pattern = tiling(squares("10"), cell, matrix) + area;
             EXPECT_TRUE(page("filepage", "", pattern) == expected) << matrix << cell;
             EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << matrix << cell;
         }
@@ -403,26 +407,23 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
     const std::string half = grayImage(2, 2, "00ffff00") + "image", white = "1 setgray 0 0 1 1 rectfill 0 setgray ";
     const std::string eighth = "4 4 true [4 0 0 4 0 0] { <80002000> } imagemask";
     struct {
-        double size; // pixels
+        std::string size; // pixels
         std::string cell;
         double black;
     } cases[] = {
-        {0.3, half, 0.5},
-        {0.5, half, 0.5},
-        {1, half, 0.5},
-        {1.3, white + eighth, 0.125},
-        {0.2, white + eighth, 0.125},
-        {2, eighth, 0.125},
-        {2.56, eighth, 0.125},
-        {1, "1 0 translate 90 rotate " + eighth, 0.125},
+        {"0.3", half, 0.5},
+        {"0.5", half, 0.5},
+        {"1", half, 0.5},
+        {"1.3", white + eighth, 0.125},
+        {"0.2", white + eighth, 0.125},
+        {"2", eighth, 0.125},
+        {"2.56", eighth, 0.125},
+        {"1", "1 0 translate 90 rotate " + eighth, 0.125},
     };
     for (const auto& c : cases)
         for (const char* type : {"1", "2"}) {
-            const std::string size = std::to_string(c.size), step = " " + size + " ";
-            const std::string program = "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType " +
-                                        std::string(type) + " /BBox [0 0" + step + step + "] /XStep" + step + "/YStep" +
-                                        step + "/PaintProc { pop 0 setgray" + step + step + "scale " + c.cell +
-                                        " } >> matrix makepattern setcolor 0 0 150 211 rectfill";
+            const std::string program =
+                tiling(squares(c.size, type), c.size + " dup scale " + c.cell) + "0 0 150 211 rectfill";
             const Pixels pixels = page("filepage", "", program);
             double ink = 0;
             for (const uint8_t v : pixels)
@@ -436,9 +437,7 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
 TEST_F(BandPages, PatternsWithAbsurdNumbers) {
     const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {
         return page(type, type == "fileband" ? ";bandsize=1600" : "",
-                    "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 " + geometry +
-                        " /PaintProc { pop 0 setgray " + cell +
-                        " } >> matrix makepattern setcolor 10 10 100 150 rectfill");
+                    tiling("/TilingType 1 " + geometry, cell) + "10 10 100 150 rectfill");
     };
     const std::string boundless = "/BBox [-1e6 -1e6 1e6 1e6] /XStep 10 /YStep 10", square = "0 0 5 5 rectfill";
     const struct {

@@ -277,7 +277,7 @@ TEST(DistillerPaint, proceduresAskAboutSpacesAndHandOverFunctions) {
 }
 
 TEST(DistillerPaint, deviceColoursGetTheProfileOfThatName) {
-    // The profile that a file has got for sRGB
+    // A written file holds a profile for sRGB.
     const std::string source = page("sRGB setcolorspace box", "").run("qpdf --qdf --object-streams=disable $F -");
     const size_t start = source.find("acsp") - 36;
     std::string profile;

@@ -212,7 +212,8 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
 
 TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
     const shared_ptr<IDocumentAssembly> assembly = open({
-        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R 7 0 R] /D << /OFF [5 0 R 6 0 R] /Order [5 0 R 6 0 R [7 0 R]] >> >> >>",
+        "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R 7 0 R] "
+        "/D << /OFF [5 0 R 6 0 R] /Order [5 0 R 6 0 R [7 0 R]] >> >> >>",
         "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
         "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 3 1] /Contents 4 0 R /Resources "
         "<< /Properties << /A 5 0 R /B 6 0 R >> >> /Annots [8 0 R] >>",

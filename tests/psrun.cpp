@@ -1,7 +1,7 @@
 // psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...: runs PostScript files as jobs of one engine instance and
 // prints what it writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render
-// do, with -d as a distiller, with -x as a translator, which jobs may choose other options for by their OutputDevice.
-// Ends with 1 when a job ends the job server.
+// do, with -d as a distiller, with -x as a translator. A job may choose other options for that one with an OutputDevice
+// that writes %diz%out.ps too. Ends with 1 when a job ends the job server.
 #include "psinstance.h"
 
 #include <cstdio>

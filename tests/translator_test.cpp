@@ -568,12 +568,12 @@ proxy
 proxy
 %%EndIncludedImage
 showpage)";
-    EXPECT_EQ(
-        runOn(translate("level2;opi", job), "sed -n '/^%%Page:/,$p' $F | grep -o '^img$\\|^%*.*\\(Name\\|Quality\\): "
-                                            ".*\\|^%%[A-Za-z]*\\(OPI\\|Object\\|dImage\\)\\b'"),
-        "%ALDImageFileName: first picture.tif\n%%BeginObject\nimg\n%%EndObject\n%%BeginOPI\n"
-        "%%ImageFileName: (second.tif)\n%%BeginIncludedImage\n%%IncludedImageQuality: "
-        "2\nimg\n%%EndIncludedImage\n%%EndOPI\n");
+    EXPECT_EQ(runOn(translate("level2;opi", job),
+                    "sed -n '/^%%Page:/,$p' $F | grep -o '^img$\\|^%*.*\\(Name\\|Quality\\): .*\\|"
+                    "^%%[A-Za-z]*\\(OPI\\|Object\\|dImage\\)\\b'"),
+              "%ALDImageFileName: first picture.tif\n%%BeginObject\nimg\n%%EndObject\n%%BeginOPI\n"
+              "%%ImageFileName: (second.tif)\n%%BeginIncludedImage\n"
+              "%%IncludedImageQuality: 2\nimg\n%%EndIncludedImage\n%%EndOPI\n");
     EXPECT_PRED_FORMAT2(IsNotSubstring, "picture.tif", translate("level2", job));
 }
 
