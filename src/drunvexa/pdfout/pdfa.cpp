@@ -169,7 +169,7 @@ bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage,
     return true;
 }
 
-// Those of pages and structure elements. The document's own has been made for the standard.
+// These packets belong to pages and structure elements. The document's own has been made for the standard.
 void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
     const auto own = storage.get(*storage.getCatalog(), "Metadata");
     for (const auto& [reference, object] : storage.getObjects()) {

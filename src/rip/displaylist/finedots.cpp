@@ -4,6 +4,8 @@
 // an area.
 #include "rip/displaylist/finedots.h"
 
+#include "rip/raster/image_rows.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -31,8 +33,7 @@ struct dot_span {
 // The samples that a pixel covers, or the one at its centre where samples are larger than pixels.
 dot_span covered(const dot_axis& axis, int32_t pixel) {
     if (!axis.is_fine()) {
-        // As with other images, the point lies a little behind the centre.
-        const double at = std::floor(axis.origin + (pixel + 0.5 + 1.0 / 256) * axis.per_pixel);
+        const double at = std::floor(axis.origin + (pixel + image_row_outline::centre_x) * axis.per_pixel);
         return {at, at + 1};
     }
     const double a = axis.origin + pixel * axis.per_pixel, b = a + axis.per_pixel;

@@ -1,8 +1,6 @@
 // The dots of a pattern that are finer than the pixels. Each pixel shows the tone of all dots that it covers.
 #pragma once
 
-#include "rip/images/image.h"
-
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -40,7 +38,7 @@ private:
 
     std::vector<double> sums; // `comps` for each column edge: what the pixels' rows of dots hold left of it
     std::vector<uint8_t> pixels;
-    std::optional<double> middle; // of the thresholds that decide which pixels a stencil paints
+    std::optional<double> middle; // The thresholds that decide which pixels a stencil paints lie around this tone.
 };
 
 } // namespace rip

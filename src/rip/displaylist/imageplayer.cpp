@@ -258,8 +258,11 @@ const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits) {
             std::memcpy(repeated.data() + i * bits / 8, row_of_one, bits / 8);
         return repeated.data();
     }
-    for (size_t to = 0, from = 0; to < bits * count; ++to, from = from + 1 == bits ? 0 : from + 1)
+    // Eight copies fill whole bytes, which are then repeated.
+    for (size_t to = 0, from = 0; to < bits * std::min<size_t>(count, 8); ++to, from = from + 1 == bits ? 0 : from + 1)
         repeated[to / 8] |= static_cast<uint8_t>((row_of_one[from / 8] >> (7 - from % 8) & 1) << (7 - to % 8));
+    for (size_t i = bits; i < (bits * count + 7) / 8; ++i)
+        repeated[i] = repeated[i - bits];
     return repeated.data();
 }
 

@@ -5,6 +5,7 @@
 #include "rip/displaylist/finedots.h"
 #include "rip/displaylist/player.h"
 
+#include <memory>
 #include <vector>
 
 namespace rip {

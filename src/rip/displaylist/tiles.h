@@ -16,7 +16,6 @@ struct dl_tiles {
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
-    device_point rounding(int32_t i, int32_t j) const; // The cell's exact place lies so far from the whole pixel.
     device_point exact_place(int32_t i, int32_t j) const;
     bool is_upright() const { return (b == 0 && c == 0) || (a == 0 && d == 0); }
     // The pixels from an upright cell to its neighbour in each direction of device space.

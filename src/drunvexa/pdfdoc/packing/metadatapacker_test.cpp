@@ -2,6 +2,7 @@
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/optionalcontent.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/packing/documentunpacker.h"
 #include "drunvexa/pdfdoc/packing/pageunpacker.h"
@@ -191,6 +192,20 @@ TEST_F(Packer, fieldsWidgetsAndLayersStayLinked) {
     EXPECT_EQ(storage->optionalContentGroups.size(), 1u);
     ASSERT_EQ(storage->getNewForms().size(), 1u);
     EXPECT_EQ(show(find(object(7), {"AP", "N"})), show(IPDFReference::create(storage->getNewForms()[0].reference)));
+}
+
+TEST_F(Packer, aLayerThatComesBackWhileWritingIsWritten) {
+    const Source source =
+        read("/OCProperties << /OCGs [9 0 R] /D << >> >>", "", "9 0 obj << /Type /OCG /Name (layer) >> endobj");
+    const shared_ptr<IOptionalContentGroup> layer = source.document->optionalContent->getGroups()[0];
+    source.document->optionalContent->removeGroup(layer);
+    packer.beginDocument(factory, source.document, information, nullptr, options);
+    source.document->optionalContent->addGroup(layer);
+    packer.addPage(*source.pages[0], true);
+    packer.endDocument();
+    storage = packer.getStorage();
+    EXPECT_EQ(inCatalog({"OCProperties", "OCGs"}), "[9 0 R]");
+    EXPECT_EQ(at(object(9), {"Name"}), "(layer)");
 }
 
 // The first note holds the object that both name, and no longer names it itself.

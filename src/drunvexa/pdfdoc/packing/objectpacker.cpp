@@ -231,7 +231,9 @@ shared_ptr<IPDFObject> CObjectPacker::packStore(const shared_ptr<IPDFObjectStore
 }
 
 shared_ptr<IPDFReference> CObjectPacker::packRootAnew(const shared_ptr<IPDFObjectStore>& store) {
-    m_storage->setObject(mapReference(store->getRootReference()->getValue()), nullptr);
+    const CPDFFarReference identity = store->getRootReference()->getValue();
+    m_removed.erase(identity); // A layer may come back while the document is being written.
+    m_storage->setObject(mapReference(identity), nullptr);
     return dynamicCast<IPDFReference>(packStore(store, true));
 }
 
