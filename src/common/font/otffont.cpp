@@ -44,14 +44,10 @@ using Accessor = shared_ptr<IFontOpenTypeTableAccessor>;
 
 // Returns null if the font doesn't have the table, or has an empty one.
 std::unique_ptr<Font::TTBlobTable> getTable(const Accessor& accessor, uint32_t tag) {
-    const char* reason = nullptr;
-    if (!accessor)
-        reason = "No accessor?";
-    else if (accessor->hasTable(tag) && accessor->getTableLength(tag) <= 0)
-        reason = "table size is <= 0";
-    if (reason)
-        dizDebugMessage("DIZ::COTFFont::getTable", reason);
-    return reason ? nullptr : readTableBlob(accessor, tag);
+    if (accessor && (!accessor->hasTable(tag) || accessor->getTableLength(tag) > 0))
+        return readTableBlob(accessor, tag);
+    dizDebugMessage("DIZ::COTFFont::getTable", accessor ? "table size is <= 0" : "No accessor?");
+    return nullptr;
 }
 
 template<class T> void unpack(T& table, const Accessor& accessor) {

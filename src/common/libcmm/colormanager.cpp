@@ -567,8 +567,7 @@ void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr
     if (!ends.destination || ends.destination->getColorSpaceType() == eColorSpacescRGB)
         return;
     for (uint32_t c = 0; c < ends.outputs; ++c) {
-        float low = 0, high = 1;
-        ends.destination->getComponentRange(c, low, high);
+        const auto [low, high] = componentRangeOf(*ends.destination, c);
         for (uint32_t i = c; i < pixels * stride; i += stride)
             destinationValues[i] = std::clamp(destinationValues[i], low, high);
     }

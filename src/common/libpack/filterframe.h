@@ -6,6 +6,7 @@
 #include "common/support/bitscaler.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/values/edlvector.h"
+#include "dom/paint/componentrange.h"
 
 #include <algorithm>
 
@@ -19,8 +20,8 @@ struct ComponentRange {
     float min = 0, max = 1;
 
     static ComponentRange of(const IDOMColorSpace& space, uint32_t component) {
-        ComponentRange range;
-        return space.getComponentRange(component, range.min, range.max) ? range : ComponentRange();
+        const auto [low, high] = componentRangeOf(space, component);
+        return {low, high};
     }
     // Maps the value's place in the range to a byte, rounding down.
     uint8_t toByte(float value) const { return uint8_t(std::clamp((value - min) * (255 / (max - min)), 0.0f, 255.0f)); }

@@ -191,7 +191,7 @@ private:
         std::lock_guard lock(m_lock);
         m_data.*field = value;
     }
-    // For what the bounds depend on.
+    // Sets a field that the bounds depend on.
     template<class V> void setOutline(V Data::*field, const std::type_identity_t<V>& value) {
         std::lock_guard lock(m_lock);
         m_data.*field = value;
@@ -232,7 +232,7 @@ private:
 
     mutable CEDLSmallLock m_lock;
     Data m_data;
-    mutable Rect m_bounds = emptyRect; // without clip and transform; empty: not known
+    mutable Rect m_bounds = emptyRect; // They are without clip and transform, and empty until they are known.
     // A run is measured and then drawn, so the glyphs that were found for the bounds wait here for the next
     // getGlyphData.
     mutable CEDLVector<IDOMGlyph::Data> m_measuredGlyphs;

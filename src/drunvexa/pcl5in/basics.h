@@ -32,8 +32,8 @@ inline constexpr int32_t deviceResolution = 600;
 // Most commands accept no larger magnitude than this.
 inline constexpr int32_t maxValue = 32767;
 
-// Ends the job, where it can't go on. The interpreter adds the position in the stream. A command that only makes no
-// sense is left out with pcl5_refuse.
+// Ends the job, where it can't go on. The interpreter adds the position in the stream. The error of a command
+// that only makes no sense goes to pcl5_refuse.
 [[noreturn]] inline void pcl5_fail(std::string_view text, DIZ::ErrorSite site = DIZ::errPCL5) {
     DIZ::throwError(site, text, 0);
 }

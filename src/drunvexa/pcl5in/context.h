@@ -72,7 +72,7 @@ struct PCL5Context {
     PCL5PrintState state;
 };
 
-// Notes an error in a command that has no effect. The job goes on behind it.
+// Notes an error in a command, to be told at the job's end. The caller leaves out what makes no sense and goes on.
 void pcl5_refuse(PCL5Context& context, std::string_view text, DIZ::ErrorSite site = DIZ::errPCL5);
 
 } // namespace DrunVexa::pcl5

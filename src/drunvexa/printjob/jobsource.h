@@ -50,6 +50,9 @@ protected:
     // Returns the next document, or null when there is none. It reads on from m_reader, where it also leaves that, and
     // is called with the lock held.
     virtual shared_ptr<IJobDocument> findNextDocument() = 0;
+    bool hasDocuments() const { return !m_documents.empty(); }
+    // Keeps the error that `read` throws for throwInputError. Returns it, or null.
+    std::exception_ptr attempt(const std::function<void()>& read);
     // Gives the document sequence the title and author that the PJL parser has read.
     void readPjlMetadata();
 
@@ -58,9 +61,6 @@ protected:
     CPrintJobSettings m_settings;                 // its parser is given every header of the stream
     shared_ptr<CJobData> m_data;                  // borrowed for a single job
     CJobReader m_reader;                          // stands where the search for the next job goes on
-    bool hasDocuments() const { return !m_documents.empty(); }
-    // Keeps the error that `read` throws for throwInputError. Returns it, or null.
-    std::exception_ptr attempt(const std::function<void()>& read);
 
 private:
     struct CDocumentRecord {

@@ -77,7 +77,7 @@ double fine_dots::mean_of(int32_t x, size_t comp) const {
 }
 
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
-// that as much is painted as the dots cover, and exactly, because each band finds it anew.
+// that as much is painted as the dots cover.
 double fine_dots::find_middle() {
     constexpr int32_t side = 32; // pixels, enough for the ways in which small cells lie on them
     std::vector<double> means;
@@ -133,15 +133,13 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
         pick_row(x0, x1, y);
         return pixels.data();
     }
-    if (stencil && !middle)
-        middle = find_middle();
     add_up_lines(y);
     for (size_t i = 0; i < width; ++i) {
         const int32_t x = x0 + static_cast<int32_t>(i);
         for (size_t c = 0; c < n; ++c) {
             const double mean = mean_of(x, c);
             if (stencil) {
-                if (mean > *middle + (threshold_at(x, y) - 0.5) * threshold_play)
+                if (mean > middle + (threshold_at(x, y) - 0.5) * threshold_play)
                     pixels[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
             } else if (bits == 8) {
                 pixels[i * n + c] = static_cast<uint8_t>(mean + 0.5);

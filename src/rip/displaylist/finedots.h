@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 namespace rip {
@@ -24,7 +23,10 @@ public:
     int32_t comps = 1, bits = 8;
     bool stencil = false, indexed = false, turned = false;
     dot_axis across, up;
+    double middle = 0.5; // The thresholds that decide which pixels a stencil paints lie around this tone.
 
+    // Finds the middle with which a stencil keeps its tone. This takes longer than the pixels of a small mark.
+    double find_middle();
     // Returns the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
 
@@ -33,12 +35,10 @@ private:
     uint32_t sample(size_t index) const;
     void add_up_lines(int32_t y);
     double mean_of(int32_t x, size_t comp) const;
-    double find_middle();
     void pick_row(int32_t x0, int32_t x1, int32_t y);
 
     std::vector<double> sums; // `comps` for each column edge: what the pixels' rows of dots hold left of it
     std::vector<uint8_t> pixels;
-    std::optional<double> middle; // The thresholds that decide which pixels a stencil paints lie around this tone.
 };
 
 } // namespace rip

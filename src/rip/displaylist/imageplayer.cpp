@@ -45,10 +45,9 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
     constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
     constexpr uint32_t most_marks = 8;
-    constexpr uint32_t other_marks = dl_has_overprint | dl_has_transparency | dl_has_controls | dl_has_matte;
     dl_store& s = *cell.store;
     const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
-    if (s.marks > most_marks || s.records.block_count() != 1 || cell.flags & other_marks || !tiles.is_upright() ||
+    if (s.marks > most_marks || s.records.block_count() != 1 || !tiles.is_upright() ||
         !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
         return false;
     path_stroke_outline(ctx, cell.clip);
@@ -211,10 +210,9 @@ void image_player::show_tone_of(const dl_tiles& cells) {
     dots->bits = stencil ? 8 : image.bits;
     dots->indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
 
-    const float x0 = std::floor(cells.area.x0), y0 = std::floor(cells.area.y0);
-    const auto width = static_cast<int32_t>(std::ceil(cells.area.x1) - x0);
-    const auto height = static_cast<int32_t>(std::ceil(cells.area.y1) - y0);
-    image.matrix = {1, 0, 0, 1, x0, y0};
+    const device_box& area = cells.area;
+    const auto width = static_cast<int32_t>(area.x1 - area.x0), height = static_cast<int32_t>(area.y1 - area.y0);
+    image.matrix = {1, 0, 0, 1, area.x0, area.y0};
     image.origin = image.mask_origin = {};
     image.orientation = image_orientation::rows;
     if (stencil) {
@@ -242,6 +240,13 @@ const uint8_t* image_player::row_of_dots(int32_t wanted, rip_status* error) {
                 dots->samples.insert(dots->samples.end(), from, from + wide * pixel_bytes);
             for (size_t x = 0; dots->stencil && x < wide; ++x)
                 dots->samples.push_back(from[x / 8] >> (7 - x % 8) & 1);
+        }
+        if (dots->stencil) {
+            auto& known = player.store.middles;
+            auto found = std::ranges::find(known, mask_groups[0], &dl_store::known_middle::rows);
+            if (found == known.end())
+                found = known.insert(found, {mask_groups[0], dots->find_middle()});
+            dots->middle = found->middle;
         }
     }
     const auto x0 = static_cast<int32_t>(image.matrix.tx), y0 = static_cast<int32_t>(image.matrix.ty);

@@ -37,6 +37,7 @@ void dl_store::keep(ps_object* object) {
 void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
+    middles.clear();
     records.clear(ctx, all);
     samples.clear(ctx, true);
     mask_samples.clear(ctx, true);

@@ -89,6 +89,14 @@ struct dl_store {
     std::unique_ptr<image_recording> image;
     tr_open_spaces open_spaces; // The list of a page follows its groups.
 
+    // In a pattern's cell, each stencil with dots finer than the pixels has its fine_dots::middle here, for all marks
+    // and bands. The place of its first rows tells which stencil it is.
+    struct known_middle {
+        dl_position rows;
+        double middle;
+    };
+    std::vector<known_middle> middles;
+
     // Objects that records name are counted until the list is cleared.
     std::unordered_set<ps_object*> kept;
     std::vector<param_cache*> kept_params;

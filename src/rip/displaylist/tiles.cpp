@@ -324,8 +324,11 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
             .cell = nullptr};
 }
 
-bool has_only_shapes(const display_list& cell) {
-    return !(cell.flags & (dl_has_image | dl_has_controls | dl_has_transparency | dl_has_matte | dl_has_overprint));
+// True if the cell's list can be read once for all cells.
+bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& image_tiles) {
+    if (cell.flags & (dl_has_controls | dl_has_transparency | dl_has_matte | dl_has_overprint))
+        return false;
+    return !(cell.flags & dl_has_image) || dl_images_fill_cells(ctx, cell, image_tiles);
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -474,8 +477,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
-    const bool may_play_once = has_only_shapes(*t.cell) || dl_images_fill_cells(ctx, *t.cell, image_tiles);
-    if (overlap || !may_play_once || !(gs->device_flags & dev_takes_regions))
+    if (overlap || !(gs->device_flags & dev_takes_regions) || !may_play_once(ctx, *t.cell, image_tiles))
         return rip_status::again;
 
     const rip_status status = play_once(ctx, *frame);

@@ -11,7 +11,7 @@ namespace rip {
 struct dl_tiles {
     float a, b, c, d;       // The step between columns is (a, b) and that between rows (c, d), in pixels.
     int32_t i0, i1, j0, j1; // These columns and rows are painted, the ends included.
-    device_box area;        // The cells reach into this box.
+    device_box area;        // The cells reach into this box of whole pixels.
     region* cell;           // The cell at (0, 0) may show this counted region.
 
     int32_t dx(int32_t i, int32_t j) const;

@@ -13,7 +13,7 @@ struct FontCharacteristics {
 
     int32_t symbolSet = symbolSetPC8;
     bool proportional = false;
-    double pitch = 10;  // characters per inch
+    double pitch = 10;  // characters per inch; never 0
     double height = 12; // points
     int32_t style = 0;
     int32_t strokeWeight = 0; // -7 to 7

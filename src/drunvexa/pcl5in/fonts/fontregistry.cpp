@@ -51,7 +51,7 @@ std::vector<Entry> controlResources(std::map<Key, Entry>& entries, eResourceCont
 FontInfo sizeByCharacteristics(const CPcl5Font& font, const FontCharacteristics& wanted) {
     const Pcl5FaceInfo& face = font.face->getInfo();
     double size = wanted.height;
-    if (face.fixedPitch && wanted.pitch > 0)
+    if (face.fixedPitch)
         size = 72 / (face.width * wanted.pitch);
     return {font, size, face.width * size, font.symbolSet ? font.symbolSet->getType() : face.symbolSetType};
 }
@@ -63,8 +63,6 @@ double getSizeById(FontCriteria& criteria, const Pcl5FaceInfo& face) {
     }
     double size = criteria.heightFromPitch ? criteria.fontInfo.size : criteria.wanted.height;
     if (face.fixedPitch) {
-        if (criteria.wanted.pitch == 0)
-            pcl5_fail("Unexpected HMI or pitch");
         criteria.heightFromPitch = true;
         size = 72 / (face.width * criteria.wanted.pitch);
     }
