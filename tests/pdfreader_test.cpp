@@ -449,6 +449,15 @@ TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
     }
 }
 
+// Unlike others, these messages have doubled signs.
+TEST_F(PdfReader, savedStatesInTextObjectsAreTold) {
+    const auto told = [](const std::string& command) {
+        return "%%%%[ Warning: Job contains a " + command + " inside a text object. Continuing. ]%%%%\n";
+    };
+    EXPECT_EQ(draw(PdfText(onePage("BT q Q ET " + square)).withTable()),
+              told("gsave") + told("grestore") + squarePicture);
+}
+
 TEST_F(PdfReader, widthsComeFromTheFileOrFromTheProgram) {
     const std::string program = stream("", boxProgram(false));
     EXPECT_EQ(draw(pageWithFont("(aa) Tj QQ", boxFont, program)), blankRows + "#.#.....\n");

@@ -1,16 +1,15 @@
 #include "common/libfont/face.h"
 
 #include "common/libfont/encoding.h"
+#include "common/libfont/fontdata.h"
 #include "common/libfont/fontnames.h"
 #include "controller/values/edlcache.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
-#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
-#include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
 
 #include FT_CID_H
@@ -77,14 +76,16 @@ public:
               const shared_ptr<IDOMFontSource>& source, uint32_t faceIndex) {
         m_factory = factory;
         m_library = library;
+        m_noHinting = forbidsHints(*source);
         // The whole program stays in memory: FreeType reads it in small steps all over.
-        if (!IInputStream::readAllToString(getFontStream(source), m_bytes))
+        m_data = readFontData(*source);
+        if (!m_data)
             throwError(errIO);
-        if (m_bytes.empty())
+        if (m_data->empty())
             throwError(errFontProcessing);
         std::lock_guard lock(m_library->lock);
-        check(FT_New_Memory_Face(m_library->handle, reinterpret_cast<const FT_Byte*>(m_bytes.data()),
-                                 FT_Long(m_bytes.size()), FT_Long(faceIndex), &m_face));
+        check(FT_New_Memory_Face(m_library->handle, m_data->data(), FT_Long(m_data->size()), FT_Long(faceIndex),
+                                 &m_face));
         m_encoding = chooseEncoding(m_face);
         for (FT_UInt cid = 0; FT_IS_CID_KEYED(m_face) && m_cids.size() < UINT16_MAX &&
                               !FT_Get_CID_From_Glyph_Index(m_face, FT_UInt(m_cids.size()), &cid);)
@@ -210,28 +211,6 @@ private:
     static constexpr int outlineScale = 128;
     static constexpr FT_Int32 hintedOutline = FT_LOAD_NO_BITMAP | FT_LOAD_PEDANTIC | FT_LOAD_IGNORE_TRANSFORM;
 
-    shared_ptr<IInputStream> getFontStream(const shared_ptr<IDOMFontSource>& source) {
-        switch (source->getSourceKind()) {
-        case eFontSourceStream: {
-            auto* plain = dynamic_cast<IDOMFontSourceFromStream*>(source.get());
-            m_noHinting = plain && plain->getNoHinting();
-            break;
-        }
-        case eFontSourceFont: {
-            auto* font = dynamic_cast<IDOMFontOpenType*>(source.get());
-            m_noHinting = font && font->getFontTypeCode() == IDOMFontOpenType::typeCodePCLDownload;
-            break;
-        }
-        default:
-            break;
-        }
-        shared_ptr<IInputStream> stream = source->getStream();
-        if (!stream) {
-            dizDebugMessage("CFreeTypeFace::initFromFontSource", "Unhandled font source type...");
-            throwError(errFontProcessing);
-        }
-        return stream;
-    }
     FT_Error loadGlyph(uint16_t glyph, FT_Int32 flags) {
         if (m_cids.empty())
             return FT_Load_Glyph(m_face, glyph, flags);
@@ -325,7 +304,7 @@ private:
 
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<CFreeTypeLibrary> m_library;
-    CEDLString m_bytes;
+    std::shared_ptr<const std::vector<uint8_t>> m_data;
     bool m_noHinting = false;
     std::vector<uint16_t> m_cids; // by glyph, of a bare CFF font with CIDs: FreeType finds its glyphs by them
 

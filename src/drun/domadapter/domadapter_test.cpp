@@ -375,6 +375,28 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
     EXPECT_EQ(m_messages, "");
 }
 
+// Each clip shows other parts of the inner pattern's cell.
+TEST_F(DOMAdapterTest, patternsWithinPatternsAreWholeInEveryClip) {
+    const auto tiles = [&](const shared_ptr<IDOMNode>& content, const Rect& cell) {
+        return IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr,
+                                              float(cell.width), float(cell.height),
+                                              IDOMTilingPatternBrush::eConstantSpacing, Matrix());
+    };
+    const auto inner =
+        tiles(IDOMPathNode::create(factory, path("M 10,10 L 30,10 30,30 10,30 Z"), rgb(1, 0, 0)), Rect{10, 10, 20, 20});
+    const auto clips = IDOMGroup::create(factory, Matrix());
+    for (const char* clip : {"M 6,6 L 14,6 14,14 6,14 Z", "M 6,16 L 14,16 14,24 6,24 Z"}) {
+        const auto group = IDOMGroup::create(factory, Matrix(), path(clip));
+        group->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 40,0 40,40 0,40 Z"), inner));
+        clips->appendChild(group);
+    }
+    const auto page = IDOMFixedPage::create(factory, 40, 40);
+    page->appendChild(
+        IDOMPathNode::create(factory, path("M 0,0 L 40,0 40,40 0,40 Z"), tiles(clips, Rect{0, 0, 40, 40})));
+    EXPECT_EQ(std::ranges::count(draw(page), 'r'), 2 * 8 * 8);
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, paintsShadings) {
     auto page = IDOMFixedPage::create(factory, 8, 2);
     IDOMLinearGradientBrush::Data line;

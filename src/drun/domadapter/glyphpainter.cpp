@@ -82,12 +82,11 @@ public:
 private:
     // Returns null where hints are not wanted.
     face_program* getHintedFace(rip_context* ctx) {
-        if (!m_hintedOpened) {
+        if (!std::exchange(m_hintedOpened, true)) {
             m_hinted = openHintedFace(m_font, m_face);
             if (m_hinted && m_hinted->truetype() && ctx->params.disable_type42_hints)
                 m_hinted.reset();
         }
-        m_hintedOpened = true;
         return m_hinted.get();
     }
 

@@ -37,7 +37,7 @@ font_record& attachFontRecord(CDictBuilder& font, font_type type, float scale) {
 COutputFace::COutputFace(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFontOpenType>& font,
                          uint32_t faceIndex)
     : m_ctx(ctx), m_page(page), m_data(font->getData()), m_source(dynamicCast<CDocumentFontSource>(m_data.fontSource)),
-      m_program(DrunVexa::openFace(m_source ? *m_source->getProgram() : *font, faceIndex)) {
+      m_program(DrunVexa::openFace(m_source ? *m_source->getProgram() : *font->getFontSource(), faceIndex)) {
     m_program->number_by_index();
     m_composite = !m_program->has_glyph_names();
     if (m_source) {

@@ -377,6 +377,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     CCacheKey key;
     key.add(visual.get());
     key.add(area);
+    for (const Rect& part : parts)
+        key.add(part);
     key.add(xStep);
     key.add(yStep);
     key.add(uncolored);

@@ -108,7 +108,6 @@ public:
     const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare();
 
     // ----- fonts
-    // `dictionary` is the font's dictionary in the document.
     shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font);
     // Returns null if the page model can't take the program over. An installed program is one that the engine keeps for
     // good.

@@ -1,6 +1,7 @@
 #include "drun/domdv/domdvopentype.h"
 
 #include "common/font/otfcompleter.h"
+#include "common/libfont/fontdata.h"
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -146,10 +147,10 @@ void CDocumentFontSource::addUse(uint16_t glyph, const CGlyphUse& use) {
 }
 
 rip::held_face openFace(IDOMFontSource& source, uint32_t faceIndex) {
-    CEDLString bytes;
-    if (!IInputStream::readAllToString(source.getStream(), bytes))
+    const auto data = readFontData(source);
+    if (!data)
         throwError(errIO);
-    rip::held_face program(rip::face_program::open({bytes.begin(), bytes.end()}, false, int(faceIndex)));
+    rip::held_face program(rip::face_program::open(data, 0, false, int(faceIndex)));
     if (!program)
         throwError(errFontProcessing);
     return program;

@@ -10,10 +10,11 @@
 namespace rip {
 namespace {
 
-constexpr size_t curve_points = 33; // of each ink, without the point that all inks share: none of them
+// Each ink has so many points of its own. All share one more, where there is no ink.
+constexpr size_t curve_points = 33;
 constexpr size_t test_colours = 256;
 
-// How the results of single inks make up that of a mixture.
+// A rule tells how the results of single inks make up that of a mixture.
 enum class mixing { sum, towards_zero, towards_one };
 
 class ink_mixture final : public sampled_procedure {
@@ -62,12 +63,12 @@ protected:
 
 private:
     std::vector<mixing> rules;
-    std::vector<float_range> extents; // of all results
+    std::vector<float_range> extents; // No mixture goes beyond the results that the procedure gave.
 
     size_t first_test() const { return 1 + domain.size() * curve_points; }
 
-    // How much of an ink a call takes: first none of them, then each one alone, then the test colours, from two inks
-    // to all.
+    // Returns how much of an ink a call takes. The first call takes no ink, the next ones take each ink alone, and the
+    // test colours take from two inks to all.
     float share(size_t call, size_t ink) const {
         if (call < first_test())
             return call > 0 && (call - 1) / curve_points == ink
@@ -79,7 +80,7 @@ private:
         return noise % m < inks ? static_cast<float>(noise / m % 16 + 1) / 16 : 0;
     }
 
-    // What output `k` is when there is no other ink.
+    // Returns what output `k` is when there is no other ink.
     float alone(float value, size_t ink, size_t k) const {
         const float at = domain[ink].share_of(value) * curve_points;
         const auto below = std::min(static_cast<size_t>(at), curve_points - 1);

@@ -1,5 +1,7 @@
 #include "rip/fonts/description.h"
 
+#include "rip/fonts/entries.h"
+#include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/font.h"
 #include "rip/graphics/path.h"
@@ -96,6 +98,13 @@ bool export_truetype(const tt_font& font, uint32_t glyph, exported_glyph& out) {
     for (const tt_component& part : parts)
         out.components.push_back(part.glyph);
     return fine;
+}
+
+void copy_encoding(rip_context* ctx, const font_record& font, cff_build& to) {
+    to.own_encoding = true;
+    for (uint32_t code = 0; code < to.encoding.size(); ++code)
+        if (const ps_value name = numbered_entry(font.encoding, code); name.is_name())
+            to.encoding[code] = ps_name_chars(ctx, name);
 }
 
 bool export_with_components(rip_context* ctx, glyph_program& program, uint32_t number,

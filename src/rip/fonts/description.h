@@ -11,6 +11,7 @@ namespace rip {
 class glyph_program;
 class sfnt_file;
 class tt_font;
+struct font_record;
 struct rip_context;
 
 struct program_description {
@@ -39,6 +40,9 @@ struct exported_glyph {
 // True when the name begins with six capitals and a plus sign.
 bool font_name_has_subset_tag(std::string_view name);
 inline constexpr size_t subset_tag_length = 7;
+
+// Gives the file the encoding of a font that PostScript has defined.
+void copy_encoding(rip_context* ctx, const font_record& font, cff_build& to);
 
 // Copies a glyph and its components into `kept`, under their numbers. Returns false if the glyph is damaged.
 bool export_with_components(rip_context* ctx, glyph_program& program, uint32_t glyph,

@@ -118,10 +118,7 @@ byte_buffer as_cff(rip_context* ctx, const ps_dict* dict) {
         else
             result.glyphs.push_back({std::string(ps_name_chars(ctx, entry.key)), 0, 0, std::move(glyph.data)});
     }
-    result.own_encoding = true;
-    for (uint32_t code = 0; code < result.encoding.size(); ++code)
-        if (const ps_value name = numbered_entry(font->record->encoding, code); name.is_name())
-            result.encoding[code] = ps_name_chars(ctx, name);
+    copy_encoding(ctx, *font->record, result);
     return result.glyphs.size() > 1 ? cff_assemble(result) : byte_buffer();
 }
 

@@ -511,18 +511,21 @@ int* show_job::fixed_colour() {
     return drawn.running && drawn.fixed_chain == ctx->gs->device_chain ? &drawn.colour_operands : nullptr;
 }
 
+static show_job* job_with_fixed_colour(const rip_context* ctx) {
+    show_job* job = ctx->fonts->showing;
+    while (job && !job->fixed_colour())
+        job = job->outer;
+    return job;
+}
+
 int* text_fixed_colour(rip_context* ctx) {
-    for (show_job* job = ctx->fonts->showing; job; job = job->outer)
-        if (int* operands = job->fixed_colour())
-            return operands;
-    return nullptr;
+    show_job* job = job_with_fixed_colour(ctx);
+    return job ? job->fixed_colour() : nullptr;
 }
 
 bool text_refuses_images(rip_context* ctx) {
-    for (show_job* job = ctx->fonts->showing; job; job = job->outer)
-        if (job->fixed_colour())
-            return !job->collects_outlines();
-    return false;
+    const show_job* job = job_with_fixed_colour(ctx);
+    return job && !job->collects_outlines();
 }
 
 // `handled`: the device has kept the marks instead of painting them.

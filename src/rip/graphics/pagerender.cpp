@@ -9,6 +9,7 @@
 #include "rip/graphics/stroke.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/curve.h"
 #include "rip/raster/levels.h"
@@ -181,8 +182,7 @@ region* touched_output_pixels(rip_context* ctx, const region& shape) {
     const int32_t side = ctx->gs->page_device->band_granule;
     const pixel_box& box = ctx->gs->page_device->device_box;
     const auto before = [side](int32_t v, int32_t origin) {
-        const int32_t rest = (v - origin) % side;
-        return v - (rest < 0 ? rest + side : rest);
+        return origin + static_cast<int32_t>(round_down_to_multiple(v - origin, side));
     };
     const int32_t first = before(shape.y0, box.y1), end = before(shape.y1 - 1, box.y1) + side;
     const auto rows = static_cast<uint32_t>((end - first) / side);

@@ -85,7 +85,7 @@ static constexpr number_row number_rows[] = {
 struct text_row {
     std::string_view name;
     std::string system_params::*member;
-    bool is_password = false; // it is never reported, and may be given as a number
+    bool is_password = false; // A password is never reported, and may be given as a number.
 };
 
 static constexpr text_row text_rows[] = {

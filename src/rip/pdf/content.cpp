@@ -300,8 +300,7 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
 
 static rip_status skip_damage(rip_context* ctx, const pdf_exec_state& state, rip_status error, bool goes_on) {
     RETURN_IF_FAILED(pdf_tolerate(ctx, error, goes_on ? loss_command : loss_content));
-    pdf_say(ctx, goes_on ? "%%[ Warning: damaged PDF content left out ]%%\n"
-                         : "%%[ Warning: PDF content ends in damaged data ]%%\n");
+    rip_warn(ctx, goes_on ? "damaged PDF content left out" : "PDF content ends in damaged data");
     ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
     return rip_status::ok;
 }

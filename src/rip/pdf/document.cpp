@@ -3,6 +3,7 @@
 
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
@@ -14,6 +15,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <string>
 #include <utility>
 
 namespace rip {
@@ -129,8 +131,8 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
             continue;
         if (!ctx->params.repair_broken_pdf || i == wanted)
             return rip_status::syntaxerror;
-        rip_printf(ctx, "%%%%[ Warning: Could not load xref object %d ]%%%%\n%%%%[ Attempting recovery... ]%%%%\n",
-                   static_cast<int>(i));
+        rip_warn(ctx, "Could not load xref object " + std::to_string(i));
+        rip_tell(ctx, "Attempting recovery...");
         entry = {}; // Nobody asks for it again, and its neighbours can be read.
     }
     return rip_status::ok;

@@ -466,7 +466,7 @@ private:
             number_of(file.as<pdf_stream>()->dictionary, "Length3"_n, -1) == 0 &&
             as_text(bytes).find("cleartomark", bytes.size() - std::min(bytes.size(), trailer_end)) !=
                 std::string_view::npos)
-            rip_printf(ctx, "%%%%[ Warning, font executes invalid cleartomark.  Attempting repair... ]%%%%\n");
+            rip_tell(ctx, "Warning, font executes invalid cleartomark.  Attempting repair...");
         face = face_program::open(std::move(bytes), composite);
         if (type1 && (!face || face->calls_postscript))
             if (face_program* run = font_of_postscript(stream_bytes(file), name)) {
@@ -476,10 +476,9 @@ private:
         if (!face) {
             damaged = true;
             if (ctx->params.block_font_fallback)
-                rip_printf(ctx, "%%%%[ Unknown font type.  Rejecting... ]%%%%\n");
+                rip_tell(ctx, "Unknown font type.  Rejecting...");
             else if (ctx->params.repair_broken_pdf)
-                rip_printf(ctx, "%%%%[ Warning, font has invalid /FontFile stream.  "
-                                "Attempting to load font by name... ]%%%%\n");
+                rip_tell(ctx, "Warning, font has invalid /FontFile stream.  Attempting to load font by name...");
         } else if (segments) {
             rip_warn(ctx, "Invalid PFB font embedded in PDF");
         } else if (const std::string fault = declared.mismatch(type1 ? "Type1" : kind_of(*face)); !fault.empty()) {
@@ -529,8 +528,7 @@ private:
                 return {wide, wide};
         }
         if (ctx->params.use_faux_fonts && descriptor)
-            rip_printf(ctx, "%%%%[ %.*s not found, using faux font substitution ]%%%%\n", static_cast<int>(name.size()),
-                       name.data());
+            rip_tell(ctx, std::string(name) + " not found, using faux font substitution");
         return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
     }
 
@@ -596,7 +594,7 @@ private:
         if (ps_is_array(ps_holder(ctx, get(font, "Encoding"_n)).get())) {
             if (!ctx->params.repair_broken_pdf)
                 return rip_status::typecheck;
-            rip_printf(ctx, "%%%%[ Encoding is an array, not a dictionary or name.  Attempting repair ]%%%%\n");
+            rip_tell(ctx, "Encoding is an array, not a dictionary or name.  Attempting repair");
         }
         bool named = false;
         encoding names;

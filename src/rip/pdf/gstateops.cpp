@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <string>
 #include <utility>
 
 namespace rip {
@@ -40,6 +41,12 @@ struct grestore_frame {
     }
 };
 
+// These two messages have doubled signs, unlike the others. Hosts know them in this form.
+void warn_in_text(rip_context* ctx, const std::string& command) {
+    const std::string text = "%%%%[ Warning: Job contains a " + command + " inside a text object. Continuing. ]%%%%\n";
+    rip_host_message(ctx, text.data(), text.size());
+}
+
 } // namespace
 
 rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
@@ -53,7 +60,7 @@ rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
     saved->saved = state.gs->saved;
     state.gs->saved = saved;
     if (state.in_text())
-        pdf_say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
+        warn_in_text(ctx, "gsave");
     return gs_push(ctx);
 }
 
@@ -68,7 +75,7 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     gs = *saved;
     mem_delete(ctx, saved);
     if (state.in_text())
-        pdf_say(ctx, "%%%%[ Warning: Job contains a grestore inside a text object. Continuing. ]%%%%\n");
+        warn_in_text(ctx, "grestore");
     auto* frame = ps_push_frame<grestore_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;

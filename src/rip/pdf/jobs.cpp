@@ -115,7 +115,8 @@ public:
             }
         }
         if (ctx->params.repair_broken_pdf) {
-            pdf_say(ctx, "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n");
+            rip_tell(ctx, "Damaged/invalid PDF file detected");
+            rip_tell(ctx, "Attempting repair...");
             pdf_xref_result xref;
             status = pdf_xref_rebuild(ctx, file, xref, password, certificate);
             if (!failed(status)) {
@@ -126,7 +127,7 @@ public:
                     return doc;
                 status = doc.status();
             }
-            pdf_say(ctx, "%%[ Repair failed, aborting file. ]%%\n");
+            rip_tell(ctx, "Repair failed, aborting file.");
         }
         ps_set_errorinfo(ctx, source, headless ? "Not a PDF file" : "Bad PDF file trailer");
         return status;
@@ -213,7 +214,7 @@ private:
         if (!ps_is_dict(info.get())) {
             if (!ctx->params.repair_broken_pdf)
                 return info.get().is_error() ? info.get().status() : rip_status::ioerror;
-            pdf_say(ctx, "%%[ Warning: Invalid PDF /Info dictionary, ignoring. ]%%\n");
+            rip_warn(ctx, "Invalid PDF /Info dictionary, ignoring.");
             return rip_status::ok;
         }
         const ps_holder producer(ctx, get(doc, info.get(), "Producer"_n));
@@ -250,8 +251,8 @@ private:
         const ps_holder held(ctx, configuration);
         if (configuration != ps_no_value && !repairs)
             return rip_status::typecheck;
-        pdf_say(ctx, "%%[ Missing required Optional Content key (/D) ]%%\n"
-                     "%%[ Optional Content processing will be disabled. ]%%\n");
+        rip_tell(ctx, "Missing required Optional Content key (/D)");
+        rip_tell(ctx, "Optional Content processing will be disabled.");
         return rip_status::ok;
     }
 
@@ -512,7 +513,7 @@ rip_status op_reference(rip_context* ctx, ps_object*) {
     if (!doc)
         return rip_status::invalidcontext;
     const auto number = static_cast<int32_t>(ctx->op[-1].integer());
-    rip_printf(ctx, "%%%%[ Indirect reference %d found in stream, attempting repair... ]%%%%\n", number);
+    rip_tell(ctx, "Indirect reference " + std::to_string(number) + " found in stream, attempting repair...");
     const ps_holder reference(ctx, pdf_ref_new(ctx, ctx->op[-1], ctx->op[0]));
     if (!reference.get())
         return rip_status::VMerror;

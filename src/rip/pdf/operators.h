@@ -183,8 +183,6 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state); // This is the
 // Sets solid lines of width 1 with butt caps and mitred joins, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
 
-// Sends a message to the host.
-void pdf_say(rip_context* ctx, std::string_view text);
 // Returns invalidcontext, and tells the host what was painted, if that happens in a text object and is not tolerated.
 rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what);
 // Sets the scanner's two user parameters that PDF must be read without.

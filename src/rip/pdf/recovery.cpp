@@ -6,6 +6,7 @@
 #include "rip/pdf/operators.h"
 
 #include <algorithm>
+#include <string>
 
 namespace rip {
 namespace {
@@ -68,8 +69,7 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
         return status;
     }
     const std::string_view text = ps_name_chars(ctx, name), reason = ps_name_chars(ctx, ps_error_name(status));
-    rip_printf(ctx, "%%%%[ Warning: PDF operator %.*s ignored: %.*s ]%%%%\n", static_cast<int>(text.size()),
-               text.data(), static_cast<int>(reason.size()), reason.data());
+    rip_warn(ctx, "PDF operator " + std::string(text) + " ignored: " + std::string(reason));
     rip_report_loss(ctx, loss_of_operator(text));
     if (state.flags & exec_jpx_mask)
         static_cast<void>(pdf_tell_masked_image(ctx, tr_image_step::end));

@@ -21,12 +21,10 @@ void pdf_plain_lines(rip_context* ctx) {
     gs_stroke_margin(gs);
 }
 
-void pdf_say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
-
 rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what) {
     if (!state.in_text() || !(state.flags & exec_strict_text))
         return rip_status::ok;
-    pdf_say(ctx, "%%[ Error: " + std::string(what) + " encountered within a text object  ]%%\n");
+    rip_tell(ctx, "Error: " + std::string(what) + " encountered within a text object ");
     return rip_status::invalidcontext;
 }
 

@@ -472,15 +472,19 @@ private:
 
     // A spot colour's procedure on the page selects the colour itself; `spot` gets its name then.
     void select_space(const xlat_writer& writer, xlat_text& out, xlat_uses& uses, std::string* spot) const {
-        const xlat_resource* resource = nullptr;
-        if (!writer.plate && spot)
-            resource = is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
-        if (resource && spot) {
-            uses.need(*resource);
-            *spot = resource->custom_colours[0].name;
-        } else if (options.level == 1) {
+        if (spot && !writer.plate) {
+            const xlat_resource* ink =
+                is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
+            if (ink) {
+                uses.need(*ink);
+                *spot = ink->custom_colours[0].name;
+                return;
+            }
+        }
+        if (options.level == 1) {
             xlat_note_process_colours(writer.plate ? 1 : written->components(), uses);
         } else if (written->family == xlat_family::cie && !writer.plate) {
+            const xlat_resource* resource = nullptr;
             out.fail(xlat_space_resource(job, *written, resource));
             if (!resource)
                 return;

@@ -104,7 +104,7 @@ const captured_cell* cell_of(const pattern_record& pattern) {
 // a glyph's stroke may follow its fill in the same string.
 rip_matrix rounded(const rip_matrix& m) {
     const auto factor = [](float value) {
-        constexpr int bits = 19; // A page's length away, that is a fiftieth of a point.
+        constexpr int bits = 19; // At the end of the longest page, that is less than a thirtieth of a point.
         int exponent = 0;
         const float fraction = std::frexp(value, &exponent);
         return std::ldexp(std::round(std::ldexp(fraction, bits)), exponent - bits);

@@ -46,14 +46,13 @@ int32_t whole(const dist_value& number) {
 
 // Maps the rectangle from the current user space into that of the page.
 rip_status map_rectangle(dist_state& state, dist_value& rectangle) {
-    const dist_array* numbers = rectangle.as<dist_array>();
-    if (!numbers || numbers->size() != 4 || !std::ranges::all_of(*numbers, &dist_value::is_number))
+    std::optional<std::array<float, 4>> numbers = dist_four_numbers(rectangle);
+    if (!numbers)
         return rip_status::typecheck;
-    std::array<float, 4> r;
-    std::ranges::transform(*numbers, r.begin(), [](const dist_value& v) { return static_cast<float>(v.number()); });
-    if (!mtx_transform_rect(dist_to_stream(*state.page, state.ctx->gs->ctm), r[0], r[1], r[2], r[3]))
+    auto& [x0, y0, x1, y1] = *numbers;
+    if (!mtx_transform_rect(dist_to_stream(*state.page, state.ctx->gs->ctm), x0, y0, x1, y1))
         return rip_status::undefinedresult;
-    rectangle = dist_numbers(r);
+    rectangle = dist_numbers(*numbers);
     return rip_status::ok;
 }
 

@@ -160,11 +160,11 @@ rip_status pdfmark_page(dist_mark& mark) {
     RETURN_IF_FAILED(mark.pairs(pairs));
     if (!pairs.has("CropBox"))
         return rip_status::ok;
-    const dist_array* numbers = pairs.get("CropBox").as<dist_array>();
-    if (!numbers || numbers->size() != 4 || !std::ranges::all_of(*numbers, &dist_value::is_number))
+    const std::optional<std::array<float, 4>> numbers = dist_four_numbers(pairs.get("CropBox"));
+    if (!numbers)
         return rip_status::typecheck;
-    const auto at = [numbers](size_t i) { return static_cast<float>((*numbers)[i].number()); };
-    const dist_box box{at(0), at(1), at(2), at(3)};
+    const auto [x0, y0, x1, y1] = *numbers;
+    const dist_box box{x0, y0, x1, y1};
     dist_state& state = mark.state;
     if (mark.kind == "PAGE" || state.crop_box == state.next_crop_box)
         state.crop_box = box;

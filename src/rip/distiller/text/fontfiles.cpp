@@ -27,7 +27,7 @@ void add_named_glyphs(const dist_face& face, cff_build& font) {
         font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
     if (!face.subset)
         return;
-    // Text is read by the codes of the PDF font, but some readers look for none in a program without any.
+    // Text is read by the codes of the PDF font, but some readers expect the program to have an encoding, too.
     font.own_encoding = true;
     for (size_t code = 0; code < font.encoding.size(); ++code)
         font.encoding[code] = code < font.glyphs.size() ? font.glyphs[code].name : "";

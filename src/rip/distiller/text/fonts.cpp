@@ -1,6 +1,5 @@
 #include "rip/distiller/text/fonts.h"
 
-#include "rip/fonts/entries.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/dict.h"
@@ -85,14 +84,6 @@ bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
     return export_with_components(ctx, *face.program, number, face.outlines.glyphs);
 }
 
-// The program of a whole font keeps the font's encoding.
-void copy_encoding(rip_context* ctx, const font_record& record, cff_build& to) {
-    to.own_encoding = true;
-    for (uint32_t code = 0; code < to.encoding.size(); ++code)
-        if (const ps_value name = numbered_entry(record.encoding, code); name.is_name())
-            to.encoding[code] = ps_name_chars(ctx, name);
-}
-
 void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
     if (face.kind == dist_face_kind::truetype) {
         const uint32_t count = be16_at(face.outlines.tables[sfnt_tag("maxp")], 4);
@@ -113,11 +104,6 @@ void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
     }
 }
 
-bool is_box(const dist_array* numbers) {
-    return numbers && numbers->size() == 4 && std::ranges::all_of(*numbers, &dist_value::is_number) &&
-           (*numbers)[0].number() < (*numbers)[2].number() && (*numbers)[1].number() < (*numbers)[3].number();
-}
-
 // Takes what a font's dictionary says itself about its descriptor.
 void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& face) {
     const auto take = [&](const ps_dict* from, const char* key) {
@@ -131,8 +117,9 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
     for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH", "FontWeight"})
         if (const dist_value value = take(given, key); value.is_number())
             face.descriptor[key] = value;
-    if (const dist_value box = take(given, "FontBBox"); is_box(box.as<dist_array>()))
-        face.descriptor["FontBBox"] = box;
+    const dist_value given_box = take(given, "FontBBox");
+    if (const auto box = dist_four_numbers(given_box); box && (*box)[0] < (*box)[2] && (*box)[1] < (*box)[3])
+        face.descriptor["FontBBox"] = given_box;
     if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
         face.descriptor["Style"] = style;
     for (const ps_dict* from : {given, font})

@@ -14,7 +14,7 @@ constexpr double largest_kern = 32000;       // Some readers take no larger numb
 constexpr double tolerance = 0.02;           // A glyph may lie so many points from its place.
 constexpr double largest_slack = 0.002;      // A correction of so many points can wait for a later glyph.
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
-constexpr size_t most_remembered = 1024;     // No longer text is remembered once it has been shown.
+constexpr size_t most_remembered = 1024;     // A stream remembers only so many of its last glyphs.
 
 struct text_point {
     double x = 0, y = 0;
@@ -78,10 +78,8 @@ public:
             kern = go_to(to_text_space(place), font.vertical);
 
         held.push_back({glyph.code, mode, kern, {m.tx, m.ty}});
-        if (mode != dist_text_mode::clip) {
-            remembered.resize(std::max(remembered.size(), std::min(glyphs_shown + 1, most_remembered)));
-            remembered[glyphs_shown++ % most_remembered] = {&font, glyph.code, {m.tx, m.ty}};
-        }
+        if (mode != dist_text_mode::clip)
+            remember({&font, glyph.code, {m.tx, m.ty}});
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
@@ -178,6 +176,15 @@ private:
         const auto operand = static_cast<int8_t>(mode);
         dist_emit(content, std::to_string(operand) + " Tr\n");
         content.emitted.text.render_mode = operand;
+    }
+
+    void remember(const shown_glyph& glyph) {
+        if (remembered.size() < most_remembered) {
+            remembered.push_back(glyph);
+            return;
+        }
+        remembered[oldest] = glyph;
+        oldest = (oldest + 1) % most_remembered;
     }
 
     void choose_spacing() {
@@ -286,9 +293,9 @@ private:
     std::vector<held_glyph> held;
     double char_kern = 0, word_kern = 0; // Tc and Tw
 
-    // The last glyphs of the stream. Once it is full, the next one takes the place of the first.
+    // The last glyphs of the stream. Once the list is full, the next glyph takes the place of the oldest.
     std::vector<shown_glyph> remembered;
-    size_t glyphs_shown = 0;
+    size_t oldest = 0;
 };
 
 } // namespace

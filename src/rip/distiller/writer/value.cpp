@@ -84,6 +84,15 @@ bool dist_value::operator==(const dist_value& other) const { return held == othe
 dist_array dist_numbers(std::span<const float> numbers) { return {numbers.begin(), numbers.end()}; }
 dist_array dist_matrix_array(const rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
+std::optional<std::array<float, 4>> dist_four_numbers(const dist_value& value) {
+    const dist_array* items = value.as<dist_array>();
+    if (!items || items->size() != 4 || !std::ranges::all_of(*items, &dist_value::is_number))
+        return std::nullopt;
+    std::array<float, 4> numbers;
+    std::ranges::transform(*items, numbers.begin(), [](const dist_value& v) { return static_cast<float>(v.number()); });
+    return numbers;
+}
+
 namespace {
 
 struct digest_visitor {

@@ -11,6 +11,7 @@
 #include <array>
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -118,6 +119,8 @@ private:
 
 dist_array dist_numbers(std::span<const float> numbers);
 dist_array dist_matrix_array(const rip_matrix& m);
+// Answers the numbers of a rectangle, or nothing if the value is not an array of four numbers.
+std::optional<std::array<float, 4>> dist_four_numbers(const dist_value& value);
 
 using dist_digest = std::array<uint8_t, 16>;
 // Adds the value with all that it contains; a reference counts by the identity of its object.

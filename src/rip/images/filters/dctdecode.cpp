@@ -253,10 +253,9 @@ private:
         if (spectral.first > spectral.last || spectral.low > 13 || (progressive && spectral.first && count > 1))
             throw "Bad scan";
         collects = collects || progressive || count < components.size();
-        for (jpeg_component& c : components) {
-            if (!collects)
+        if (!collects)
+            for (jpeg_component& c : components)
                 c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
-        }
         ++scans;
         mcu_x = mcu_y = restarts = 0;
         searched = 0;

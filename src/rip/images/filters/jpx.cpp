@@ -196,9 +196,9 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
 
 // Tiles are decoded whole, so a short file could take all memory for what it only claims to hold.
 void jpx_codestream::check_memory(size_t bytes) const {
+    constexpr int64_t most_of_component = int64_t{1} << 28, always_affordable = int64_t{1} << 28;
     // Even a blank tile needs a byte for each of its lowest code-blocks, which cover this many samples or fewer.
-    constexpr int64_t most_of_component = int64_t{1} << 28, always_affordable = int64_t{1} << 28,
-                      most_in_byte = 1 << 20;
+    constexpr int64_t most_in_byte = 1 << 20;
     const int64_t width = std::min(tile_width, area.width()), height = std::min(tile_height, area.height());
     int64_t all = 0;
     for (const jpx_component& c : components) {
