@@ -114,18 +114,23 @@ CExtent findExtent(const CDOMPointsList& outline, const Matrix& matrix) {
     return extent;
 }
 
-// True if the bitmap's first and last row and column are painted over nearly half their length or more, as those of the
-// cells of a dark pattern are. Hardly any letter is like that.
-bool hasDarkEdges(const CDOMPointsList& outline) {
-    constexpr double leastPart = 0.45;
+// True if a bitmap looks like the cell of a pattern, and not like a letter: it is a solid block, or has many parts and
+// paint along each of its sides.
+bool isPatternCell(const CDOMPointsList& outline) {
+    constexpr int mostPartsOfLetter = 7;
+    constexpr double leastPaint = 0.25; // of a side
     const CExtent extent = findExtent(outline, Matrix());
     const auto [low, high] = extent;
+    const Point size = extent.size();
     double left = 0, right = 0, bottom = 0, top = 0;
+    int parts = 0;
     Point first, last;
     for (uint32_t i = 0; i < outline.size(); ++i) {
         const Point point = outline.kind(i) == eClosePath ? first : outline.point(i);
-        if (outline.kind(i) == eMoveTo)
+        if (outline.kind(i) == eMoveTo) {
             first = last = point;
+            ++parts;
+        }
         const double width = std::abs(point.x - last.x), height = std::abs(point.y - last.y);
         left += point.x == low.x && last.x == low.x ? height : 0;
         right += point.x == high.x && last.x == high.x ? height : 0;
@@ -133,8 +138,9 @@ bool hasDarkEdges(const CDOMPointsList& outline) {
         top += point.y == high.y && last.y == high.y ? width : 0;
         last = point;
     }
-    const Point size = extent.size();
-    return std::min(left, right) >= leastPart * size.y && std::min(bottom, top) >= leastPart * size.x;
+    const double paint = std::min(std::min(left, right) / size.y, std::min(bottom, top) / size.x);
+    const bool isBar = std::max(size.x, size.y) > 2 * std::min(size.x, size.y); // like an I or a dash
+    return parts > mostPartsOfLetter ? paint >= leastPaint : parts == 1 && paint == 1 && !isBar;
 }
 
 // Some drivers send the cells of a pattern as glyphs. Glyphs are placed by whole pixels, so cells that aren't as large
@@ -145,7 +151,7 @@ void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
     const auto [low, high] = findExtent(outline, toDevice);
     const Point size{high.x - low.x, high.y - low.y};
     const double least = std::min(size.x, size.y);
-    if (!(least >= largestLetter || (least >= smallestCell && hasDarkEdges(outline))))
+    if (!(least >= largestLetter || (least >= smallestCell && isPatternCell(outline))))
         return;
     const Point first{std::floor(low.x + tolerance), std::floor(low.y + tolerance)};
     const Point scale{(std::ceil(high.x - tolerance) - first.x) / size.x,

@@ -74,7 +74,10 @@ void CGlyphsAccumulator::addGlyph(const Pcl5PlacedCharacter& placed) {
     if (join(placed))
         return;
     flush();
-    if (!isInSpace(placed.emToDevice)) {
+    // A space of its own places a run most exactly. But each character of opaque text is a run, and would get a
+    // pattern.
+    const bool sharesPattern = !m_paint.mode.sourceTransparent && !m_paint.isSolid();
+    if (!sharesPattern || !isInSpace(placed.emToDevice)) {
         m_space.reset();
         Matrix fromDevice;
         if (!invertMatrix(placed.emToDevice, fromDevice))

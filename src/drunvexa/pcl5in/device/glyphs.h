@@ -34,8 +34,8 @@ public:
     shared_ptr<DIZ::IDOMGlyphs> createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const;
 
 private:
-    // Text of one size and direction is measured in the space of its first character, from run to run. So the runs
-    // share their brush, and a page of opaque text doesn't have a pattern for each character.
+    // What the glyphs are measured in: that of the run's first character, or of an earlier one with the same matrix but
+    // for its place. Runs that share it share their brush, too.
     struct CSpace {
         Matrix toDevice;
         Matrix fromDevice;
