@@ -247,20 +247,39 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
     EXPECT_LACKS(text, "/Subtype2");
 }
 
+// Readers draw such fields themselves, which they must not do with archives.
+TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
+    const Source fields{
+        .page = "/MediaBox [0 0 200 40] /Annots [6 0 R 8 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 0 Tf 0 g) >>",
+        .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
+                    "<< /FT /Ch /Ff 131072 /T (b) /V (chosen) /Kids [8 0 R] >>",
+                    "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>"},
+    };
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile file = write(fields, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"), "typed chosen ");
+        EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
+    }
+}
+
 TEST_F(PDFStandards, privateDataOfArchivesHasADate) {
-    const auto withPrivateData = [](const std::string& more) {
+    const std::string data = " /PieceInfo << /Maker << /LastModified (D:2001) >> >>";
+    const auto inForm = [&data](const std::string& more) {
         return Source{
             .content = "/F Do",
             .resources = "/XObject << /F 6 0 R >>",
-            .objects = {stream("/Subtype /Form /BBox [0 0 4 4] /PieceInfo << /Maker << /LastModified (D:2001) >> >>" +
-                                   more,
-                               "0 0 4 4 re f")},
+            .objects = {stream("/Subtype /Form /BBox [0 0 4 4]" + data + more, "0 0 4 4 re f")},
         };
     };
+    const auto inPage = [&data](const std::string& more) { return Source{.page = data + more}; };
     const std::string date = "/LastModified (D:2001)";
-    EXPECT_HAS(write(withPrivateData("")).text(), "/PieceInfo");
-    EXPECT_HAS(write(withPrivateData(date), {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
-    EXPECT_LACKS(write(withPrivateData(""), {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
+    for (const auto& [dated, undated] : {std::pair(inForm(date), inForm("")), std::pair(inPage(date), inPage(""))}) {
+        resetOutput();
+        EXPECT_HAS(write(undated).text(), "/PieceInfo");
+        EXPECT_HAS(write(dated, {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
+        EXPECT_LACKS(write(undated, {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
+    }
 }
 
 TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {

@@ -113,6 +113,18 @@ TEST_F(PSOutput, coloursAreConvertedAsAsked) {
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0 0 r\n", write(page));
 }
 
+// Other interpreters end the job when a tint transform fails, or leaves more than the colour.
+TEST_F(PSOutput, faultyTintTransformsDoNotEndTheJob) {
+    output->setConvertAllObjectsToTargetColorSpace(false);
+    for (const char* program : {"{0 0}", "{9 exch 0 0}", "{dup 0 gt {0 0} {9 exch 0 0} ifelse}", "{1 exch div 0 0}"}) {
+        Objects objects = document("/S cs 0 scn 0 0 1 2 re f 1 scn 1 0 1 2 re f", 1,
+                                   "/Resources << /ColorSpace << /S [/Separation /Ink /DeviceRGB 20 0 R] >> >>");
+        objects[20] = stream(program, "/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]");
+        write(objects);
+        EXPECT_EQ(pictureOf(), "#R../#R..") << program;
+    }
+}
+
 TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     const Objects pages = document("4 0 0 2 0 0 cm /I Do", 35);
     output->setParameter("targetcolorspace", "DeviceRGB");

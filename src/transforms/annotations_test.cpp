@@ -16,13 +16,17 @@ namespace {
 
 class AnnotationTransforms : public TransformTest {
 protected:
-    // The left half is yellow. The annotation covers the lower half with cyan; /G multiplies.
-    shared_ptr<IPage> openPage(const std::string& entries, const std::string& drawing = "") {
-        return openPDF({"1 1 0 rg 0 0 36 72 re f"}, "",
-                       {"<</Subtype/Square/Rect[0 0 72 36]/AP<</N 11 0 R>>" + entries + ">>",
-                        stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</ExtGState<</G<</BM/Multiply>>>>>>",
-                               drawing + " 0 1 1 rg 0 0 1 1 re f")},
-                       "/Annots[10 0 R]")
+    // The left half is yellow. The annotation covers the lower half with cyan; /G multiplies, and /D takes the
+    // difference.
+    shared_ptr<IPage> openPage(const std::string& entries, const std::string& drawing = "",
+                               const std::string& more = "") {
+        return openPDF(
+                   {"1 1 0 rg 0 0 36 72 re f" + more}, "/ExtGState<</H<</ca 0.5>>>>",
+                   {"<</Subtype/Square/Rect[0 0 72 36]/AP<</N 11 0 R>>" + entries + ">>",
+                    stream(
+                        "/Subtype/Form/BBox[0 0 1 1]/Resources<</ExtGState<</G<</BM/Multiply>>/D<</BM/Difference>>>>>>",
+                        drawing + " 0 1 1 rg 0 0 1 1 re f")},
+                   "/Annots[10 0 R]")
             ->getPage(0);
     }
     CPicture renderWithAnnotations(IPage& page) {
@@ -69,6 +73,9 @@ TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
     picture = flatten(openPage("/CA 0.2"));
     EXPECT_EQ(picture.at(20, 70), Pixel({204, 255, 51}));
     EXPECT_EQ(picture.at(70, 70), Pixel({204, 255, 255}));
+    // Where the page is empty there is nothing to blend with, also when other marks make a picture of its content.
+    picture = flatten(openPage("", "/D gs", " /H gs 0 0 72 72 re 9 9 54 18 re f*"));
+    EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
 }
 
 TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {

@@ -7,6 +7,8 @@
 #include "drun/domadapter/outputfunctions.h"
 #include "drun/domadapter/pagecontext.h"
 
+#include <algorithm>
+
 namespace DIZ::domadapter {
 
 using namespace rip;
@@ -32,7 +34,10 @@ protected:
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
                 throw;
-            return rip_status::undefinedresult;
+            if (error.getErrorCode() != errGeneral)
+                return rip_status::undefinedresult;
+            // A program that divides by zero, for instance, spoils its own colour and not the page.
+            std::fill_n(out, outputs, 0.0F);
         }
         if (m_scaled)
             for (int i = 0; i < 3; ++i)

@@ -2,6 +2,7 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 #include "drunvexa/pdfout/standardscommon.h"
 
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"
@@ -46,6 +47,7 @@ private:
     bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
 
     shared_ptr<IForm> m_form; // or null
+    CAnnotationPrinter m_printer{m_root};
 };
 
 // ----- the document
@@ -109,7 +111,7 @@ void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
         throwIncompatible(m_version, "Page size too small for PDF/A output");
     if (std::max(width, height) > longestSide)
         throwIncompatible(m_version, "Page size too large for PDF/A output");
-    applyPDFAAnnotationRules(m_root.get(), m_options, m_form, *page);
+    applyPDFAAnnotationRules(m_root.get(), m_options, m_form, m_printer, *page);
     applyCommonPageRules(page);
     if (isLaterStandard(m_version) && m_options.outputIntentsCleared)
         addBlendingSpace(*page);

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/pdfdoc/attempt.h"
 
 #include "dom/paint/domcolor.h"
@@ -60,8 +61,10 @@ void flattenAnnotationAppearance(IAnnotation& annotation, IPage& page) {
 
 class CAnnotationRules {
 public:
-    CAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options, const shared_ptr<IForm>& form)
-        : m_factory(factory), m_options(options), m_form(form), m_isFirstPart(options.version == ePDFA1b) {}
+    CAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options, const shared_ptr<IForm>& form,
+                     CAnnotationPrinter& printer)
+        : m_factory(factory), m_options(options), m_form(form), m_printer(printer),
+          m_isFirstPart(options.version == ePDFA1b) {}
 
     // False: it can't stay.
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
@@ -96,7 +99,11 @@ private:
                 annotation->clearAppearances();
             return true;
         }
-        const std::optional<uint32_t> button = getButtonFlags(dynamicCast<IWidgetAnnotation>(annotation));
+        const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
+        // Readers draw such a field from its value, which would be lost to sight without an appearance.
+        if (widget && m_form && m_form->hasWidget(widget) && widget->getAppearances().empty())
+            attempt([&] { m_printer.addFieldAppearances(widget, m_form); });
+        const std::optional<uint32_t> button = getButtonFlags(widget);
         if (button && !(*button & IFieldEntries::eFieldPushButton))
             return fixPDFAButtonAppearances(*annotation);
         keepOneAppearance(*annotation, button ? getState(*annotation) : CEDLString());
@@ -163,15 +170,16 @@ private:
     IEDLClassFactory* const m_factory;
     const CPDFOutputOptions& m_options;
     const shared_ptr<IForm> m_form;
+    CAnnotationPrinter& m_printer;
     const bool m_isFirstPart;
 };
 
 } // namespace
 
 void applyPDFAAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options,
-                              const shared_ptr<IForm>& form, IPage& page) {
+                              const shared_ptr<IForm>& form, CAnnotationPrinter& printer, IPage& page) {
     constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
-    const CAnnotationRules rules(factory, options, form);
+    const CAnnotationRules rules(factory, options, form, printer);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const bool isSeen = !(annotation->getFlags() & unseen);
         if (isSeen && rules.mend(annotation))

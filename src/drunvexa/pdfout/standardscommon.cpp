@@ -164,6 +164,9 @@ void CStandardRules::applyCommonPageRules(const shared_ptr<CPage>& page) {
     if (const shared_ptr<IPDFDictionary> entries = asDictionary(store->getRoot())) {
         for (const char* key : {"AA", "PresSteps", "Thumb"})
             entries->remove(key);
+        // An application's private data is valid only with the date of the page's last change.
+        if (!entries->get("LastModified"))
+            entries->remove("PieceInfo");
     }
     m_files->applyToPage(page);
 }

@@ -129,35 +129,44 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     if (annotation->getAppearances().empty()) {
         if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
             return markup->generateAppearance();
-        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation))
-            addFieldAppearance(widget);
+        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation); widget && widget->getFieldType()) {
+            const shared_ptr<IForm> form = IForm::create(m_root.get());
+            form->addWidget(widget->getReference());
+            drawField(widget, form);
+        }
     }
     return findNormalAppearance(*annotation);
 }
 
-// Only a field that has a value gets one.
-void CAnnotationPrinter::addFieldAppearance(const shared_ptr<IWidgetAnnotation>& widget) {
-    const IFieldEntries::Texts values = widget->getValue().value_or(IFieldEntries::Texts());
-    const std::optional<IFieldEntries::eFieldType> type = widget->getFieldType();
-    if (!type || values.empty() || values.front().empty())
+void CAnnotationPrinter::addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget,
+                                             const shared_ptr<IForm>& form) {
+    const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+    drawField(copy, form);
+    for (const Appearance& appearance : copy->getAppearances())
+        widget->addAppearance(appearance);
+    widget->setAppearanceState(copy->getAppearanceState());
+}
+
+// The copy's default appearance may change, because it has to tell the size of the text.
+void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
+    const IFieldEntries::Texts values = form->getValue(copy);
+    if (values.empty() || values.front().empty())
         return;
-    const shared_ptr<IForm> form = IForm::create(m_root.get());
-    form->addWidget(widget->getReference());
-    if (type == IFieldEntries::eButton) {
-        if (widget->getAppearanceState().empty())
-            widget->setAppearanceState(values.front());
-        if (values.front() != "Off" && !(form->getFieldFlags(widget) & IFieldEntries::eFieldPushButton))
-            widget->createBasicAppearances(form, values.front(), nullptr, 0, 0);
+    if (form->getFieldType(copy) == IFieldEntries::eButton) {
+        if (copy->getAppearanceState().empty())
+            copy->setAppearanceState(values.front());
+        if (values.front() != "Off" && !(form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton))
+            copy->createBasicAppearances(form, values.front(), nullptr, 0, 0);
         return;
     }
-    const CEDLString appearance = form->getDefaultAppearance(widget);
+    const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(named.name, values.front());
     if (named.size == 0) // of two fonts the first one counts
-        widget->setDefaultAppearance(
-            "/F " + std::to_string(findFittingSize(m_root.get(), *widget, font, values.front())) + " Tf " + appearance);
-    widget->createBasicAppearances(form, {}, font, 0, 0);
-    addFrame(m_root.get(), *widget);
+        copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, values.front())) +
+                                   " Tf " + appearance);
+    copy->createBasicAppearances(form, {}, font, 0, 0);
+    addFrame(m_root.get(), *copy);
 }
 
 shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceName, const CEDLString& text) {

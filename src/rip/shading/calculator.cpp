@@ -488,7 +488,77 @@ struct compiler {
     }
 };
 
+// What is known of the stack, whatever the inputs are, before an instruction runs.
+struct stack_height {
+    int64_t values = -1; // Negative values stand for a place that is not reached, or an error.
+    double top = NAN;    // The topmost value, if it is known.
+
+    // Returns false when two paths meet with different heights.
+    bool join(const stack_height& other) {
+        if (values < 0)
+            *this = other;
+        else if (top != other.top)
+            top = NAN;
+        return values == other.values;
+    }
+
+    stack_height after(const instruction& i) const {
+        switch (i.code) {
+        case operation::push:
+            return {values + 1, i.value};
+        case operation::jump:
+            return *this;
+        case operation::branch:
+            return {values - 1};
+        case operation::aload:
+        case operation::get:
+        case operation::length:
+        case operation::refuse:
+            return {};
+        default:
+            break;
+        }
+        const int operands = rows[static_cast<size_t>(i.code)].operands;
+        if (values < operands)
+            return {};
+        switch (i.code) {
+        case operation::true_:
+        case operation::false_:
+        case operation::dup:
+            return {values + 1};
+        case operation::exch:
+            return {values};
+        case operation::copy:
+            return is_whole(top) && top >= 0 && top < values ? stack_height{values - 1 + as_int(top)} : stack_height{};
+        case operation::pop:
+        case operation::roll:
+            return {values - operands};
+        default:
+            return {values - operands + 1};
+        }
+    }
+};
+
 } // namespace
+
+std::optional<int64_t> calculator_result_count(const ps_array& program, int32_t inputs) {
+    std::vector<instruction> code;
+    if (!compiler{code}.add(program, 0))
+        return std::nullopt;
+    // Jumps only lead forwards, so one pass finds the height of the stack before each instruction, and behind the last.
+    std::vector<stack_height> heights(code.size() + 1);
+    heights[0].values = inputs;
+    for (size_t at = 0; at < code.size(); ++at) {
+        const instruction& i = code[at];
+        if (heights[at].values < 0)
+            continue; // No path leads here.
+        const stack_height after = heights[at].after(i);
+        if (after.values < 0 || (i.code != operation::jump && !heights[at + 1].join(after)) ||
+            ((i.code == operation::jump || i.code == operation::branch) && !heights[i.target].join(after)))
+            return std::nullopt;
+    }
+    return heights.back().values;
+}
 
 bool calculator_knows(ps_value name) {
     const auto* end = rows + static_cast<size_t>(operation::aload);

@@ -4,11 +4,17 @@
 
 #include "rip/shading/function.h"
 
+#include <optional>
+
 namespace rip {
 
 // An unknown name is an error only when it is evaluated, because the branch that holds it may never run.
-rip_status calculator_compile(const struct ps_array& program, std::vector<float_range> domain,
-                              std::vector<float_range> range, std::shared_ptr<const function>& result);
+rip_status calculator_compile(const ps_array& program, std::vector<float_range> domain, std::vector<float_range> range,
+                              std::shared_ptr<const function>& result);
+
+// Returns how many values a program leaves on the stack. There is no answer when that depends on the inputs, or when an
+// operator finds too few operands.
+std::optional<int64_t> calculator_result_count(const ps_array& program, int32_t inputs);
 
 // Returns true for the names of the calculator's operators.
 bool calculator_knows(ps_value name);

@@ -81,18 +81,43 @@ ps_value open_calculator(rip_context* ctx, ps_value given) {
     return ps_file_of_bytes(ctx, {text.begin(), text.end()});
 }
 
+// Other interpreters end the job when a procedure leaves more than its results, or fails where the engine goes on. So
+// the text of such a calculator isn't copied.
+bool is_sound_procedure(ps_value program, const function& meaning) {
+    if (!ps_is_array(program) || !ps_is_executable(program) ||
+        calculator_result_count(*program.as<ps_array>(), meaning.inputs()) != meaning.outputs)
+        return false;
+    const std::vector<float_range> range(static_cast<size_t>(meaning.outputs), {0, 1});
+    std::shared_ptr<const function> calculator;
+    if (failed(calculator_compile(*program.as<ps_array>(), meaning.domain, range, calculator)))
+        return false;
+    // Divisions by zero and the like lie at the ends of the inputs, or in the middle between them.
+    constexpr size_t most_points = 6561;
+    std::vector<float> in(meaning.domain.size()), out(range.size());
+    size_t points = 1;
+    for (size_t i = 0; i < in.size(); ++i)
+        points = std::min(points * 3, most_points);
+    for (size_t point = 0; point < points; ++point) {
+        for (size_t i = 0, rest = point; i < in.size(); ++i, rest /= 3)
+            in[i] = std::lerp(meaning.domain[i].lo, meaning.domain[i].hi, static_cast<float>(rest % 3) / 2);
+        if (failed((*calculator)(in.data(), out.data())))
+            return false;
+    }
+    return true;
+}
+
 // `given` is a function's dictionary, or its stream in a PDF. False: it is no calculator function that can be copied.
-bool put_calculator(xlat_job& job, ps_value given, xlat_text& out) {
+bool put_calculator(xlat_job& job, ps_value given, const function& meaning, xlat_text& out) {
     const ps_dict* dictionary = pdf_dict_of(given);
     if (font_int_entry(dictionary, "FunctionType"_n, -1) != 4)
         return false;
     if (const ps_value source = font_entry(dictionary, "DataSource"_n); ps_is_array(source))
-        return xlat_put_plain_procedure(job, source, out);
+        return is_sound_procedure(source, meaning) && xlat_put_plain_procedure(job, source, out);
     const ps_holder file(job.ctx, open_calculator(job.ctx, given));
     if (!ps_is_file(file.get()))
         return false;
     const ps_holder program(job.ctx, ps_scan_token(job.ctx, ps_as_file(file.get()), scan_mode::postscript));
-    return xlat_put_plain_procedure(job, program.get(), out);
+    return is_sound_procedure(program.get(), meaning) && xlat_put_plain_procedure(job, program.get(), out);
 }
 
 // ----- dictionaries
@@ -256,7 +281,7 @@ void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meani
     if (xlat_put_plain_procedure(job, procedure, out))
         return;
     const ps_value given = function_of_procedure(job.ctx, procedure) ? procedure.as<ps_array>()->items[0] : ps_null;
-    if (put_calculator(job, given, out))
+    if (put_calculator(job, given, meaning, out))
         return;
     dictionary_writer(job, given, reader::procedure, 0).write(meaning, out << '[');
     end_function_procedure(out, uses);

@@ -80,9 +80,11 @@ public:
     bool hasWork(IDOMNode& content) override { return needsRendering(&content); }
 
     void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
-        CTransform::applyToPage(edit, content, false);
+        // Appearances blend with the page as it was: the pictures of the rendered content are opaque, also where the
+        // page is empty.
         if (annotations)
             renderAnnotationAppearances(getFactory(), *this, edit);
+        CTransform::applyToPage(edit, content, false);
     }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool, const State& state) override {
