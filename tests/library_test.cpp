@@ -203,6 +203,8 @@ TEST(Library, resources) {
             "2 2 2 2"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
+           {"/ColorRendering /ProcSet findresource /GetHalftoneName get exec =", "DefaultType5Halftone"},
+           {"MacOSRomanCharSet dup /Euro get = /currency known =", "219 false"},
            {"/Mine /Times-Roman << /Index 1 >> SubstituteResource /Mine findfont /FontName get =", "Mine"},
            {"/Mine /Times-Roman << /a 1 >> SubstituteResourceMetrics /Mine findfont /VexaMetrics get /a get =", "1"},
            {"/S 1 dict /CharStrings defineresource pop /S findcharstrings length = /S /CharStrings undefineresource",

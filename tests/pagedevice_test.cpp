@@ -184,6 +184,19 @@ TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
     ASSERT_EQ(rows.size(), 4U);
     EXPECT_NEAR(std::popcount(uint8_t(rows[0])) + std::popcount(uint8_t(rows[1])), 8, 2);
     EXPECT_EQ(rows.substr(2), std::string("\x00\xE0", 2));
+
+    // A mask shows what lies beneath it.
+    EXPECT_EQ(run(device("dither;format=vexaraw", "/Separations false /ProcessColorModel /DeviceGray") +
+                  "0 0 8 4 rectfill 8 4 scale << /ImageType 4 /MaskColor [0] /Width 2 "
+                  "/Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [2 0 0 1 0 0] /DataSource <4000> >> image "
+                  "showpage"),
+              "");
+    int dots = 0;
+    for (const char row : file("Gray").substr(rawHeader)) {
+        dots += std::popcount(uint8_t(row & 0xF0));
+        EXPECT_EQ(row & 0x0F, 0x0F);
+    }
+    EXPECT_NEAR(dots, 12, 1);
 }
 
 // Errors go on from band to band, and from one image's part to its next.

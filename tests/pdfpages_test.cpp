@@ -657,6 +657,13 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "BT /A 90 Tf 7 Tr 2 -20 Td (I) Tj 0 Tr ET" + cells(0, 8),
          {helvetica},
          ".K......"},
+        {"profiles for other numbers of components, and no white point",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ColorSpace << /DefaultCMYK [/ICCBased 7 0 R] "
+                 "/X [/ICCBased 8 0 R] /Y [/CalRGB << >>] >> >>",
+                 "0 0 0 1 k" + cells(0) + "/X cs 0 1 0 sc" + cells(1) + "/Y cs 0 0 1 sc" + cells(2)),
+          stream("/N 3", "x"), stream("/N 3 /Alternate /DeviceCMYK", "x")},
+         "KGB....."},
         {"a glyph's metrics outside a glyph", "1 0 0 0 1 1 d1 1 0 0 rg" + cells(0), {}, "R......."},
         {"PostScript, which isn't run", "({} loop) PS" + cells(0), {}, "K......."},
         {"a form without a box", "/A Do", {stream("/Subtype /Form", cells(3))}, "...K...."},

@@ -402,8 +402,8 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
     uint64_t key = 0;
     if (!parts.source->hash(key))
         return;
-    hashValue(width, key);
-    hashValue(height, key);
+    for (const int32_t size : {parts.maskHeight, width, height}) // Masks of different heights may get the same size.
+        hashValue(size, key);
     shared_ptr<IRCObject>& replacement = page.resizedMasks[key];
     if (!replacement)
         replacement = make(uint32_t(width), uint32_t(height));

@@ -41,11 +41,10 @@ const rip::pdf_resources* getResourcesAround(rip::rip_context* ctx) {
 
 // Tells apart what forms can use from around them. It is never 0.
 uint64_t hashResourcesAround(const CDomDevice& device) {
+    rip::rip_context* const ctx = device.getEngineContext();
     uint64_t state = 0;
-    hashValue(device.getHost().pageObjectNumber, state);
-    for (const rip::pdf_resources* around = getResourcesAround(device.getEngineContext()); around;
-         around = around->next)
-        hashValue(around->dictionary, state);
+    for (const rip::pdf_resources* around = getResourcesAround(ctx); around; around = around->next)
+        hashValue(rip::pdf_resources_hash(ctx, *around), state);
     return state ? state : 1;
 }
 

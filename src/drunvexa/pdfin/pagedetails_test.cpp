@@ -85,6 +85,26 @@ TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
     EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
 }
 
+TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
+    const CEDLString font = "/Resources << /Font << /F " + helvetica + " >> >>";
+    CEDLString annotations, expected;
+    Objects objects = with(onePage, {{5, stream("/Text Do", "/Subtype /Form /BBox [0 0 9 9]")}});
+    for (int number = 10; number < 26; number += 2) {
+        const CEDLString text = std::to_string(number);
+        annotations += "<< /Subtype /Stamp /F 4 /Rect [0 0 9 9] /AP << /N " + text + " 0 R >> >> ";
+        objects[number] = stream("/Shared Do", "/Subtype /Form /BBox [0 0 9 9] /Resources << /XObject << /Shared 5 0 R "
+                                               "/Text " +
+                                                   std::to_string(number + 1) + " 0 R >> >>");
+        objects[number + 1] = stream("BT /F 9 Tf (" + text + ") Tj ET", "/Subtype /Form /BBox [0 0 9 9] " + font);
+        expected += text + "|";
+    }
+    objects[3] = "<< /Type /Page /Parent 2 0 R /Annots [" + annotations + "] >>";
+    CEDLString shown;
+    for (const shared_ptr<IAnnotation>& annotation : open(objects)->getPage(0)->getPrintingAnnotations())
+        shown += textOf(extractTextRuns(root.get(), annotation->getAppearances().at(0)->getForm()));
+    EXPECT_EQ(shown, expected);
+}
+
 TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItself) {
     CEDLString saves;
     for (int i = 0; i < 70000; ++i)

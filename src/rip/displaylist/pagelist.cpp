@@ -103,9 +103,7 @@ handling handling_of(control request) {
     const int32_t code = to_int(request), family = code & ~0xFF;
     switch (request) {
     case control::set_option_blob:
-    case control::get_option_blob:
     case control::set_plate_mask:
-        return request == control::get_option_blob ? handling::forward : handling::record;
     case control::spot_image:
         return handling::record;
     case control::colour_capability:

@@ -111,10 +111,10 @@ enum class control : int32_t {
     page_clip = 0x10502,             // {^region*}
     output_state = 0x10503,          // {^page_output_state*}
     set_planes = 0x10504,            // {plane_format[]}, argument: bytes
-    get_option_blob = 0x10505,       // {blob}
-    get_plate_mask = 0x10506,        // {^mask}
-    set_option_blob = 0x10507,       // {blob}
-    set_plate_mask = 0x10508,        // {mask}
+    option_blob_at_once = 0x10505,   // {blob}, also while the page is recorded
+    plate_mask_at_once = 0x10506,    // {int32}, also while the page is recorded
+    set_option_blob = 0x10507,       // {blob} is recorded with the marks
+    set_plate_mask = 0x10508,        // {int32} is recorded with the marks
     band_multiple = 0x10509,         // {}, argument: band heights are multiples of it
 
     // Colour

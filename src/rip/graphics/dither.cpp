@@ -4,9 +4,11 @@
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/rasterjob.h"
+#include "rip/images/bitrows.h"
 #include "rip/images/image.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/raster/marks.h"
 
 #include <algorithm>
 #include <utility>
@@ -37,9 +39,54 @@ public:
         return status == rip_status::handled ? rip_status::ok : status;
     }
 
+    rip_matrix mask_matrix{}; // of the current image, when it has a mask
+
+    // `plane` is one of those for images.
+    void begin_image(const image_record& image, const band_writer& plane) {
+        find_errors(image.matrix);
+        shown.clear();
+        if (image.kind == image_kind::image)
+            return;
+        mask_matrix = image.mask_matrix();
+        shown_row_bytes = static_cast<size_t>(plane.stride + 7) / 8;
+        shown.assign(shown_row_bytes * static_cast<size_t>(plane.y1 - plane.y0), 0);
+    }
+    void show(const band_writer& plane, const region& covered) {
+        for (int32_t i = 0; i < covered.band_count(); ++i) {
+            const std::span<const int32_t> xs = covered.band(i);
+            for (int32_t y = covered.rows[i].y; y < covered.rows[i + 1].y; ++y)
+                for (size_t k = 0; k < xs.size(); k += 2)
+                    bitrow_fill(shown_row(plane, y), xs[k] + plane.x_bias, xs[k + 1] + plane.x_bias);
+        }
+    }
+    // An image has been painted inside the area of a plane.
+    void diffuse(size_t plate, const band_writer& from, const band_writer& to, const region& area) {
+        std::vector<std::vector<int32_t>>& errors = images[current].errors;
+        if (errors.size() <= plate)
+            errors.resize(plate + 1);
+        std::vector<int32_t>& error = errors[plate];
+        error.resize(static_cast<size_t>(from.stride) + 1);
+        for (int32_t i = area.band_count(); i-- > 0;) {
+            const std::span<const int32_t> xs = area.band(i);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                for (int32_t y = area.rows[i + 1].y; y-- > area.rows[i].y;) {
+                    const int32_t first = xs[k] + from.x_bias, end = xs[k + 1] + from.x_bias;
+                    const auto diffuse_run = [&](int32_t x0, int32_t x1) {
+                        diffuse_row(from.row(y), to.row(y), x0, x1, static_cast<uint8_t>(to.invert[0]), error.data());
+                    };
+                    if (shown.empty())
+                        diffuse_run(first, end);
+                    int32_t x0, x1 = first;
+                    while (!shown.empty() && bitrow_find_run(shown_row(from, y), x1, end, x0, x1))
+                        diffuse_run(x0, x1);
+                }
+        }
+    }
+
+private:
     // The next band may have the same image again, in the same order but perhaps without some of the others. Its errors
     // go on from there.
-    void begin_image(const rip_matrix& place) {
+    void find_errors(const rip_matrix& place) {
         for (size_t i = 0; i < images.size(); ++i) {
             const size_t at = (current + i) % images.size();
             if (!images[at].drawn && images[at].place == place) {
@@ -52,23 +99,6 @@ public:
         images.push_back({place, true, {}});
     }
 
-    // An image has been painted inside the area of a plane.
-    void diffuse(size_t plate, const band_writer& from, const band_writer& to, const region& area) {
-        std::vector<std::vector<int32_t>>& errors = images[current].errors;
-        if (errors.size() <= plate)
-            errors.resize(plate + 1);
-        std::vector<int32_t>& error = errors[plate];
-        error.resize(static_cast<size_t>(from.stride) + 1);
-        for (int32_t i = area.band_count(); i-- > 0;) {
-            const std::span<const int32_t> xs = area.band(i);
-            for (size_t k = 0; k < xs.size(); k += 2)
-                for (int32_t y = area.rows[i + 1].y; y-- > area.rows[i].y;)
-                    diffuse_row(from.row(y), to.row(y), xs[k] + from.x_bias, xs[k + 1] + from.x_bias,
-                                static_cast<uint8_t>(to.invert[0]), error.data());
-        }
-    }
-
-private:
     // While it lives the page has only the planes that are written: the first half.
     class line_planes {
     public:
@@ -103,8 +133,16 @@ private:
         bool drawn;                               // in the current band
         std::vector<std::vector<int32_t>> errors; // a row for each plate
     };
+    uint8_t* shown_row(const band_writer& plane, int32_t y) {
+        return shown.data() + static_cast<size_t>(plane.y1 - 1 - y) * shown_row_bytes;
+    }
+
     std::vector<image_errors> images; // of the page so far
     size_t current = 0;
+    // A masked image is painted whole into its plane, but only the pixels that the mask shows are diffused. Their bits
+    // are set here, in rows like those of the plane. Images without a mask leave it empty.
+    std::vector<uint8_t> shown;
+    size_t shown_row_bytes = 0;
 };
 
 // ----- "@dither": tells the two kinds of marks apart
@@ -113,38 +151,93 @@ dither_job& dither_job_of(const page_output& output) {
     return *static_cast<dither_job*>(static_cast<raster_job*>(output.job));
 }
 
+page_output* output_of(rip_context* ctx, const dev_node* node) {
+    page_output* output = nullptr;
+    const rip_status status = dev_control_next(ctx, control::output_state, &output, 0, node->next);
+    return !failed(status) && output && output->writers.size() >= 2 ? output : nullptr;
+}
+
 rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
-    return dev_control_next(ctx, control::set_plate_mask, nullptr, planes, node->next);
+    return dev_control_next(ctx, control::plate_mask_at_once, nullptr, planes, node->next);
 }
 
 void forget(rip_context* ctx, dev_node* node) {
     ps_unref(ctx, static_cast<region*>(std::exchange(node->data, nullptr)));
 }
 
-rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
-    if (image->kind == image_kind::image && image->outline) {
-        region *clip = nullptr, *area = nullptr;
-        RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
-        RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
-        const ps_holder held(ctx, area);
-        if (clip) {
-            region* inside = region_intersect(ctx, clip, area, region_result::owned);
-            if (!inside)
-                return rip_status::VMerror;
-            forget(ctx, node);
-            node->data = inside; // counted
-            page_output* output = nullptr;
-            RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
-            if (output)
-                dither_job_of(*output).begin_image(image->matrix);
-        }
+// While it lives, the devices behind see the image without its mask.
+class unmasked_image {
+public:
+    explicit unmasked_image(image_record& record)
+        : image(record), kind(record.kind), width(record.mask_width), height(record.mask_height),
+          width0(record.mask_width0), height0(record.mask_height0), has_row(record.has_mask_row) {
+        image.kind = image_kind::image;
+        image.mask_width = image.mask_height = image.mask_width0 = image.mask_height0 = 0;
+        image.has_mask_row = false;
     }
+    ~unmasked_image() {
+        image.kind = kind;
+        image.mask_width = width;
+        image.mask_height = height;
+        image.mask_width0 = width0;
+        image.mask_height0 = height0;
+        image.has_mask_row = has_row;
+    }
+    unmasked_image(const unmasked_image&) = delete;
+    unmasked_image& operator=(const unmasked_image&) = delete;
+
+private:
+    image_record& image;
+    const image_kind kind;
+    const int32_t width, height, width0, height0;
+    const bool has_row;
+};
+
+rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    forget(ctx, node);
+    if (image->kind == image_kind::stencil || !image->outline)
+        return dev_fwd_slot10(ctx, image, node->next);
+    region *clip = nullptr, *area = nullptr;
+    RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
+    RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
+    const ps_holder held(ctx, area);
+    if (clip) {
+        region* inside = region_intersect(ctx, clip, area, region_result::owned);
+        if (!inside)
+            return rip_status::VMerror;
+        node->data = inside; // counted
+        if (page_output* output = output_of(ctx, node))
+            dither_job_of(*output).begin_image(*image, *output->writers.back());
+    }
+    if (image->kind == image_kind::image)
+        return dev_fwd_slot10(ctx, image, node->next);
+    const unmasked_image guard(*image);
     return dev_fwd_slot10(ctx, image, node->next);
+}
+
+rip_status show_mask_row(rip_context* ctx, const image_record& image, const dev_node* node) {
+    auto* area = static_cast<region*>(node->data);
+    const page_output* output = area ? output_of(ctx, node) : nullptr;
+    if (!output)
+        return rip_status::ok;
+    dither_job& job = dither_job_of(*output);
+    const image_row_place place{
+        image.orientation, job.mask_matrix, {image.mask_origin.column, image.mask_origin.row + image.mask_row}};
+    region* covered = nullptr;
+    RETURN_IF_FAILED(mask_row_region(ctx, area, {place, image.mask_width, image.mask_row_data}, covered));
+    const ps_holder held(ctx, covered);
+    job.show(*output->writers.back(), *covered);
+    return rip_status::ok;
 }
 
 rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     if (image->kind == image_kind::stencil)
         return dev_fwd_slot12(ctx, image, node->next);
+    if (image->has_mask_row)
+        RETURN_IF_FAILED(show_mask_row(ctx, *image, node));
+    if (!image->has_row)
+        return rip_status::ok;
+    const unmasked_image guard(*image);
     RETURN_IF_FAILED(select_plane(ctx, image_samples, node));
     const rip_status status = dev_fwd_slot12(ctx, image, node->next);
     RETURN_IF_FAILED(select_plane(ctx, line_art, node));
@@ -153,9 +246,8 @@ rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* no
 
 rip_status dither_image_end(rip_context* ctx, dev_node* node) {
     if (const auto* area = static_cast<const region*>(node->data)) {
-        page_output* output = nullptr;
-        RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
-        if (!output || output->writers.size() < 2)
+        page_output* output = output_of(ctx, node);
+        if (!output)
             return rip_status::configurationerror;
         const size_t plates = output->writers.size() / 2;
         for (size_t i = 0; i < plates; ++i)
@@ -190,8 +282,8 @@ rip_status open_dither(rip_context* ctx, const char* text) {
     const plane_format for_images{plates_format(8) | format_ignores_negative, {}, nullptr, 0, 0};
     RETURN_IF_FAILED(raster_job_install(ctx, std::move(job), {written, for_images}, false, "@dither"));
     uint8_t masks[] = {line_art, image_samples};
-    RETURN_IF_FAILED(dev_control(ctx, control::set_option_blob, masks, sizeof masks));
-    return dev_control(ctx, control::set_plate_mask, nullptr, line_art);
+    RETURN_IF_FAILED(dev_control(ctx, control::option_blob_at_once, masks, sizeof masks));
+    return dev_control(ctx, control::plate_mask_at_once, nullptr, line_art);
 }
 
 } // namespace

@@ -174,13 +174,9 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
         return status == rip_status::handled ? rip_status::ok : status;
     }
 
-    const float across = static_cast<float>(image.width) / static_cast<float>(std::max(mask_width, 1));
     state.rows_per_bit = static_cast<float>(image.height) / static_cast<float>(std::max(mask_height, 1));
-    state.image_matrix = state.mask_matrix = image.matrix;
-    state.mask_matrix.a *= across;
-    state.mask_matrix.b *= across;
-    state.mask_matrix.c *= state.rows_per_bit;
-    state.mask_matrix.d *= state.rows_per_bit;
+    state.image_matrix = image.matrix;
+    state.mask_matrix = given->mask_matrix();
     state.mode = image.height < mask_height ? mask_state::image_rows : mask_state::mask_rows;
     state.fills_gaps = image.width == mask_width && image.height == mask_height;
     state.saved_path = ctx->gs->path;

@@ -819,12 +819,12 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return rip_status::ok;
     case control::set_planes:
         return set_planes(page, data, argument);
-    case control::get_option_blob:
+    case control::option_blob_at_once:
     case control::set_option_blob: // a byte for each plane: the bits that plate_mask selects it by
         page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
         page.setup_needed = true;
         return rip_status::ok;
-    case control::get_plate_mask:
+    case control::plate_mask_at_once:
     case control::set_plate_mask:
         page.plate_mask = static_cast<uint8_t>(argument);
         return rip_status::ok;

@@ -277,7 +277,7 @@ void raster_job::describe(page_params& page) const {
     float(&where)[2] = options.roll ? page.resolution : source.source_resolution;
     where[0] = where[1] = resolution;
     page.sources.push_back(source);
-    page.pd_flags |= PD_OWN_SOURCES | PD_HONOUR_ORDER | page_flags;
+    page.pd_flags |= PD_OWN_SOURCES | page_flags;
     if (options.roll)
         page.pd_flags |= PD_ROLL_FED | PD_MEDIA_AT_LEAST;
     if (options.ignore_bbox)

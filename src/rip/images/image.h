@@ -94,6 +94,12 @@ struct image_record {
 
     // The origin in the grid that the matrix counts.
     sample_position placed_origin() const { return kind == image_kind::stencil ? mask_origin : origin; }
+    // The matrix that counts the bits of a masked image's mask.
+    rip_matrix mask_matrix() const {
+        const float across = static_cast<float>(width) / static_cast<float>(mask_width > 0 ? mask_width : 1);
+        const float down = static_cast<float>(height) / static_cast<float>(mask_height > 0 ? mask_height : 1);
+        return {matrix.a * across, matrix.b * across, matrix.c * down, matrix.d * down, matrix.tx, matrix.ty};
+    }
     // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
     image_row_place row_place() const {
         const sample_position start = placed_origin();

@@ -11,6 +11,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace rip {
@@ -66,8 +67,14 @@ dict_entry* free_entry(const ps_dict* dict, ps_value key) {
     return &dict->entries[at];
 }
 
+// A job may ask for millions of entries and use a few. Beyond this number the table grows with what is stored.
+constexpr uint32_t most_entries_ahead = 65536;
+
 // One slot in five stays free.
-uint32_t slots_for(uint32_t capacity) { return std::bit_ceil(capacity + capacity / 4 + 2); }
+uint32_t slots_for(uint32_t capacity, uint32_t count) {
+    const uint32_t entries = std::min(capacity, std::max(2 * count, most_entries_ahead));
+    return std::bit_ceil(entries + entries / 4 + 2);
+}
 
 void clear_slots(dict_entry* entries, uint32_t slots) {
     for (uint32_t i = 0; i < slots; ++i)
@@ -79,9 +86,9 @@ dict_entry* own_entries(ps_dict* dict) { return reinterpret_cast<dict_entry*>(di
 
 // Moves the entries into a table of another size; removed ones vanish.
 rip_status resize(rip_context* ctx, ps_dict* dict, uint32_t capacity) {
-    uint32_t old_slots = dict->mask + 1, slots = slots_for(capacity);
-    if (slots < capacity)
+    if (dict->count > UINT32_MAX / 8)
         return rip_status::limitcheck;
+    uint32_t old_slots = dict->mask + 1, slots = slots_for(capacity, dict->count);
     auto* entries = mem_new_array<dict_entry>(ctx, slots);
     if (!entries)
         return rip_status::VMerror;
@@ -116,7 +123,7 @@ rip_status store(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) 
         capacity = std::has_single_bit(capacity) ? capacity * 2 : std::bit_ceil(capacity + 1);
         if (rip_status error = resize(ctx, dict, capacity); failed(error))
             return error;
-    } else if (dict->taken >= dict->mask) { // all but one were used once
+    } else if (dict->taken >= dict->mask - dict->mask / 5) {
         if (rip_status error = resize(ctx, dict, dict->capacity); failed(error))
             return error;
     }
@@ -143,9 +150,8 @@ ps_value convert_key(rip_context* ctx, ps_value key) {
 } // namespace
 
 ps_dict* ps_dict_new(rip_context* ctx, uint32_t capacity, uint32_t global) {
-    uint32_t slots = capacity > UINT32_MAX / 4 ? 0 : slots_for(capacity);
-    auto* dict =
-        slots ? static_cast<ps_dict*>(mem_alloc(ctx, sizeof(ps_dict) + size_t{slots} * sizeof(dict_entry))) : nullptr;
+    const uint32_t slots = slots_for(capacity, 0);
+    auto* dict = static_cast<ps_dict*>(mem_alloc(ctx, sizeof(ps_dict) + size_t{slots} * sizeof(dict_entry)));
     if (!dict)
         return nullptr;
     vm_init_container(ctx, dict, type_dict, global);

@@ -116,6 +116,21 @@ TEST_F(Vm, dictionariesHoldWhatWasPut) {
     ps_unref(ctx, dict);
 }
 
+TEST_F(Vm, dictionariesTakeMemoryForWhatTheyHold) {
+    constexpr uint32_t capacity = 400'000'000;
+    constexpr int stored = 100'000;
+    const uint64_t before = vm_of(ctx, ctx->userdict).bytes;
+    ps_dict* dict = ps_dict_new(ctx, capacity, 0);
+    ASSERT_TRUE(dict);
+    for (int i = 0; i < stored; ++i)
+        put(dict, ps_value::of_int(i), ps_value::of_int(-i));
+    EXPECT_LT(vm_of(ctx, dict).bytes - before, 10U << 20);
+    EXPECT_EQ(dict->capacity, capacity);
+    for (int i = 0; i < stored; i += 997)
+        EXPECT_EQ(ps_dict_get(dict, ps_value::of_int(i)), ps_value::of_int(-i));
+    ps_unref(ctx, dict);
+}
+
 TEST_F(Vm, lookupsFollowTheDictionaryStack) {
     put(ctx->userdict, "x", 1);
     EXPECT_EQ(load("x"), ps_value::of_int(1));

@@ -55,6 +55,16 @@ bool put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
     return !failed(ps_dict_give(ctx, dict, key, value));
 }
 
+// The number of components of a colour in an engine space; 0 if there is no such space.
+int64_t component_count(rip_context* ctx, ps_value space) {
+    const int code = cspace_classify(ctx, space);
+    if (code <= 0)
+        return 0;
+    if (code & (cspace_indexed | cspace_separation))
+        return 1;
+    return code & cspace_devicen ? space.as<ps_array>()->items[1].as<ps_array>()->length : code & cspace_ncomps;
+}
+
 class translator {
 public:
     translator(rip_context* ctx, pdf_exec_state& state) : ctx(ctx), state(state), doc(state.document) {}
@@ -133,13 +143,7 @@ private:
         if (!pdf_get_int(highest.get(), &hival))
             return rip_status::typecheck;
         hival = std::clamp<int64_t>(hival, 0, 255);
-        const int code = cspace_classify(ctx, base.get());
-        int64_t n = code < 0 ? 0 : code & cspace_ncomps;
-        if (code > 0 && code & cspace_separation)
-            n = 1;
-        if (code > 0 && code & cspace_devicen)
-            n = base.get().as<ps_array>()->items[1].as<ps_array>()->length;
-
+        const int64_t n = component_count(ctx, base.get());
         ps_holder lookup(ctx, item(array, 3));
         if (lookup.get() == ps_no_value || lookup.get().is_null())
             return rip_status::undefined;
@@ -195,6 +199,11 @@ private:
         return dict;
     }
 
+    // Without a white point, colours still are amounts of gray or of red, green and blue.
+    ps_value uncalibrated(ps_value device_space, rip_status status) const {
+        return status == rip_status::typecheck && ctx->params.repair_broken_pdf ? device_space : ps_value(status);
+    }
+
     ps_value exponent(float gamma) { return make_procedure(ctx, {ps_value::of_real(gamma), "exp"_xn}); }
 
     ps_value cal_gray(const ps_array* array) {
@@ -202,7 +211,7 @@ private:
         rip_status status;
         ps_dict* dict = cie_dict(given, status);
         if (!dict)
-            return status;
+            return uncalibrated("DeviceGray"_n, status);
         ps_holder held(ctx, dict);
         if (!put(ctx, dict, "MatrixA"_n, ps_ref(ps_dict_get(dict, "WhitePoint"_n))))
             return rip_status::VMerror;
@@ -218,7 +227,7 @@ private:
         rip_status status;
         ps_dict* dict = cie_dict(given, status);
         if (!dict)
-            return status;
+            return uncalibrated("DeviceRGB"_n, status);
         ps_holder held(ctx, dict);
         const auto* parameters = given.get().as<ps_dict>();
         const ps_holder gamma(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Gamma"_n));
@@ -298,12 +307,16 @@ private:
             return rip_status::typecheck;
         if (state.flags & exec_device_takes_icc && known < 0)
             RETURN_IF_FAILED(register_profile(given.get(), n));
+        const ps_value usual = device_spaces[static_cast<size_t>(n / 2)];
         const ps_holder alternate(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Alternate"_n));
-        if (alternate.get().is_name())
-            return alternate.get();
-        if (ps_is_array(alternate.get()))
-            return translate(alternate.get());
-        return device_spaces[static_cast<size_t>(n / 2)];
+        if (!alternate.get().is_name() && !ps_is_array(alternate.get()))
+            return usual;
+        const ps_value space = alternate.get().is_name() ? alternate.get() : translate(alternate.get());
+        if (!ctx->params.repair_broken_pdf || component_count(ctx, space) == n)
+            return space;
+        // The profile is what counts, and colours are given in its components.
+        ps_unref(ctx, space);
+        return usual;
     }
 
     rip_status register_profile(ps_value given, int64_t n) {
@@ -482,6 +495,13 @@ rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
                             : ps_ref(resolved.get());
                 if (space.is_error())
                     return space.status();
+                // A profile for another number of components can't stand for the device space.
+                ps_value plain = space;
+                pdf_icc_unwrap(plain);
+                if (component_count(ctx, plain) != component_count(ctx, device_spaces[kind])) {
+                    ps_unref(ctx, space);
+                    space = device_spaces[kind];
+                }
             }
         }
         pdf_set(ctx, state.default_spaces[kind], space);

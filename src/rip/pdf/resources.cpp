@@ -1,9 +1,11 @@
 #include "rip/pdf/resources.h"
 
+#include "rip/kernel/digest.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 
+#include <cstring>
 #include <utility>
 
 namespace rip {
@@ -60,6 +62,19 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
         }
     }
     return resources;
+}
+
+uint64_t pdf_resources_hash(rip_context* ctx, const pdf_resources& resources) {
+    if (!resources.hash) {
+        md5_ctx md5;
+        md5_init(&md5);
+        md5_update_object(ctx, &md5, resources.dictionary);
+        uint8_t digest[16];
+        md5_final(&md5, digest);
+        std::memcpy(&resources.hash, digest, sizeof resources.hash);
+        resources.hash |= 1;
+    }
+    return resources.hash;
 }
 
 // Returns a new reference to what this node itself has, or ps_no_value.

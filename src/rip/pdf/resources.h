@@ -22,6 +22,7 @@ struct pdf_resources {
     std::array<ps_value, static_cast<size_t>(resource_category::count)> categories;
     // Counts what content inside this one has used from here because it lacks such resources itself.
     mutable uint32_t lent = 0;
+    mutable uint64_t hash = 0; // This is 0 until pdf_resources_hash is asked for it.
 
     ps_dict* category(resource_category c) const;
 };
@@ -32,6 +33,9 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
 pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* page, int32_t number,
                                   rip_status& status);
 void pdf_resources_release(rip_context* ctx, pdf_resources* resources); // It accepts null.
+
+// Hashes what the /Resources dictionary says, without the resources around it. The hash is never 0.
+uint64_t pdf_resources_hash(rip_context* ctx, const pdf_resources& resources);
 
 // Returns the resource as it is stored, without a new reference, or ps_no_value if no enclosing content has it.
 // `used` is false for what is looked up on the chance that the content needs it.
