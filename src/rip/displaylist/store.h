@@ -88,7 +88,7 @@ struct dl_store {
     ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
 
     std::unique_ptr<image_recording> image;
-    tr_open_spaces open_spaces; // The list of a page follows its groups.
+    tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
 
     // In a pattern's cell, each mask with dots finer than the pixels has its style here, for all marks and bands. The
     // place of its first rows tells which mask it is.
