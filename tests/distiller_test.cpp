@@ -216,6 +216,7 @@ TEST(DistillerParameters, areCheckedAndReadBack) {
         {"<< /CompatibilityLevel 1.2 >> set /CompatibilityLevel ask", "1.3 \n"},
         {"<< /CompatibilityLevel 1.8 >> set", "invalidaccess"},
         {"showpage << /CompatibilityLevel 1.5 >> set /CompatibilityLevel ask", "1.3 \n"},
+        {"<< /PreserveHalftoneInfo true >> set << /CompatibilityLevel 1.6 >> set /CompatibilityLevel ask", "1.6 \n"},
         {"<< /CoreDistVersion 1 /Other { a b } >> set /CoreDistVersion ask currentdistillerparams /Other known ==",
          "8000 \nfalse"},
         {"<< /AlwaysEmbed [/A /B] >> set << /AlwaysEmbed [true /B /C] >> set << /AlwaysEmbed [false /A] >> set "

@@ -364,6 +364,15 @@ TEST(DistillerPaint, imagesAreNoLargerThanNeeded) {
     EXPECT_EQ(countOf(page("2 { 1 srand " + photo + "} repeat", flate).text(), "/Subtype /Image"), 1);
 }
 
+TEST(DistillerPaint, mergedPiecesShowNothingBesideThem) {
+    const PDFFile file = page(R"(<< /PageSize [50 50] >> setpagedevice
+        << /MaxImageMergeItem 999 /MaxImageMergeCache 9999 >> setuserparams rgb pop 10 10 translate
+        0 1 3 { gsave dup 3 mul exch 7 mul translate 6 7 scale 64 4 8 rgb (\377) row grestore } for)",
+                              flate);
+    EXPECT_EQ(imagesOf(file), "88 16 index 1 1 image;88 16 - 1 1 image;");
+    EXPECT_EQ(file.picture().find_first_not_of("./"), std::string::npos) << file.picture();
+}
+
 TEST(DistillerPaint, flateKeepsEverySample) {
     const PDFFile file = page("64 64 8 rgb { (any bytes, but not many of a kind: 0123456789ABC) } row", flate);
     EXPECT_EQ(file.run(R"(pdfimages "$F" "$F" && tail -c 48 "$F-000.ppm"; rm -f "$F-000.ppm")"),

@@ -201,10 +201,15 @@ TEST(DistillerText, theHostNamesTheFontsOfDrivers) {
             /OrigFontType /TrueType def end definefont 10 scalefont setfont 9 90 moveto (a) show
 
         /Serif findfont dup length dict copy dup /FontName /TT1Ao00 put /T exch definefont
-        null dist_font_signature cvn << /psfontname (RealSerif) >> /HostFontInfo defineresource pop pop
-        dup length dict copy /U exch definefont 10 scalefont setfont 9 9 moveto (B) show)");
-    EXPECT_EQ(file.messages + fontsOf(file), "[none] Type 3 yes no;RealSerif TrueType yes yes;");
-    EXPECT_EQ(wordsOf(file), "Ж B ");
+        null dist_font_signature cvn << /psfontname (RealSerif)
+            /os2_familyclass 0 /os2_panose <02060603050605020204> >> /HostFontInfo defineresource pop pop
+        dup length dict copy /U exch definefont 10 scalefont setfont 9 9 moveto (B) show
+        /SerifCID /CIDFont findresource dup length dict copy dup /CIDFontName /TT1Ao01 put /V exch /CIDFont defineresource
+        10 scalefont setfont 9 50 moveto 1 glyphshow)");
+    EXPECT_EQ(file.messages + fontsOf(file),
+              "[none] Type 3 yes no;RealSerif TrueType yes yes;RealSerif CID TrueType yes yes;");
+    EXPECT_EQ(wordsOf(file), "Ж B B ");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Panose <080002060603", file.text());
 }
 
 TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {

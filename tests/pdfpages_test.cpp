@@ -519,6 +519,12 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
         planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
     renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
     EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
+
+    // The plane for images of a dithered page has no part in it.
+    const std::string dithered =
+        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(1, 1, gray, "FF")}),
+                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither");
+    EXPECT_EQ(dithered.substr(header), std::string(planeSize / 8, '\0'));
 }
 
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {
@@ -990,6 +996,16 @@ TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
+}
+
+TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {
+    const auto show = [&](const std::string& encoding) {
+        return render(onePage("BT /A 9 Tf 2 2 Td (abc) Tj ET",
+                              {"<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats " + encoding + " >>"}));
+    };
+    const std::vector<uint8_t> plain = show("");
+    EXPECT_LT(std::accumulate(plain.begin(), plain.end(), size_t{0}), 255 * plain.size());
+    EXPECT_TRUE(show("/Encoding /WinAnsiEncoding") == plain);
 }
 
 TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {

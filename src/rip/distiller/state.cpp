@@ -56,6 +56,7 @@ void dist_job_reset(dist_state& state) {
     state.host = nullptr;
     state.host_finished = false;
     state.latched_params.reset();
+    state.has_content = false;
     state.pages_done = 0;
     state.crop_box = state.next_crop_box = {};
     state.error_flagged = false;

@@ -106,6 +106,7 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
         return *latched_params;
     }
     std::optional<dist_file_params> latched_params;
+    bool has_content = false; // A page has ended, or a mark has been written, if only into a form.
 };
 
 // Answers null unless the distiller is the output device.

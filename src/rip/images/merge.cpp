@@ -249,6 +249,8 @@ rip_status merge_stage::emit(const merge_group& group, dev_node* next) {
     for (int32_t y = 0; y < grid.height && !image.skip_data && !failed(status); ++y) {
         image.row = image.row_count = image.mask_row = image.mask_row_count = y;
         status = rows.next_row();
+        if (image.kind == image_kind::masked)
+            rows.spread_edges();
         if (!failed(status))
             status = dev_fwd_slot12(ctx, &image, next);
     }

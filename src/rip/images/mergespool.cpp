@@ -52,8 +52,8 @@ void merge_spool::clear() {
 }
 
 merge_assembler::merge_assembler(const merge_group& merged, const sample_grid& format, merge_spool& rows)
-    : group(merged), grid(format.resized(static_cast<int32_t>(merged.bounds.width()), 1)), spool(rows),
-      y(merged.bounds.y0) {
+    : group(merged), grid(format.resized(static_cast<int32_t>(merged.bounds.width()), 1)),
+      pixel_bytes(format.resized(1, 1).row_bytes()), spool(rows), y(merged.bounds.y0) {
     constexpr size_t slack = 8; // devices read masks by whole words
     samples.resize(grid.row_bytes() + slack);
     covered.resize(sample_grid{grid.width, 1, 1, 1}.row_bytes() + slack);
@@ -81,19 +81,32 @@ rip_status merge_assembler::copy_row_of(const merge_piece& piece) {
 
     const auto left = static_cast<int32_t>(piece.place.x0 - group.bounds.x0);
     bitrow_fill(covered.data(), left, left + piece.width);
-    const size_t pixel = grid.resized(1, 1).row_bytes();
     if (grid.bits > 1 && !piece.mirrored_x) {
-        std::ranges::copy(piece_row, &samples[static_cast<size_t>(left) * pixel]);
+        std::ranges::copy(piece_row, &samples[static_cast<size_t>(left) * pixel_bytes]);
         return rip_status::ok;
     }
-    for (int32_t x = 0; x < piece.width; ++x) {
-        const int32_t to = left + (piece.mirrored_x ? piece.width - 1 - x : x);
-        if (grid.bits > 1)
-            std::memcpy(&samples[static_cast<size_t>(to) * pixel], &piece_row[static_cast<size_t>(x) * pixel], pixel);
-        else if (bitrow_get(piece_row.data(), x))
-            bitrow_set(samples.data(), to);
-    }
+    for (int32_t x = 0; x < piece.width; ++x)
+        copy_pixel(piece_row.data(), x, left + (piece.mirrored_x ? piece.width - 1 - x : x));
     return rip_status::ok;
+}
+
+void merge_assembler::copy_pixel(const uint8_t* from_row, int32_t from, int32_t to) {
+    if (grid.bits > 1)
+        std::memcpy(&samples[static_cast<size_t>(to) * pixel_bytes], from_row + static_cast<size_t>(from) * pixel_bytes,
+                    pixel_bytes);
+    else if (bitrow_get(from_row, from))
+        bitrow_set(samples.data(), to);
+}
+
+void merge_assembler::spread_edges() {
+    int32_t first = 0;
+    while (first < grid.width && !bitrow_get(covered.data(), first))
+        ++first;
+    for (int32_t x = first; x-- > 0 && first < grid.width;)
+        copy_pixel(samples.data(), first, x);
+    for (int32_t x = first + 1; x < grid.width; ++x)
+        if (!bitrow_get(covered.data(), x))
+            copy_pixel(samples.data(), x - 1, x);
 }
 
 } // namespace rip

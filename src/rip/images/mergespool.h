@@ -41,12 +41,16 @@ public:
     merge_assembler(const merge_group& merged, const sample_grid& format, merge_spool& rows);
 
     rip_status next_row();
+    // Gives the pixels of the row that no piece covers the colour of their neighbours. Readers that scale an image and
+    // its mask apart would otherwise show a dark line along the pieces.
+    void spread_edges();
     std::vector<uint8_t> samples;
     std::vector<uint8_t> covered; // A pixel's bit is set when some piece lies there.
 
 private:
     const merge_group& group;
     const sample_grid grid;
+    const size_t pixel_bytes; // It counts only for samples of whole bytes.
     merge_spool& spool;
     int64_t y;
     std::vector<const merge_piece*> waiting; // These have not begun yet; the next one comes last.
@@ -54,6 +58,7 @@ private:
     std::vector<uint8_t> piece_row;
 
     rip_status copy_row_of(const merge_piece& piece);
+    void copy_pixel(const uint8_t* from_row, int32_t from, int32_t to);
 };
 
 } // namespace rip

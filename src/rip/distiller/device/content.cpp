@@ -91,7 +91,7 @@ void dist_emit(dist_content& content, std::string_view text) {
     }
     if (!text.empty())
         dist_end_shift(content);
-    content.marked = true;
+    content.marked = content.state.has_content = true;
     content.data->write(text);
 }
 

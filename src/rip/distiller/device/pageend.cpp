@@ -104,6 +104,7 @@ rip_status dist_page_finish(dist_state& state) {
         stream.stream->append(*state.page->data);
     else
         std::swap(stream.stream, state.page->data);
+    state.has_content = true;
     RETURN_IF_FAILED(dist_obj_write(state, stream));
     dist_object& page = dist_page_obj(state, state.current_page());
     page.dict()["Contents"] = stream;

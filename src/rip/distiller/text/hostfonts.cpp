@@ -112,7 +112,7 @@ std::optional<dist_collection> dist_parse_ros(std::string_view text) {
 
 // Where the digits of Panose lie behind the two bytes of the family class, and what they may say.
 enum panose_place : size_t { panose_family = 2, panose_serif = 3, panose_proportion = 5, panose_letterform = 9 };
-constexpr char panose_text_face = 2, panose_monospaced = 9;
+constexpr char panose_text_face = 2, panose_monospaced = 9, sans_serif_class = 8;
 
 void dist_host_font_read(rip_context* ctx, const ps_dict* info, dist_host_font& host) {
     host.name = text_entry(ctx, info, "psfontname");
@@ -122,6 +122,9 @@ void dist_host_font_read(rip_context* ctx, const ps_dict* info, dist_host_font& 
     if (const std::string_view panose = text_entry(ctx, info, "os2_panose"); family.is_int() && panose.size() >= 10) {
         host.panose = {static_cast<char>(family.integer() >> 8), static_cast<char>(family.integer())};
         host.panose += panose.substr(0, 10);
+        // A text face that tells no class counts as one without serifs.
+        if (!host.panose[0] && host.panose[panose_family] == panose_text_face && host.cmap_name(false).empty())
+            host.panose[0] = sans_serif_class;
     }
 }
 

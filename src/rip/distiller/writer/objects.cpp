@@ -234,7 +234,10 @@ rip_status dist_obj_serialise(dist_state& state, dist_object& object, const dist
 }
 
 rip_status dist_obj_write_keep(dist_state& state, dist_object& object) {
-    if (object.written || failed(state.error))
+    // What a job sets before it draws may need objects, but must not fix the form of the file: its parameters may
+    // follow.
+    const bool waits = !state.ctx->dom && !state.latched_params && !state.has_content && !state.writer->file;
+    if (object.written || waits || failed(state.error))
         return state.error;
     rip_status status = dist_stream_default_filters(state, object);
     if (!failed(status) && dist_linearises(state))
@@ -252,7 +255,7 @@ rip_status dist_obj_write_keep(dist_state& state, dist_object& object) {
 
 rip_status dist_obj_write(dist_state& state, dist_object& object) {
     const rip_status status = dist_obj_write_keep(state, object);
-    if (!dist_linearises(state))
+    if (object.written && !dist_linearises(state))
         dist_obj_discard(object);
     return status;
 }
