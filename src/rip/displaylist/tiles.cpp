@@ -97,6 +97,8 @@ struct tile_frame {
                 ps_unref(ctx, pixels);
                 return rip_status::VMerror;
             }
+            if (!pixels->empty()) // The empty region is everybody's.
+                pixels->rule = fill_rule::any;
             strip->region = pixels;
             path_stroke_outline(ctx, strip);
             repeated.mark_clip = gs->clip;
@@ -441,8 +443,9 @@ repeated_column choose_column(const rip_context* ctx, const display_list& cell, 
     const page_params* page = ctx->gs->page_device;
     const float step = tiles.column_step(), pitch = std::abs(step);
     const bool fits_pixels = step == std::round(step);
-    if (!page || !(cell.flags & dl_has_transparency) || cell.flags & unfit || !tiles.is_upright() || pitch < 1 ||
-        (cell.flags & dl_has_image && !fits_pixels))
+    // Simulated overprint has to know each place where a spot ink is.
+    if (!page || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) || cell.flags & unfit ||
+        !tiles.is_upright() || pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
         return column;
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
