@@ -948,6 +948,22 @@ TEST_F(PdfPages, oddPagesAreFound) {
         EXPECT_TRUE(page->getAnnotations().empty()) << text;
     }
     EXPECT_EQ(cellsOf(render(*open(PdfText(sound, "no header\n").withTable())->getPage(0))), ".K......");
+
+    // Two nodes with two pages and one, whose numbers are wrong.
+    for (const char* counts : {"11", "25", "52", "99"}) {
+        Objects objects = sound;
+        objects[1] = "<< /Type /Pages /Kids [6 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        for (const char* kids : {"3 0 R 8 0 R", "9 0 R"})
+            objects.push_back(std::string("<< /Type /Pages /Parent 2 0 R /Kids [") + kids + "] /Count " +
+                              counts[*kids == '9'] + " >>");
+        for (int cell : {2, 3})
+            objects.push_back("<< /Type /Page /Parent 2 0 R /Contents " + std::to_string(cell + 8) + " 0 R >>");
+        for (int cell : {2, 3})
+            objects.push_back(stream("", cells(cell)));
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(cellsOf(render(*document->getPage(1))), "..K.....") << counts;
+        EXPECT_EQ(cellsOf(render(*document->getPage(2))), "...K....") << counts;
+    }
 }
 
 // Each way of telling what the codes mean must give the picture of the same word in a simple font.

@@ -50,15 +50,14 @@ void CPcl5Canvas::append(const shared_ptr<IDOMNode>& node, const Pcl5ClipStack& 
 }
 
 // Calls createNode(brush). A shape is a black source, so the usual codes simply give the paint. Under them a
-// transparent pattern in one colour is a pattern without its white ground, which stays a shape instead of pixels.
+// transparent pattern is a pattern without its white pixels, which stays a pattern instead of a page of pixels.
 template<class F> void CPcl5Canvas::appendShape(const Pcl5Paint& paint, const Matrix& nodeToDevice, F&& createNode) {
     CRopMode mode = paint.getEffectiveMode();
     mode.sourceTransparent = false;
     if (mode.paintTransparent && (paint.isWhite() || (!paint.pattern.bitmap->colour && paint.color.isWhite())))
         return;
-    const bool givesPaint = mode.code == ropSourceOrPaint || mode.code == ropCopyPaint ||
-                            (mode.code == ropPaintAndDestination && paint.isBlack());
-    const bool isPlain = givesPaint && !(mode.paintTransparent && paint.pattern.bitmap->colour);
+    const bool isPlain = mode.code == ropSourceOrPaint || mode.code == ropCopyPaint ||
+                         (mode.code == ropPaintAndDestination && paint.isBlack());
     const ePatternGround ground =
         isPlain && mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
     shared_ptr<IDOMNode> node = createNode(m_brushes.getBrush(paint.color, paint.pattern, nodeToDevice, ground));
