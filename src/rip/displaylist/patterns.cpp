@@ -221,9 +221,6 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
         ps_ref(pattern->box_path);
         RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, paint == 2, m));
         frame->restore_due = true;
-        // An uncoloured cell has no colour of its own. A pattern that is in force would be painted into it.
-        if (paint == 2 && ctx->gs->colour.is_pattern())
-            RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
         RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
         return paint == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
     };
