@@ -519,6 +519,12 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
         planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
     renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
     EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
+
+    // The plane for images of a dithered page has no part in it.
+    const std::string dithered =
+        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(1, 1, gray, "FF")}),
+                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither");
+    EXPECT_EQ(dithered.substr(header), std::string(planeSize / 8, '\0'));
 }
 
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {
@@ -942,6 +948,22 @@ TEST_F(PdfPages, oddPagesAreFound) {
         EXPECT_TRUE(page->getAnnotations().empty()) << text;
     }
     EXPECT_EQ(cellsOf(render(*open(PdfText(sound, "no header\n").withTable())->getPage(0))), ".K......");
+
+    // Two nodes with two pages and one, whose numbers are wrong.
+    for (const char* counts : {"11", "25", "52", "99"}) {
+        Objects objects = sound;
+        objects[1] = "<< /Type /Pages /Kids [6 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        for (const char* kids : {"3 0 R 8 0 R", "9 0 R"})
+            objects.push_back(std::string("<< /Type /Pages /Parent 2 0 R /Kids [") + kids + "] /Count " +
+                              counts[*kids == '9'] + " >>");
+        for (int cell : {2, 3})
+            objects.push_back("<< /Type /Page /Parent 2 0 R /Contents " + std::to_string(cell + 8) + " 0 R >>");
+        for (int cell : {2, 3})
+            objects.push_back(stream("", cells(cell)));
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(cellsOf(render(*document->getPage(1))), "..K.....") << counts;
+        EXPECT_EQ(cellsOf(render(*document->getPage(2))), "...K....") << counts;
+    }
 }
 
 // Each way of telling what the codes mean must give the picture of the same word in a simple font.
@@ -990,6 +1012,16 @@ TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
+}
+
+TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {
+    const auto show = [&](const std::string& encoding) {
+        return render(onePage("BT /A 9 Tf 2 2 Td (abc) Tj ET",
+                              {"<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats " + encoding + " >>"}));
+    };
+    const std::vector<uint8_t> plain = show("");
+    EXPECT_LT(std::accumulate(plain.begin(), plain.end(), size_t{0}), 255 * plain.size());
+    EXPECT_TRUE(show("/Encoding /WinAnsiEncoding") == plain);
 }
 
 TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {

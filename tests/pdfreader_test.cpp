@@ -422,6 +422,30 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
         EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;
 }
 
+TEST_F(PdfReader, substitutesOfAJobArePaintedLikeOtherFonts) {
+    const std::string job = "/FauxFontInit << /FontDictionary << /FontType 3 /Encoding StandardEncoding /FontMatrix "
+                            "matrix /FontBBox [0 0 1 1] /BuildChar { pop pop 1 0 0 0 1 1 setcachedevice 0 0 1 1 "
+                            "rectfill } >> >> /ProcSet defineresource pop 1";
+    const std::string told = "%%[ Box not found, using faux font substitution ]%%\n";
+    const std::string filled = "........\n###.....\n###.....\n###.....\n", blank = blankRows + "........\n";
+    const struct {
+        std::string text, before2, since2;
+    } cases[] = {
+        {"0 Tr", filled, filled},
+        {"1 Tr 0 w", "####....\n#..#....\n#..#....\n####....\n", filled},
+        {"3 Tr", blank, blank},
+        {"7 Tr", "........\n........\n###.....\n........\n", "........\n........\n########\n........\n"},
+    };
+    for (const auto& c : cases) {
+        std::string file =
+            pageWithFont("/F 3 Tf " + c.text + " (a) Tj ET 0 1 8 1 re " + (c.text.starts_with("7") ? "f" : "n") + " BT",
+                         "/Subtype /Type1 /FontDescriptor << /Flags 32 >>", "null");
+        EXPECT_EQ(draw(file, job), told + c.before2) << c.text;
+        file.replace(file.find("%PDF-") + 5, 3, "2.0");
+        EXPECT_EQ(draw(file, job), told + c.since2) << c.text;
+    }
+}
+
 TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
     const std::string inconsistent = "%%[ Warning: PDF Font dictionary Subtype is not consistent with FontFile ]%%\n";
     const std::string type1 = boxProgram(false);

@@ -263,6 +263,23 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
+    // Each is red on the left and blue on the right. The first one's layer is hidden; the second doesn't turn.
+    const Source redactions{
+        .page = "/Rotate 90 /Annots [<< /Subtype /Redact /F 4 /Rect [0 0 2 1] /AP << /N 6 0 R >> /OC 7 0 R >> "
+                "<< /Subtype /Redact /F 20 /Rect [2 0 4 1] /AP << /N 6 0 R >> >> "
+                "<< /Subtype /Redact /F 4 /Rect [0 3 2 4] /AP << /N 6 0 R >> >>]",
+        .catalog = "/OCProperties << /OCGs [7 0 R] /D << /OFF [7 0 R] >> >>",
+        .objects = {stream("/Subtype /Form /BBox [0 0 2 1]", "1 0 0 rg 0 0 1 1 re f 0 0 1 rg 1 0 1 1 re f"),
+                    "<< /Type /OCG /Name (Hidden) >>"},
+    };
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile file = write(redactions, {{"preset", level}});
+        EXPECT_EQ(file.picture(), "...R/...B/.RB./....") << level;
+        EXPECT_LACKS(file.text(), "/Redact");
+    }
+}
+
 TEST_F(PDFStandards, privateDataOfArchivesHasADate) {
     const std::string data = " /PieceInfo << /Maker << /LastModified (D:2001) >> >>";
     const auto inForm = [&data](const std::string& more) {

@@ -2,7 +2,12 @@
 // prints what it writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render
 // do, with -d as a distiller, with -x as a translator. A job may choose other options for that one with an OutputDevice
 // that writes %diz%out.ps too. Ends with 1 when a job ends the job server.
+//
+// Jobs read and write files in the current folder and below it, also by absolute names: /tmp/a.tif is ./tmp/a.tif,
+// unless the current folder is /tmp or lies above it. Folders are made as needed.
 #include "psinstance.h"
+
+#include "rip/kernel/filesystem.h"
 
 #include <cstdio>
 #include <cstring>
@@ -36,6 +41,11 @@ int main(int argc, char** argv) {
     if (!instance.context) {
         fputs("psrun: the instance doesn't start\n", stderr);
         return 2;
+    }
+    // A name without a device means a file on the disk, not in the instance's memory.
+    if (rip::fs_volume* disk = rip::fs_device_find(instance.context, "%os%")) {
+        disk->params.searchable = true;
+        disk->params.search_order = 0;
     }
     for (; i < argc; ++i) {
         std::ifstream file(argv[i], std::ios::binary);

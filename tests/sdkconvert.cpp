@@ -5,6 +5,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/losses.h"
 #include "drunvexa/output.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,6 +58,7 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
 } // namespace
 
 int main(int argc, char** argv) {
+    platform::keep_heap_memory();
     if (argc < 3) {
         printMessage("Usage: sdkconvert SOURCE OUTPUT [preset=NAME] [key=value ...]");
         return 1;

@@ -63,21 +63,21 @@ void keep_heap_memory() {
     mallopt(M_TOP_PAD, thread_heap_size);
     mallopt(M_MMAP_THRESHOLD, 8 << 20);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
-    prefer_large_heap_pages();
+    void* const block = std::malloc(1 << 20); // A block of this size makes the main heap grow by a step.
+    const auto inside = reinterpret_cast<uintptr_t>(block), end = reinterpret_cast<uintptr_t>(sbrk(0));
+    if (block && inside < end)
+        prefer_large_pages(block, end - inside);
+    std::free(block);
 }
 
 void prefer_large_heap_pages() {
-    // A block of this size makes the main heap grow by a step, and tells where the calling thread's heap lies.
-    void* const block = std::malloc(1 << 20);
+    // The block tells where the thread's heap lies. A larger one might lie outside it.
+    void* const block = std::malloc(64 << 10);
     const auto inside = reinterpret_cast<uintptr_t>(block), main_heap_end = reinterpret_cast<uintptr_t>(sbrk(0));
-    if (!block)
-        return;
-    if (inside < main_heap_end) {
-        prefer_large_pages(block, main_heap_end - inside);
-    } else {
+    if (block && inside > main_heap_end) {
         void* const heap = reinterpret_cast<void*>(inside & ~(thread_heap_size - 1));
         prefer_large_pages(heap, thread_heap_size);
-        madvise(heap, large_page_size, make_large_page_now); // its first pages were touched before the advice
+        madvise(heap, large_page_size, make_large_page_now); // Its first pages were touched before the advice.
     }
     std::free(block);
 }

@@ -28,7 +28,8 @@ void prefer_large_pages(void* start, size_t size);
 // Programs that free and allocate large blocks all the time call this. The heap then grows in large steps and keeps
 // what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
-// Such a program calls this in each further thread that will allocate megabytes: its heap grows in large pages.
+// Threads that will allocate megabytes call this, in any program: their heaps then grow in large pages. The main heap is
+// left as it is.
 void prefer_large_heap_pages();
 
 } // namespace platform

@@ -78,6 +78,25 @@ TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
     EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
 }
 
+TEST_F(AnnotationTransforms, flatteningShowsTheAnnotationsBeneath) {
+    const shared_ptr<IPage> page =
+        openPDF({"1 1 0 rg 0 0 36 72 re f"}, "",
+                {"<</Subtype/Stamp/Rect[0 0 72 36]/AP<</N 12 0 R>>>>",
+                 "<</Subtype/Stamp/Rect[0 18 72 72]/AP<</N 13 0 R>>>>",
+                 stream("/Subtype/Form/BBox[0 0 1 1]", "0 1 1 rg 0 0 1 1 re f"),
+                 stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</ExtGState<</G<</BM/Multiply>>>>>>",
+                        "/G gs 1 0 1 rg 0 0 1 1 re f")},
+                "/Annots[10 0 R 11 0 R]")
+            ->getPage(0);
+    const auto renderer = IRendererTransform::create(root);
+    renderer->setFlattenTransparency(true);
+    renderer->transformPage(page);
+    const CPicture picture = renderWithAnnotations(*page);
+    EXPECT_EQ(picture.at(70, 20), Pixel({255, 0, 255}));
+    EXPECT_EQ(picture.at(20, 60), Pixel({0, 0, 255}));
+    EXPECT_EQ(picture.at(20, 90), Pixel({0, 255, 255}));
+}
+
 TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {
     const shared_ptr<IDocument> document = openPDF(
         {""}, "",

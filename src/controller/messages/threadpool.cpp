@@ -2,6 +2,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "platform/memory.h"
 #include "platform/thread.h"
 
 #include <condition_variable>
@@ -59,6 +60,7 @@ private:
 
     // Each worker runs this. It returns when the pool ends and nothing is queued any more.
     void work() {
+        platform::prefer_large_heap_pages(); // Most items read or change pages.
         std::unique_lock lock(m_lock);
         for (;;) {
             ++m_idle;

@@ -652,20 +652,23 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
 
 // Printer drivers fill areas with such glyphs.
 TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
-    constexpr double step = 66.4; // pixels
+    const auto repeat = [&](double step, const CEDLVector<uint8_t>& rows) {
+        const auto font = makeBitmapFont(1, 40, rows, Rect{0, 0, step, step});
+        const double size = std::floor(3 * step);
+        const auto page = IDOMFixedPage::create(factory, size, size);
+        for (int i = 0; i < 9; ++i) {
+            const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(0, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
+                                                Matrix{1, 0, 0, 1, i % 3 * step, (i / 3 + 1) * step});
+            run->setIndices("1");
+            page->appendChild(run);
+        }
+        return draw(page);
+    };
     CEDLVector<uint8_t> solid(5 * 40);
     std::fill(solid.begin(), solid.end(), 0xFF);
-    const auto font = makeBitmapFont(1, 40, solid, Rect{0, 0, step, step});
-    const auto page = IDOMFixedPage::create(factory, 199, 199);
-    for (int i = 0; i < 9; ++i) {
-        const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(0, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
-                                            Matrix{1, 0, 0, 1, i % 3 * step, (i / 3 + 1) * step});
-        run->setIndices("1");
-        page->appendChild(run);
-    }
-    const std::string drawn = draw(page);
+    for (const double step : {12.4, 66.4})
+        EXPECT_EQ(std::ranges::count(repeat(step, solid), '#'), std::pow(std::floor(3 * step), 2)) << step;
     EXPECT_EQ(m_messages, "");
-    EXPECT_EQ(std::ranges::count(drawn, '#'), 199 * 199);
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.

@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
+#include "dom/domhashing.h"
 #include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
@@ -186,7 +187,10 @@ CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& str
     }
     if (stream.number < 0)
         return makeImage(stream, space, inverted, softMask, stencil);
-    uint64_t key = reinterpret_cast<uintptr_t>(space.get());
+    // The address of the space would not do: one that rests on a default space is made anew for each mark.
+    uint64_t key = 0;
+    if (!hashOptional(space, key))
+        throwError(errUndefined);
     hashValue(stream.number, key);
     hashValue(stream.generation, key);
     hashValue(uint8_t(inverted | softMask << 1), key);

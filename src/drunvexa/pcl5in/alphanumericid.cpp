@@ -48,10 +48,7 @@ void runIdOperation(PCL5Context& context, eIdOperation operation, const Resource
         context.macros.deleteAssociation(environment.macro_info.currentId);
         break;
     case eIdOperation::selectMedia:
-        if (parseInteger(id.string).value_or(0) < 0)
-            pcl5_refuse(context, "Out of range PCL media type");
-        else
-            pcl5_set_media_type(context, id.isString() ? Pcl5MediaType::fromName(id.string) : Pcl5MediaType());
+        pcl5_set_media_type(context, id.string);
         break;
     }
 }

@@ -107,8 +107,13 @@ void set_MPE_from_device(PCL5Context& context) {
         context.state.isBackSide = false;
 }
 
-void pcl5_set_media_type(PCL5Context& context, const Pcl5MediaType& mediaType) {
-    startPage(context, [&](Pcl5PageSetup& setup) { setup.mediaType = mediaType; });
+void pcl5_set_media_type(PCL5Context& context, const CEDLString& name) {
+    startPage(context, [&](Pcl5PageSetup& setup) {
+        if (parseInteger(name).value_or(0) < 0)
+            pcl5_refuse(context, "Out of range PCL media type");
+        else
+            setup.mediaType = name.empty() ? Pcl5MediaType() : Pcl5MediaType::fromName(name);
+    });
 }
 
 void pcl5_rotate_page_info(PageCtrlInfo& page, int32_t printDirection) {

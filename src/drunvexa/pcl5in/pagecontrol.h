@@ -72,7 +72,7 @@ void pcl5_set_page_device(PCL5Context& context, const Pcl5PageSetup& setup);
 // Reads the device's setup back into the environment. A new size or orientation brings the default margins and picture
 // frame.
 void set_MPE_from_device(PCL5Context& context);
-void pcl5_set_media_type(PCL5Context& context, const Pcl5MediaType& mediaType);
+void pcl5_set_media_type(PCL5Context& context, const CEDLString& name);
 
 // Measures the same text area in another print direction.
 void pcl5_rotate_page_info(PageCtrlInfo& page, int32_t printDirection);

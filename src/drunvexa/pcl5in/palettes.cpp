@@ -59,14 +59,18 @@ struct ImageDataHeader {
     std::array<uint8_t, 3> bitsPerPrimary;
 };
 
-void configurePalette(PCL5Context& context, const ImageDataHeader& header) {
+// Returns false if the command is refused.
+bool configurePalette(PCL5Context& context, const ImageDataHeader& header) {
     const uint32_t bits =
         header.encoding == ePixelEncoding::directByPixel ? 8 : std::max<uint32_t>(header.bitsPerIndex, 1);
-    if (bits > 8)
-        return pcl5_refuse(context, "Invalid bits_per_index");
+    if (bits > 8) {
+        pcl5_refuse(context, "Invalid bits_per_index");
+        return false;
+    }
     const eColorSpace space = header.space == ImageDataHeader::deviceCMY ? eColorSpace::cmy : eColorSpace::rgb;
     context.state.color_state.getActive() =
         ColorPalette::create(ColorPalette::eType::configured, space, header.encoding, bits);
+    return true;
 }
 
 void activateDefaultPalette(ColorState& colors) {
@@ -158,8 +162,10 @@ void pcl5_configure_image_data(PCL5Context& context, const PCL5ParamValue& value
     if (!header.isValid())
         return;
     ColorState& colors = context.state.color_state;
-    if (header.space != ImageDataHeader::colorimetricRGB || header.encoding != ePixelEncoding::directByPlane)
-        configurePalette(context, header);
+    const bool keepsPalette =
+        header.space == ImageDataHeader::colorimetricRGB && header.encoding == ePixelEncoding::directByPlane;
+    if (!keepsPalette && !configurePalette(context, header))
+        return;
     for (size_t i = 0; i < 3; ++i) {
         const int bits = header.bitsPerPrimary[i] == 0 ? 8 : std::min<int>(header.bitsPerPrimary[i], 15);
         colors.componentMaxima[i] = (1 << bits) - 1;

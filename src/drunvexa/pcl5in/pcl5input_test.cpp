@@ -116,6 +116,9 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                         .ends_with(u"PCL5 Processing Error: Invalid font control command at stream position 24"));
     }
     EXPECT_EQ(errorOf([&] { pagesOf("@PJL ENTER LANGUAGE=POSTSCRIPT\n%!"); }), errPCL5);
+    // A paper source or a media type that doesn't exist still ends the page.
+    for (const std::string& command : {std::string("\033&l-1H"), withData("&n", "d-1")})
+        EXPECT_EQ(open("a" + command + "b\f")->getDocument(0)->getNumPages(), 2u) << command;
     // A plot goes on, too.
     EXPECT_EQ(textOf(open("\033%0BMC1,300;PW-1;PA0,0;PD900,0;\033%0Aa\f")->getDocument(0)->getPage(0)->getContent()),
               "a@0,900");

@@ -20,9 +20,10 @@ std::string Pcl5Test::textOf(const shared_ptr<IDOMFixedPage>& page) {
     for (const shared_ptr<IDOMNode>& node : runs) {
         const auto& run = static_cast<const IDOMGlyphs&>(*node);
         const double size = run.getFontRenderingEmSize();
-        double pen = 0;
+        double pen = run.getOriginX();
         for (const IDOMGlyph::Data& glyph : run.getGlyphData()) {
-            const Point place = concat(run.getRenderTransform(), toCursorOrigin).map(pen, -glyph.vOffset * size);
+            const Point place =
+                concat(run.getRenderTransform(), toCursorOrigin).map(pen, run.getOriginY() - glyph.vOffset * size);
             const char32_t character = glyph.characters.at(0);
             text += text.empty() ? "" : " ";
             text += character < 128 ? std::string(1, char(character)) : "U" + std::to_string(character);

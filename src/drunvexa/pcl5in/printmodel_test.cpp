@@ -1,4 +1,5 @@
 // How marks are painted: colours, patterns, logical operations and transparency.
+#include "dom/nodes/domglyphs.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pcl5in/pcl5interpreter.h"
 #include "drunvexa/pcl5in/pcl5test.h"
@@ -107,6 +108,53 @@ TEST_F(Pcl5Painting, whiteInAPatternPaintsOnlyWhenItIsOpaque) {
     EXPECT_EQ(paint(redGround + hook + "\033*c2q2a1b4P", 3, 1), "..r");
 }
 
+// Where the page has larger pixels than the printer, colours mix, shades keep their tone and the lines of a hatch stay
+// whole.
+TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
+    const std::string palette = "\033*r3U";
+    const auto drawn = [&](const std::string& job, double resolution) {
+        return render(pagesOf(smallPage + palette + job).at(0), resolution / 96);
+    };
+    // Half the dots are red, the others blue or white.
+    const std::string header = words({0x100, 0x800, 2, 2}), fill = "\033*c200a200b4P";
+    const CPicture mixed = drawn(pattern(1, header, bytes({1, 4, 4, 1})) + fill, 150);
+    EXPECT_NEAR(mixed.at(5, 5)[0], 128, 1);
+    EXPECT_NEAR(mixed.at(5, 5)[2], 128, 1);
+
+    const CPicture clear = drawn("\033*v2S\033*c200a200b0P" + pattern(1, header, bytes({1, 7, 7, 1})) + fill, 75);
+    int red = 0, ground = 0;
+    for (uint32_t y = 0; y < 32; ++y)
+        for (uint32_t x = 0; x < 32; ++x) {
+            red += clear.at(x, y) == std::vector{255, 0, 0};
+            ground += clear.at(x, y) == std::vector{0, 255, 0};
+        }
+    EXPECT_EQ(red, 32 * 32 / 2);
+    EXPECT_EQ(ground, 32 * 32 / 2);
+
+    // A bitmap takes the shade that it is painted with: 5 % has two dots of 64.
+    std::string bitmap = "\033*t300R\033*c5G\033*v2T\033*r1A";
+    for (int row = 0; row < 140; ++row)
+        bitmap += withData("*b", std::string(18, '\xFF'));
+    const CPicture shade = render(pagesOf(smallPage + bitmap).at(0), 75.0 / 96);
+    int black = 0;
+    for (uint32_t y = 0; y < 32; ++y)
+        for (uint32_t x = 0; x < 32; ++x)
+            black += shade.at(x, y)[0] == 0;
+    EXPECT_EQ(black, 32 * 32 / 32);
+
+    for (const double resolution : {75, 100, 150, 210}) {
+        const CPicture hatch = drawn("\033*c200a200b1g3P", resolution);
+        int lines = 0;
+        for (uint32_t y = 0; y < 32; ++y) {
+            const std::vector<int> first = hatch.at(0, y);
+            for (uint32_t x = 1; x < 32; ++x)
+                ASSERT_EQ(hatch.at(x, y), first) << resolution << " " << x << " " << y;
+            lines += first[0] == 0;
+        }
+        EXPECT_NEAR(lines, 32 / (16 * resolution / 300), 1) << resolution;
+    }
+}
+
 TEST_F(Pcl5Painting, underlinesFollowTheCursor) {
     // Each column is 30 pixels wide; the line lies 6 to 8 pixels below the baseline.
     const auto lineOf = [&](const std::string& job) {
@@ -129,6 +177,16 @@ TEST_F(Pcl5Painting, opaqueTextClearsTheBoxOfEachGlyph) {
     };
     EXPECT_EQ(centreOfO(""), (std::vector{255, 0, 0}));
     EXPECT_EQ(centreOfO("\033*v1N"), (std::vector{255, 255, 255}));
+}
+
+// Each character of such text is a node of its own. A pattern or an image for each would take gigabytes.
+TEST_F(Pcl5Painting, opaqueTextSharesItsPattern) {
+    const shared_ptr<IDOMFixedPage> page = pagesOf(smallPage + "\033*v1N\033*c15G\033*v2T\033*p50YAB\r\nC").at(0);
+    CEDLVector<shared_ptr<IDOMNode>> runs;
+    page->findNodesOfType(eNodeGlyphs, runs, false);
+    ASSERT_EQ(runs.size(), 3u);
+    for (const shared_ptr<IDOMNode>& run : runs)
+        EXPECT_EQ(static_cast<IDOMGlyphs&>(*run).getFill(), static_cast<IDOMGlyphs&>(*runs[0]).getFill());
 }
 
 TEST_F(Pcl5Painting, whiteInAnOpaquePatternPaintsInTextToo) {

@@ -34,6 +34,10 @@ class CPDFARules : public CStandardRules {
 public:
     using CStandardRules::CStandardRules;
 
+    void prepareForDocument(IDocument& document) override {
+        CStandardRules::prepareForDocument(document);
+        m_document = &document;
+    }
     void writeDocumentInfo(IDOMMetadata& information) override;
     void writeIdentification(IXmp& xmp) override;
     void applyDocumentRules(CDocumentLevelMetadata& metadata) override;
@@ -46,7 +50,7 @@ private:
     void cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const;
     bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
 
-    shared_ptr<IForm> m_form; // or null
+    shared_ptr<IDocument> m_document; // the one whose pages are being written
     CAnnotationPrinter m_printer{m_root};
 };
 
@@ -79,11 +83,10 @@ void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
         for (const char* key : {"Requirements", "NeedsRendering"})
             catalog->remove(key);
     }
-    m_form = metadata.form;
-    if (m_form)
-        m_form->setNeedAppearances(false);
-    if (m_form && isLater)
-        m_form->setXFAPackets({});
+    if (metadata.form)
+        metadata.form->setNeedAppearances(false);
+    if (metadata.form && isLater)
+        metadata.form->setXFAPackets({});
 }
 
 // ----- pages
@@ -111,7 +114,7 @@ void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
         throwIncompatible(m_version, "Page size too small for PDF/A output");
     if (std::max(width, height) > longestSide)
         throwIncompatible(m_version, "Page size too large for PDF/A output");
-    applyPDFAAnnotationRules(m_root.get(), m_options, m_form, m_printer, *page);
+    applyPDFAAnnotationRules({m_root.get(), m_options, m_printer, *m_document, m_document->getForm()}, *page);
     applyCommonPageRules(page);
     if (isLaterStandard(m_version) && m_options.outputIntentsCleared)
         addBlendingSpace(*page);

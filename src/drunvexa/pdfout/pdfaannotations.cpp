@@ -51,20 +51,19 @@ shared_ptr<Appearance> findNormalAppearance(IAnnotation& annotation) {
     return made;
 }
 
-void flattenAnnotationAppearance(IAnnotation& annotation, IPage& page) {
-    const Rect rect = annotation.getRect();
+void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const shared_ptr<IAnnotation>& annotation,
+                                 IPage& page) {
+    const Rect rect = annotation->getRect();
     if (!(rect.width > 0 && rect.height > 0))
         return;
-    if (const shared_ptr<Appearance> appearance = findNormalAppearance(annotation))
-        page.editContent()->appendChild(appearance->createPlacedGroup(rect));
+    if (const shared_ptr<IDOMGroup> group = context.printer.draw(context.document, page, annotation))
+        page.editContent()->appendChild(group);
 }
 
 class CAnnotationRules {
 public:
-    CAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options, const shared_ptr<IForm>& form,
-                     CAnnotationPrinter& printer)
-        : m_factory(factory), m_options(options), m_form(form), m_printer(printer),
-          m_isFirstPart(options.version == ePDFA1b) {}
+    explicit CAnnotationRules(const CPDFAAnnotationContext& context)
+        : m_context(context), m_isFirstPart(context.options.version == ePDFA1b) {}
 
     // False: it can't stay.
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
@@ -72,8 +71,8 @@ public:
         if (annotation->getType() == IAnnotation::eText)
             flags |= IAnnotation::eFlagNoZoom | IAnnotation::eFlagNoRotate;
         annotation->setFlags(m_isFirstPart ? flags : flags & ~uint32_t(IAnnotation::eFlagToggleNoView));
-        if (!isKindAllowed(annotation->getType(), m_options.version) || !isPDFAAnnotationColourAllowed(*annotation) ||
-            !fixAppearances(annotation))
+        if (!isKindAllowed(annotation->getType(), m_context.options.version) ||
+            !isPDFAAnnotationColourAllowed(*annotation) || !fixAppearances(annotation))
             return false;
         if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && m_isFirstPart)
             markup->setOpacity(1);
@@ -83,7 +82,7 @@ public:
 private:
     // Readers take the colours of annotations for RGB.
     bool isPDFAAnnotationColourAllowed(IAnnotation& annotation) const {
-        if (!m_isFirstPart || m_options.targetColorSpace->getNumComponents() == 3)
+        if (!m_isFirstPart || m_context.options.targetColorSpace->getNumComponents() == 3)
             return true;
         auto* line = dynamic_cast<ILineAnnotation*>(&annotation);
         auto* shape = dynamic_cast<IShapeAnnotation*>(&annotation);
@@ -101,8 +100,8 @@ private:
         }
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
-        if (widget && m_form && m_form->hasWidget(widget) && widget->getAppearances().empty())
-            attempt([&] { m_printer.addFieldAppearances(widget, m_form); });
+        if (widget && m_context.form && m_context.form->hasWidget(widget) && widget->getAppearances().empty())
+            attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); });
         const std::optional<uint32_t> button = getButtonFlags(widget);
         if (button && !(*button & IFieldEntries::eFieldPushButton))
             return fixPDFAButtonAppearances(*annotation);
@@ -116,10 +115,10 @@ private:
             return std::nullopt;
         std::optional<IFieldEntries::eFieldType> type = widget->getFieldType();
         uint32_t flags = widget->getFieldFlags().value_or(0);
-        if (m_form && m_form->hasWidget(widget->getReference())) {
+        if (m_context.form && m_context.form->hasWidget(widget->getReference())) {
             attempt([&] {
-                type = m_form->getFieldType(widget);
-                flags = m_form->getFieldFlags(widget);
+                type = m_context.form->getFieldType(widget);
+                flags = m_context.form->getFieldFlags(widget);
             });
         }
         return type == IFieldEntries::eButton ? std::optional(flags) : std::nullopt;
@@ -162,31 +161,27 @@ private:
         }
         const Rect rect = annotation.getRect();
         const shared_ptr<IDOMForm> form =
-            shown ? shown->getForm() : IDOMForm::create(m_factory, Matrix(), {0, 0, rect.width, rect.height});
+            shown ? shown->getForm() : IDOMForm::create(m_context.factory, Matrix(), {0, 0, rect.width, rect.height});
         replaceAppearances(annotation, state,
-                           {Appearance::create(m_factory, form, Appearance::eAppearanceNormal, state)});
+                           {Appearance::create(m_context.factory, form, Appearance::eAppearanceNormal, state)});
     }
 
-    IEDLClassFactory* const m_factory;
-    const CPDFOutputOptions& m_options;
-    const shared_ptr<IForm> m_form;
-    CAnnotationPrinter& m_printer;
+    const CPDFAAnnotationContext& m_context;
     const bool m_isFirstPart;
 };
 
 } // namespace
 
-void applyPDFAAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options,
-                              const shared_ptr<IForm>& form, CAnnotationPrinter& printer, IPage& page) {
+void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page) {
     constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
-    const CAnnotationRules rules(factory, options, form, printer);
+    const CAnnotationRules rules(context);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const bool isSeen = !(annotation->getFlags() & unseen);
         if (isSeen && rules.mend(annotation))
             continue;
         page.removeAnnotation(annotation);
         if (isSeen)
-            flattenAnnotationAppearance(*annotation, page);
+            flattenAnnotationAppearance(context, annotation, page);
     }
 }
 

@@ -6,10 +6,17 @@
 namespace DrunVexa {
 
 class CAnnotationPrinter;
+class IDocument;
+
+struct CPDFAAnnotationContext {
+    DIZ::IEDLClassFactory* factory;
+    const CPDFOutputOptions& options;
+    CAnnotationPrinter& printer;
+    IDocument& document;
+    shared_ptr<IForm> form; // It is null when the document has none.
+};
 
 // Removes the annotations that are not seen, and makes those that the version forbids part of the page's content.
-// `form` is the document's interactive form, or null.
-void applyPDFAAnnotationRules(DIZ::IEDLClassFactory* factory, const CPDFOutputOptions& options,
-                              const shared_ptr<IForm>& form, CAnnotationPrinter& printer, IPage& page);
+void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page);
 
 } // namespace DrunVexa

@@ -11,6 +11,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/messages/threadpool.h"
 #include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -87,6 +88,11 @@ private:
         shared_ptr<CPage> page; // a copy
         bool needsWriting;
     };
+    struct CReading : ITPWorkItem {
+        explicit CReading(std::packaged_task<CPendingPage()> work) : task(std::move(work)) {}
+        void run() override { task(); }
+        std::packaged_task<CPendingPage()> task;
+    };
 
     void requireState(bool inDocument) const;
     template<class F> void closeOnError(F&& action);
@@ -126,13 +132,16 @@ private:
     std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged
     std::deque<CPendingPage> m_readyPages;    // what is left of the group before
     bool m_inDocument = false;
-    bool m_readsAhead = false; // no thread of ours may run while a caller who gives single pages has the turn
+    // This pool has one thread, which reads pages. It is null while a caller gives single pages: no thread of ours may
+    // run when that caller has the turn.
+    shared_ptr<IThreadPool> m_reader;
 };
 
 void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly) {
     checkOutputPermissions(assembly, m_options.allowedPermissions, m_root);
     checkSecurity(m_options);
-    m_readsAhead = wholeAssembly;
+    if (wholeAssembly)
+        m_reader = CThreadPool::create(1);
     if (isStandard(m_options.version))
         m_standard = IStandardRules::create(m_root, m_abort, m_options);
     m_information = makeDocumentInfo(m_root.get(), *assembly, m_options.producer);
@@ -168,6 +177,7 @@ template<class F> void CPDFOutputWriter::closeOnError(F&& action) {
         action();
     } catch (...) {
         m_job.reset();
+        m_reader.reset(); // This waits for the page that is being read.
         m_pageBeingRead = {};
         m_gatheredPages.clear();
         m_readyPages.clear();
@@ -310,7 +320,13 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
     }
     const std::optional<CPendingPage> before =
         m_pageBeingRead.valid() ? std::optional(m_pageBeingRead.get()) : std::nullopt;
-    m_pageBeingRead = std::async(m_readsAhead ? std::launch::async : std::launch::deferred, read);
+    if (m_reader) {
+        std::packaged_task<CPendingPage()> task(read);
+        m_pageBeingRead = task.get_future();
+        m_reader->addWorkItem(new CRCObjectSingle<CReading>(std::move(task)), false);
+    } else {
+        m_pageBeingRead = std::async(std::launch::deferred, read);
+    }
     if (before)
         gatherPage(*before);
     if (m_gatheredPages.size() >= m_options.maxAccumulatedPages)

@@ -1,41 +1,60 @@
 // Printer drivers shade areas with patterns of a few dots. Where a page is drawn at a lower resolution than the
 // printer's, one dot for each pixel would make a 50% gray solid black, solid white or a coarse moire. So the dots are
-// averaged. The pixels of a stencil can only be painted or not: those are chosen by a dither, which keeps the tone of
-// an area.
+// averaged. The pixels of a mask can only be painted or not. There an area keeps its tone by a dither, and the lines of
+// a hatch stay whole.
 #include "rip/displaylist/finedots.h"
 
 #include "rip/raster/image_rows.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <numeric>
 
 namespace rip {
 namespace {
 
-// The fractions of whole multiples of an irrational number are spread evenly, also those of each second or third
-// multiple. So thresholds made of them give every pattern its right tone, whatever its period is. They go by device
-// space, so that all bands agree.
-double spread(double across, double up, int32_t x, int32_t y) {
-    const double v = across * x + up * y;
-    return v - std::floor(v);
+// An ordered dither: each tone is a regular grid of dots. The thresholds go by device space, so that all bands agree.
+constexpr int32_t dither_side = 16;
+constexpr std::array<std::array<float, dither_side>, dither_side> thresholds = [] {
+    std::array<std::array<float, dither_side>, dither_side> table{};
+    for (int32_t y = 0; y < dither_side; ++y)
+        for (int32_t x = 0; x < dither_side; ++x) {
+            int32_t rank = 0;
+            for (int32_t bit = 1; bit < dither_side; bit *= 2)
+                rank = 4 * rank + (((x ^ y) & bit ? 2 : 0) | (y & bit ? 1 : 0));
+            table[static_cast<size_t>(y)][static_cast<size_t>(x)] =
+                (static_cast<float>(rank) + 0.5F) / (dither_side * dither_side);
+        }
+    return table;
+}();
+double threshold_at(int32_t x, int32_t y) {
+    return thresholds[static_cast<size_t>(y & (dither_side - 1))][static_cast<size_t>(x & (dither_side - 1))];
 }
-// These are 1/g and 1/g^2 with g^3 = g + 1: neighbours in all directions then get thresholds that lie far apart.
-double threshold_at(int32_t x, int32_t y) { return spread(0.7548776662466927, 0.5698402909980532, x, y); }
 
 constexpr double threshold_play = 0.25;
+// Means are rounded with this. They often lie halfway between two samples, but for errors that differ from band to
+// band.
+constexpr double half = 0.5 + 1.0 / 64;
 
 struct dot_span {
     double from, to;
 };
 
+double centre_of(const dot_axis& axis, int32_t pixel) {
+    return axis.origin + (pixel + image_row_outline::centre_x) * axis.per_pixel;
+}
+
 // The samples that a pixel covers, or the one at its centre where samples are larger than pixels.
 dot_span covered(const dot_axis& axis, int32_t pixel) {
     if (!axis.is_fine()) {
-        const double at = std::floor(axis.origin + (pixel + image_row_outline::centre_x) * axis.per_pixel);
+        const double at = std::floor(centre_of(axis, pixel));
         return {at, at + 1};
     }
+    if (std::abs(axis.per_pixel) >= axis.count) // Parts of cells would beat with the pixels.
+        return {0, static_cast<double>(axis.count)};
     const double a = axis.origin + pixel * axis.per_pixel, b = a + axis.per_pixel;
     return {std::min(a, b), std::max(a, b)};
 }
@@ -44,6 +63,26 @@ int64_t wrap(int64_t i, int32_t count) {
     const int64_t rest = i % count;
     return rest < 0 ? rest + count : rest;
 }
+
+// How many samples make a line of this width as wide as a whole number of pixels.
+double growth_of(int32_t width, double per_pixel) {
+    const double pixel = std::abs(per_pixel);
+    return width ? std::max(1.0, std::round(width / pixel)) * pixel - width : 0;
+}
+
+// True if a place lies on a line that has grown: one of the dots near it is painted. If the line has shrunk, all must
+// be.
+template<class F> bool is_on_line(double place, double growth, F&& is_dot_painted) {
+    const double reach = std::abs(growth) / 2;
+    const bool grows = growth > 0;
+    const auto last = static_cast<int64_t>(std::floor(place + reach));
+    for (auto i = static_cast<int64_t>(std::floor(place - reach)); i <= last; ++i)
+        if (is_dot_painted(i) == grows)
+            return grows;
+    return !grows;
+}
+
+void paint_bit(std::vector<uint8_t>& bits, size_t i) { bits[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8); }
 
 } // namespace
 
@@ -63,17 +102,165 @@ uint32_t fine_dots::sample(size_t index) const {
     return value;
 }
 
-double fine_dots::mean_of(int32_t x, size_t comp) const {
-    const auto n = static_cast<size_t>(comps);
+// ----- means
+
+// Calls value(index of a dot, which value).
+template<class F> void fine_dots::add_up_lines(int32_t y, size_t values, F&& value) {
+    sums.assign((static_cast<size_t>(across.count) + 1) * values, 0);
+    const dot_span lines = covered(up, y);
+    for (auto line = static_cast<int64_t>(std::floor(lines.from)); static_cast<double>(line) < lines.to; ++line) {
+        const auto start = static_cast<double>(line);
+        const double share = (std::min(start + 1, lines.to) - std::max(start, lines.from)) / (lines.to - lines.from);
+        for (int32_t x = 0; x < across.count; ++x) {
+            const size_t dot = index_of(x, line);
+            for (size_t c = 0; c < values; ++c)
+                sums[(static_cast<size_t>(x) + 1) * values + c] += share * value(dot, c);
+        }
+    }
+    for (size_t i = values; i < sums.size(); ++i)
+        sums[i] += sums[i - values];
+}
+
+void fine_dots::add_up_mask(int32_t y) {
+    add_up_lines(y, 1, [&](size_t dot, size_t) { return mask[dot]; });
+}
+
+double fine_dots::mean_of(int32_t x, size_t value, size_t values) const {
     const auto sum_to = [&](double end) {
         const double cells = std::floor(end / across.count), rest = end - cells * across.count;
         const auto column = std::min(static_cast<size_t>(rest), static_cast<size_t>(across.count) - 1);
-        const double before = sums[column * n + comp], after = sums[(column + 1) * n + comp];
-        return cells * sums[static_cast<size_t>(across.count) * n + comp] + before +
+        const double before = sums[column * values + value], after = sums[(column + 1) * values + value];
+        return cells * sums[static_cast<size_t>(across.count) * values + value] + before +
                (after - before) * (rest - static_cast<double>(column));
     };
     const dot_span columns = covered(across, x);
     return (sum_to(columns.to) - sum_to(columns.from)) / (columns.to - columns.from);
+}
+
+// ----- pictures
+
+// Indices of colours have no average, so each pixel takes one of its dots. Neighbours take theirs from other places:
+// the fractions of whole multiples of an irrational number are spread evenly.
+void fine_dots::pick_row(int32_t x0, int32_t x1, int32_t y) {
+    const auto spread = [y](double across_factor, double up_factor, int32_t x) {
+        const double v = across_factor * x + up_factor * y;
+        return v - std::floor(v);
+    };
+    const auto bytes = static_cast<size_t>(comps * bits / 8);
+    for (int32_t x = x0; x < x1; ++x) {
+        const auto pick = [](dot_span s, double part) {
+            return static_cast<int64_t>(std::floor(s.from + (s.to - s.from) * part));
+        };
+        // These are 1/g and 1/g^2 with g^3 = g + 1: neighbours in all directions then take theirs from far apart.
+        const double column = spread(0.7548776662466927, 0.5698402909980532, x);
+        const double line = spread(std::numbers::sqrt2, std::numbers::sqrt3, x);
+        const size_t from = index_of(pick(covered(across, x), column), pick(covered(up, y), line));
+        std::memcpy(&pixels[static_cast<size_t>(x - x0) * bytes], &samples[from * bytes], bytes);
+    }
+}
+
+// Finds the mean colour of the dots that the mask paints.
+void fine_dots::find_cell_colour() {
+    const auto n = static_cast<size_t>(comps);
+    cell_colour.assign(n, 0);
+    const double painted = std::accumulate(mask.begin(), mask.end(), 0.0);
+    for (size_t dot = 0; dot < mask.size() && painted > 0; ++dot)
+        for (size_t c = 0; mask[dot] && c < n; ++c)
+            cell_colour[c] += sample(dot * n + c) / painted;
+}
+
+const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
+    const auto width = static_cast<size_t>(x1 - x0), n = static_cast<size_t>(comps);
+    pixels.assign(width * n * static_cast<size_t>(bits / 8) + 8, 0);
+    if (indexed) {
+        pick_row(x0, x1, y);
+        return pixels.data();
+    }
+    // With a mask only the dots that it paints give a pixel its colour. How many they are is summed up behind the
+    // components.
+    const size_t values = mask.empty() ? n : n + 1;
+    add_up_lines(y, values, [&](size_t dot, size_t c) -> double {
+        if (mask.empty())
+            return sample(dot * n + c);
+        return !mask[dot] ? 0 : c == n ? 1 : sample(dot * n + c);
+    });
+    // The pixels of a tone may lie between the dots.
+    if (!mask.empty() && cell_colour.empty())
+        find_cell_colour();
+    const bool shows_cell = !mask.empty() && style.as == dot_style::kind::tone;
+    for (size_t i = 0; i < width; ++i) {
+        const int32_t x = x0 + static_cast<int32_t>(i);
+        const double painted = mask.empty() ? 1 : shows_cell ? 0 : mean_of(x, n, values);
+        for (size_t c = 0; c < n; ++c) {
+            const double mean = painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c];
+            if (bits == 8) {
+                pixels[i * n + c] = static_cast<uint8_t>(std::min(mean, 255.0) + half);
+            } else {
+                const auto value = static_cast<uint16_t>(std::min(mean, 65535.0) + half);
+                std::memcpy(&pixels[(i * n + c) * 2], &value, sizeof value);
+            }
+        }
+    }
+    return pixels.data();
+}
+
+// ----- masks
+
+// Returns the shortest run of painted dots, or 0 if none ends within the cell.
+int32_t fine_dots::find_thinnest_run(bool upward) const {
+    const int32_t length = upward ? up.count : across.count, lines = upward ? across.count : up.count;
+    int32_t thinnest = 0;
+    for (int32_t line = 0; line < lines; ++line) {
+        const auto painted = [&](int32_t i) { return upward ? is_painted(line, i) : is_painted(i, line); };
+        int32_t gap = 0;
+        while (gap < length && painted(gap))
+            ++gap;
+        for (int32_t i = gap, run = 0; gap < length && i <= gap + length; ++i) {
+            if (painted(i)) {
+                ++run;
+                continue;
+            }
+            if (run && (!thinnest || run < thinnest))
+                thinnest = run;
+            run = 0;
+        }
+    }
+    return thinnest;
+}
+
+// Returns the distance in pixels between the lines that run through all cells in a direction, or 0 if there are none.
+double fine_dots::find_line_distance(int32_t dx, int32_t dy, double thickness) const {
+    const int32_t starts = dy ? across.count : up.count;
+    const int32_t length = dx && dy ? std::lcm(across.count, up.count) : dx ? across.count : up.count;
+    int32_t through = 0;
+    for (int32_t start = 0; start < starts; ++start) {
+        const int32_t column = dy ? start : 0, line = dy ? 0 : start;
+        int32_t i = 0;
+        while (i < length && is_painted(column + int64_t{i} * dx, line + int64_t{i} * dy))
+            ++i;
+        through += i == length;
+    }
+    return through ? thickness * starts / through : 0;
+}
+
+// Fails if the cell has no thin lines, or if they lie too close together for whole pixels.
+bool fine_dots::find_lines(dot_style& found) const {
+    constexpr size_t most_dots = 128 * 128;
+    constexpr double least_distance = 3; // pixels
+    if (mask.size() > most_dots)
+        return false;
+    const int32_t thin_across = find_thinnest_run(false), thin_up = find_thinnest_run(true);
+    const double width = thin_across / std::abs(across.per_pixel), height = thin_up / std::abs(up.per_pixel);
+    const double slanted = width / std::numbers::sqrt2;
+    const double level = find_line_distance(1, 0, height), upright = find_line_distance(0, 1, width);
+    const double distances[] = {level, upright, find_line_distance(1, 1, slanted), find_line_distance(1, -1, slanted)};
+    if (std::ranges::all_of(distances, [](double d) { return d == 0; }) ||
+        std::ranges::any_of(distances, [](double d) { return d > 0 && d < least_distance; }))
+        return false;
+    found.as = dot_style::kind::lines;
+    found.grow_across = growth_of(thin_across, across.per_pixel);
+    found.grow_up = level || upright ? growth_of(thin_up, up.per_pixel) : 0; // Slanted lines grow in one direction.
+    return true;
 }
 
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
@@ -83,9 +270,9 @@ double fine_dots::find_middle() {
     std::vector<double> means;
     double tone = 0;
     for (int32_t y = 0; y < side; ++y) {
-        add_up_lines(y);
+        add_up_mask(y);
         for (int32_t x = 0; x < side; ++x)
-            tone += means.emplace_back(mean_of(x, 0));
+            tone += means.emplace_back(mean_of(x, 0, 1));
     }
     double low = -threshold_play, high = 1 + threshold_play;
     for (int step = 0; step < 36; ++step) {
@@ -98,58 +285,52 @@ double fine_dots::find_middle() {
     return (low + high) / 2;
 }
 
-void fine_dots::add_up_lines(int32_t y) {
-    const auto n = static_cast<size_t>(comps);
-    sums.assign((static_cast<size_t>(across.count) + 1) * n, 0);
-    const dot_span lines = covered(up, y);
-    for (auto line = static_cast<int64_t>(std::floor(lines.from)); static_cast<double>(line) < lines.to; ++line) {
-        const auto start = static_cast<double>(line);
-        const double share = (std::min(start + 1, lines.to) - std::max(start, lines.from)) / (lines.to - lines.from);
-        for (int32_t x = 0; x < across.count; ++x)
-            for (size_t c = 0; c < n; ++c)
-                sums[(static_cast<size_t>(x) + 1) * n + c] += share * sample(index_of(x, line) * n + c);
-    }
-    for (size_t i = n; i < sums.size(); ++i)
-        sums[i] += sums[i - n];
+dot_style fine_dots::find_style() {
+    constexpr double smallest_picture = 64; // pixels; a smaller cell is a shade
+    dot_style found;
+    const double tone = std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
+    if (tone <= 0.5 && find_lines(found))
+        return found;
+    if (across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture)
+        return {.as = dot_style::kind::tone, .level = tone};
+    found.level = find_middle();
+    return found;
 }
 
-// Indices of colours have no average, so each pixel takes one of its dots. Neighbours take theirs from other places.
-void fine_dots::pick_row(int32_t x0, int32_t x1, int32_t y) {
-    const auto bytes = static_cast<size_t>(comps * bits / 8);
+void fine_dots::draw_lines(int32_t x0, int32_t x1, int32_t y) {
+    const double place = centre_of(up, y);
+    const auto line = static_cast<int64_t>(std::floor(place));
+    near_line.clear();
+    for (int32_t x = 0; x < across.count; ++x)
+        near_line.push_back(is_on_line(place, style.grow_up, [&](int64_t i) { return is_painted(x, i); }));
+    const bool grows = style.grow_across > 0 || style.grow_up > 0;
     for (int32_t x = x0; x < x1; ++x) {
-        const auto pick = [](dot_span s, double part) {
-            return static_cast<int64_t>(std::floor(s.from + (s.to - s.from) * part));
+        const double column = centre_of(across, x);
+        const auto is_beside = [&] {
+            return is_on_line(column, style.grow_across, [&](int64_t i) { return is_painted(i, line); });
         };
-        const double other = spread(std::numbers::sqrt2, std::numbers::sqrt3, x, y);
-        const size_t from = index_of(pick(covered(across, x), threshold_at(x, y)), pick(covered(up, y), other));
-        std::memcpy(&pixels[static_cast<size_t>(x - x0) * bytes], &samples[from * bytes], bytes);
+        const bool is_near =
+            near_line[static_cast<size_t>(wrap(static_cast<int64_t>(std::floor(column)), across.count))];
+        if (grows ? is_near || is_beside() : is_near && is_beside())
+            paint_bit(mask_pixels, static_cast<size_t>(x - x0));
     }
 }
 
-const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
-    const auto width = static_cast<size_t>(x1 - x0), n = static_cast<size_t>(comps);
-    pixels.assign((stencil ? (width + 7) / 8 : width * n * static_cast<size_t>(bits / 8)) + 8, 0);
-    if (indexed) {
-        pick_row(x0, x1, y);
-        return pixels.data();
+const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
+    mask_pixels.assign((static_cast<size_t>(x1 - x0) + 7) / 8 + 8, 0);
+    if (style.as == dot_style::kind::lines) {
+        draw_lines(x0, x1, y);
+        return mask_pixels.data();
     }
-    add_up_lines(y);
-    for (size_t i = 0; i < width; ++i) {
-        const int32_t x = x0 + static_cast<int32_t>(i);
-        for (size_t c = 0; c < n; ++c) {
-            const double mean = mean_of(x, c);
-            if (stencil) {
-                if (mean > middle + (threshold_at(x, y) - 0.5) * threshold_play)
-                    pixels[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
-            } else if (bits == 8) {
-                pixels[i * n + c] = static_cast<uint8_t>(mean + 0.5);
-            } else {
-                const auto value = static_cast<uint16_t>(mean + 0.5);
-                std::memcpy(&pixels[(i * n + c) * 2], &value, sizeof value);
-            }
-        }
+    const bool shapes = style.as == dot_style::kind::shapes;
+    if (shapes)
+        add_up_mask(y);
+    for (int32_t x = x0; x < x1; ++x) {
+        const double threshold = threshold_at(x, y);
+        if (shapes ? mean_of(x, 0, 1) > style.level + (threshold - 0.5) * threshold_play : style.level > threshold)
+            paint_bit(mask_pixels, static_cast<size_t>(x - x0));
     }
-    return pixels.data();
+    return mask_pixels.data();
 }
 
 } // namespace rip

@@ -15,30 +15,56 @@ struct dot_axis {
     bool is_fine() const;
 };
 
+// How a stencil's dots become pixels, which can only be painted or not.
+struct dot_style {
+    enum class kind : uint8_t {
+        tone,   // The pixels show the tone of the whole cell.
+        lines,  // Each line is as many whole pixels wide as comes closest to its own width, but at least one.
+        shapes, // Pixels are painted if the dots cover more of them than a threshold near `level`.
+    };
+    kind as = kind::shapes;
+    double level = 0.5;                  // For a tone, the covered part of the cell.
+    double grow_across = 0, grow_up = 0; // So many samples are added to the width of lines.
+};
+
+// A cell has a picture, a mask, or both. The samples stand in the order of the cell's rows, which lie along device x
+// unless the cell is turned by 90 degrees.
 class fine_dots {
 public:
-    // The samples of one cell, in the order of its rows, which lie along device x unless the cell is turned by 90
-    // degrees. A stencil's samples are 0 or 1, one byte each.
-    std::vector<uint8_t> samples;
+    std::vector<uint8_t> samples; // of the picture
+    std::vector<uint8_t> mask;    // 0 or 1, one byte each
     int32_t comps = 1, bits = 8;
-    bool stencil = false, indexed = false, turned = false;
+    bool indexed = false; // only without a mask
+    bool turned = false;
     dot_axis across, up;
-    double middle = 0.5; // The thresholds that decide which pixels a stencil paints lie around this tone.
+    dot_style style; // of the mask
 
-    // Finds the middle with which a stencil keeps its tone. This takes longer than the pixels of a small mark.
-    double find_middle();
-    // Returns the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
+    // This takes longer than the pixels of a small mark.
+    dot_style find_style();
+    // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
+    const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
 
 private:
     size_t index_of(int64_t column, int64_t line) const;
+    bool is_painted(int64_t column, int64_t line) const { return mask[index_of(column, line)] != 0; }
     uint32_t sample(size_t index) const;
-    void add_up_lines(int32_t y);
-    double mean_of(int32_t x, size_t comp) const;
+    template<class F> void add_up_lines(int32_t y, size_t values, F&& value);
+    void add_up_mask(int32_t y);
+    double mean_of(int32_t x, size_t value, size_t values) const;
     void pick_row(int32_t x0, int32_t x1, int32_t y);
+    void find_cell_colour();
 
-    std::vector<double> sums; // `comps` for each column edge: what the pixels' rows of dots hold left of it
-    std::vector<uint8_t> pixels;
+    int32_t find_thinnest_run(bool upward) const;
+    double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
+    bool find_lines(dot_style& found) const;
+    double find_middle();
+    void draw_lines(int32_t x0, int32_t x1, int32_t y);
+
+    std::vector<double> sums; // for each column edge and value: what the pixels' rows of dots hold left of it
+    std::vector<double> cell_colour;
+    std::vector<uint8_t> pixels, mask_pixels;
+    std::vector<uint8_t> near_line; // for each column: whether a line above or below is wide enough to reach the row
 };
 
 } // namespace rip

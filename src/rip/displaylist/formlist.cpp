@@ -36,6 +36,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     list->play = dl_list_play;
     dl_store& s = *list->store;
     s.budget.limit = memory_for_new_list(ctx);
+    s.open_spaces = tr_open_spaces::within_page();
 
     // The state in which the procedure starts is that of whoever draws the list.
     gstate* gs = ctx->gs;
@@ -172,12 +173,15 @@ bool swallows(control request) {
 }
 
 rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
+    display_list* list = list_of(node);
+    if (request == control::colorant_query && list) // The groups around the list have their say, too.
+        RETURN_IF_FAILED(list->store->open_spaces.answer(*static_cast<const colorant_query*>(data)));
     if (passes_on(request))
         return dev_control_next(ctx, request, data, argument, node->next);
-    display_list* list = list_of(node);
     if (swallows(request) || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
+    s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
     case control::initial_clip:
         ps_ref(list->clip);
@@ -339,9 +343,11 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
     const bool culls = node && node->flags & dev_culls;
     path_stroke_outline(ctx, gs->clip);
     path_stroke_outline(ctx, list->clip);
+    // Up to a pixel of the clip may lie behind its box, and the list may lie a fraction of one from where it seems to.
+    constexpr float margin = 2;
     const device_box outer = gs->clip->box, inner = list->clip->box;
-    if (culls &&
-        (inner.x0 + fx > outer.x1 || inner.x1 + fx < outer.x0 || inner.y0 + fy > outer.y1 || inner.y1 + fy < outer.y0))
+    if (culls && (inner.x0 + fx > outer.x1 + margin || inner.x1 + fx < outer.x0 - margin ||
+                  inner.y0 + fy > outer.y1 + margin || inner.y1 + fy < outer.y0 - margin))
         return rip_status::handled;
     if (fallback)
         if (const rip_status status = fallback(ctx, list, recorded, current, node); status != rip_status::ok)

@@ -17,7 +17,10 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
     const image_record& image = record.image;
     const bool stencil = image.kind == image_kind::stencil;
-    if (image.kind == image_kind::masked || image.interpolate || image.mask_interpolate || record.key_count)
+    if (image.interpolate || image.mask_interpolate || record.key_count)
+        return false;
+    if (image.kind == image_kind::masked &&
+        (record.tiled || image.mask_width0 != image.width0 || image.mask_height != image.height))
         return false;
     const rip_matrix& m = image.matrix;
     if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
@@ -201,24 +204,27 @@ void image_player::show_tone_of(const dl_tiles& cells) {
     const dot_axis up = turned_cell ? axis(m.b, m.ty, wide) : axis(m.d, m.ty, high);
     if (!(across.is_fine() || up.is_fine()) || int64_t{wide} * high > most_dots)
         return;
+    const bool indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
+    if (indexed && mask_rows)
+        return;
     dots = std::make_unique<fine_dots>();
     dots->across = across;
     dots->up = up;
     dots->turned = turned_cell;
-    dots->stencil = stencil;
-    dots->comps = stencil ? 1 : image.ncomps;
-    dots->bits = stencil ? 8 : image.bits;
-    dots->indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
+    dots->comps = image.ncomps;
+    dots->bits = image.bits;
+    dots->indexed = indexed;
 
     const device_box& area = cells.area;
     const auto width = static_cast<int32_t>(area.x1 - area.x0), height = static_cast<int32_t>(area.y1 - area.y0);
     image.matrix = {1, 0, 0, 1, area.x0, area.y0};
     image.origin = image.mask_origin = {};
     image.orientation = image_orientation::rows;
-    if (stencil) {
+    if (mask_rows) {
         image.mask_width = image.mask_width0 = width;
         image.mask_height = image.mask_height0 = mask_rows = height;
-    } else {
+    }
+    if (!stencil) {
         image.width = image.width0 = width;
         image.height = image.height0 = rows = height;
         image.source_bits = image.bits;
@@ -227,33 +233,43 @@ void image_player::show_tone_of(const dl_tiles& cells) {
     record.all_rows = true;
 }
 
-const uint8_t* image_player::row_of_dots(int32_t wanted, rip_status* error) {
-    if (dots->samples.empty()) {
-        const auto wide = static_cast<size_t>(dots->turned ? dots->up.count : dots->across.count);
-        for (int32_t r = 0; r < (dots->stencil ? own_mask_rows : own_rows); ++r) {
-            const uint8_t* from = dots->stencil  ? mask_row(r, error)
-                                  : record.tiled ? turned_row(r, error)
-                                                 : sample_row(r, error);
-            if (!from)
-                return nullptr;
-            if (!dots->stencil)
-                dots->samples.insert(dots->samples.end(), from, from + wide * pixel_bytes);
-            for (size_t x = 0; dots->stencil && x < wide; ++x)
-                dots->samples.push_back(from[x / 8] >> (7 - x % 8) & 1);
-        }
-        if (dots->stencil) {
-            auto& known = player.store.middles;
-            auto found = std::ranges::find(known, mask_groups[0], &dl_store::known_middle::rows);
-            if (found == known.end())
-                found = known.insert(found, {mask_groups[0], dots->find_middle()});
-            dots->middle = found->middle;
-        }
+rip_status image_player::read_dots() {
+    const auto wide = static_cast<size_t>(dots->turned ? dots->up.count : dots->across.count);
+    rip_status error = rip_status::ok;
+    for (int32_t r = 0; r < own_rows; ++r) {
+        const uint8_t* from = record.tiled ? turned_row(r, &error) : sample_row(r, &error);
+        if (!from)
+            return error;
+        dots->samples.insert(dots->samples.end(), from, from + wide * pixel_bytes);
     }
-    const auto x0 = static_cast<int32_t>(image.matrix.tx), y0 = static_cast<int32_t>(image.matrix.ty);
-    return dots->row(x0, x0 + (dots->stencil ? image.mask_width0 : image.width0), y0 + wanted);
+    for (int32_t r = 0; r < own_mask_rows; ++r) {
+        const uint8_t* from = mask_row(r, &error);
+        if (!from)
+            return error;
+        for (size_t x = 0; x < wide; ++x)
+            dots->mask.push_back(from[x / 8] >> (7 - x % 8) & 1);
+    }
+    if (!own_mask_rows)
+        return rip_status::ok;
+    auto& known = player.store.dot_styles;
+    auto found = std::ranges::find(known, mask_groups[0], &dl_store::known_style::rows);
+    if (found == known.end())
+        found = known.insert(found, {mask_groups[0], dots->find_style()});
+    dots->style = found->style;
+    return rip_status::ok;
 }
 
-const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits) {
+const uint8_t* image_player::row_of_dots(int32_t wanted, bool of_mask, rip_status* error) {
+    if (dots->samples.empty() && dots->mask.empty()) {
+        *error = read_dots();
+        if (*error != rip_status::ok)
+            return nullptr;
+    }
+    const auto x0 = static_cast<int32_t>(image.matrix.tx), y = static_cast<int32_t>(image.matrix.ty) + wanted;
+    return of_mask ? dots->mask_row(x0, x0 + image.mask_width0, y) : dots->row(x0, x0 + image.width0, y);
+}
+
+const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits, std::vector<uint8_t>& repeated) const {
     if (copies == 1 || !row_of_one)
         return row_of_one;
     const auto count = static_cast<size_t>(copies);
@@ -387,10 +403,11 @@ rip_status image_player::next_row() {
         if (!needed)
             image.row_data = blank.data();
         else if (dots)
-            image.row_data = row_of_dots(row, &error);
+            image.row_data = row_of_dots(row, false, &error);
         else
-            image.row_data = copies_of(
-                record.tiled ? turned_row(row % own_rows, &error) : sample_row(row % own_rows, &error), row_bytes * 8);
+            image.row_data =
+                copies_of(record.tiled ? turned_row(row % own_rows, &error) : sample_row(row % own_rows, &error),
+                          row_bytes * 8, repeated);
         if (!image.row_data)
             return error;
     }
@@ -399,10 +416,10 @@ rip_status image_player::next_row() {
         if (!needed)
             image.mask_row_data = blank.data();
         else if (dots)
-            image.mask_row_data = row_of_dots(mask_at, &error);
+            image.mask_row_data = row_of_dots(mask_at, true, &error);
         else
-            image.mask_row_data =
-                copies_of(mask_row(mask_at % own_mask_rows, &error), static_cast<size_t>(image.mask_width0 / copies));
+            image.mask_row_data = copies_of(mask_row(mask_at % own_mask_rows, &error),
+                                            static_cast<size_t>(image.mask_width0 / copies), repeated_mask);
         if (!image.mask_row_data)
             return error;
     }

@@ -31,8 +31,9 @@ private:
     void turn();
     void repeat(const dl_tiles& cells);
     void show_tone_of(const dl_tiles& cells);
-    const uint8_t* row_of_dots(int32_t row, rip_status* error);
-    const uint8_t* copies_of(const uint8_t* row, size_t bits);
+    rip_status read_dots();
+    const uint8_t* row_of_dots(int32_t row, bool of_mask, rip_status* error);
+    const uint8_t* copies_of(const uint8_t* row, size_t bits, std::vector<uint8_t>& repeated) const;
     rip_status next_row();
     const uint8_t* sample_row(int32_t row, rip_status* error);
     const uint8_t* turned_row(int32_t row, rip_status* error);
@@ -58,8 +59,8 @@ private:
     int32_t first = 0, last = INT32_MAX; // Only the rows from `first` up to `last` can be seen.
 
     // `strip` holds 128 rows of a turned image and `turned` one of them. `blank` stands in for rows that can't be seen.
-    // `repeated` holds a row with all its copies.
-    std::vector<uint8_t> strip, turned, blank, repeated;
+    // The last two hold a row with all its copies.
+    std::vector<uint8_t> strip, turned, blank, repeated, repeated_mask;
     int32_t strip_index = -1;
     std::unique_ptr<fine_dots> dots; // They take the place of the repeated image where they are finer than the pixels.
 };

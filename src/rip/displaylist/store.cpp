@@ -37,7 +37,7 @@ void dl_store::keep(ps_object* object) {
 void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
-    middles.clear();
+    dot_styles.clear();
     records.clear(ctx, all);
     samples.clear(ctx, true);
     mask_samples.clear(ctx, true);

@@ -1,6 +1,7 @@
 // The store is a list's content. The functions below write marks into it.
 #pragma once
 
+#include "rip/displaylist/finedots.h"
 #include "rip/displaylist/list.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
@@ -87,15 +88,15 @@ struct dl_store {
     ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
 
     std::unique_ptr<image_recording> image;
-    tr_open_spaces open_spaces; // The list of a page follows its groups.
+    tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
 
-    // In a pattern's cell, each stencil with dots finer than the pixels has its fine_dots::middle here, for all marks
-    // and bands. The place of its first rows tells which stencil it is.
-    struct known_middle {
+    // In a pattern's cell, each mask with dots finer than the pixels has its style here, for all marks and bands. The
+    // place of its first rows tells which mask it is.
+    struct known_style {
         dl_position rows;
-        double middle;
+        dot_style style;
     };
-    std::vector<known_middle> middles;
+    std::vector<known_style> dot_styles;
 
     // Objects that records name are counted until the list is cleared.
     std::unordered_set<ps_object*> kept;

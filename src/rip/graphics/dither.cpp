@@ -3,12 +3,14 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/graphics/pagerender.h"
 #include "rip/graphics/rasterjob.h"
 #include "rip/images/bitrows.h"
 #include "rip/images/image.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/marks.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <utility>
@@ -41,23 +43,23 @@ public:
 
     rip_matrix mask_matrix{}; // of the current image, when it has a mask
 
-    // `plane` is one of those for images.
-    void begin_image(const image_record& image, const band_writer& plane) {
+    void begin_image(const image_record& image, const page_output& output, const region& area) {
         find_errors(image.matrix);
+        // Rows that are missing leave the paper white.
+        for (size_t i = output.writers.size() / 2; i < output.writers.size(); ++i)
+            for_runs(*output.writers[i], area, [&](int32_t y, int32_t x0, int32_t x1) {
+                std::fill(output.writers[i]->row(y) + x0, output.writers[i]->row(y) + x1, uint8_t{255});
+            });
         shown.clear();
         if (image.kind == image_kind::image)
             return;
         mask_matrix = image.mask_matrix();
+        const band_writer& plane = *output.writers.back();
         shown_row_bytes = static_cast<size_t>(plane.stride + 7) / 8;
         shown.assign(shown_row_bytes * static_cast<size_t>(plane.y1 - plane.y0), 0);
     }
     void show(const band_writer& plane, const region& covered) {
-        for (int32_t i = 0; i < covered.band_count(); ++i) {
-            const std::span<const int32_t> xs = covered.band(i);
-            for (int32_t y = covered.rows[i].y; y < covered.rows[i + 1].y; ++y)
-                for (size_t k = 0; k < xs.size(); k += 2)
-                    bitrow_fill(shown_row(plane, y), xs[k] + plane.x_bias, xs[k + 1] + plane.x_bias);
-        }
+        for_runs(plane, covered, [&](int32_t y, int32_t x0, int32_t x1) { bitrow_fill(shown_row(plane, y), x0, x1); });
     }
     // An image has been painted inside the area of a plane.
     void diffuse(size_t plate, const band_writer& from, const band_writer& to, const region& area) {
@@ -66,24 +68,29 @@ public:
             errors.resize(plate + 1);
         std::vector<int32_t>& error = errors[plate];
         error.resize(static_cast<size_t>(from.stride) + 1);
-        for (int32_t i = area.band_count(); i-- > 0;) {
-            const std::span<const int32_t> xs = area.band(i);
-            for (size_t k = 0; k < xs.size(); k += 2)
-                for (int32_t y = area.rows[i + 1].y; y-- > area.rows[i].y;) {
-                    const int32_t first = xs[k] + from.x_bias, end = xs[k + 1] + from.x_bias;
-                    const auto diffuse_run = [&](int32_t x0, int32_t x1) {
-                        diffuse_row(from.row(y), to.row(y), x0, x1, static_cast<uint8_t>(to.invert[0]), error.data());
-                    };
-                    if (shown.empty())
-                        diffuse_run(first, end);
-                    int32_t x0, x1 = first;
-                    while (!shown.empty() && bitrow_find_run(shown_row(from, y), x1, end, x0, x1))
-                        diffuse_run(x0, x1);
-                }
-        }
+        for_runs(from, area, [&](int32_t y, int32_t first, int32_t end) {
+            const auto diffuse_run = [&](int32_t x0, int32_t x1) {
+                diffuse_row(from.row(y), to.row(y), x0, x1, static_cast<uint8_t>(to.invert[0]), error.data());
+            };
+            if (shown.empty())
+                diffuse_run(first, end);
+            int32_t x0, x1 = first;
+            while (!shown.empty() && bitrow_find_run(shown_row(from, y), x1, end, x0, x1))
+                diffuse_run(x0, x1);
+        });
     }
 
 private:
+    // Calls run(y, x0, x1) from the top down, with columns of the plane.
+    template<class Run> static void for_runs(const band_writer& plane, const region& area, Run&& run) {
+        for (int32_t i = area.band_count(); i-- > 0;) {
+            const std::span<const int32_t> xs = area.band(i);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                for (int32_t y = area.rows[i + 1].y; y-- > area.rows[i].y;)
+                    run(y, xs[k] + plane.x_bias, xs[k + 1] + plane.x_bias);
+        }
+    }
+
     // The next band may have the same image again, in the same order but perhaps without some of the others. Its errors
     // go on from there.
     void find_errors(const rip_matrix& place) {
@@ -151,10 +158,14 @@ dither_job& dither_job_of(const page_output& output) {
     return *static_cast<dither_job*>(static_cast<raster_job*>(output.job));
 }
 
+// Null when the page has no planes for images, or is composited: its pixels are then screened when it is complete.
 page_output* output_of(rip_context* ctx, const dev_node* node) {
     page_output* output = nullptr;
     const rip_status status = dev_control_next(ctx, control::output_state, &output, 0, node->next);
-    return !failed(status) && output && output->writers.size() >= 2 ? output : nullptr;
+    if (failed(status) || !output || output->writers.size() < 2)
+        return nullptr;
+    const auto& composited = static_cast<const page_state*>(output)->composited;
+    return composited && composited->active ? nullptr : output;
 }
 
 rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
@@ -195,43 +206,41 @@ private:
 
 rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     forget(ctx, node);
-    if (image->kind == image_kind::stencil || !image->outline)
+    page_output* output = image->kind != image_kind::stencil && image->outline ? output_of(ctx, node) : nullptr;
+    region* clip = nullptr;
+    if (output)
+        RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
+    if (!clip)
         return dev_fwd_slot10(ctx, image, node->next);
-    region *clip = nullptr, *area = nullptr;
-    RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
+    region* area = nullptr;
     RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
     const ps_holder held(ctx, area);
-    if (clip) {
-        region* inside = region_intersect(ctx, clip, area, region_result::owned);
-        if (!inside)
-            return rip_status::VMerror;
-        node->data = inside; // counted
-        if (page_output* output = output_of(ctx, node))
-            dither_job_of(*output).begin_image(*image, *output->writers.back());
-    }
-    if (image->kind == image_kind::image)
-        return dev_fwd_slot10(ctx, image, node->next);
+    region* inside = region_intersect(ctx, clip, area, region_result::owned);
+    if (!inside)
+        return rip_status::VMerror;
+    node->data = inside; // counted
+    dither_job_of(*output).begin_image(*image, *output, *inside);
     const unmasked_image guard(*image);
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
 rip_status show_mask_row(rip_context* ctx, const image_record& image, const dev_node* node) {
-    auto* area = static_cast<region*>(node->data);
-    const page_output* output = area ? output_of(ctx, node) : nullptr;
+    const page_output* output = output_of(ctx, node);
     if (!output)
-        return rip_status::ok;
+        return rip_status::configurationerror;
     dither_job& job = dither_job_of(*output);
     const image_row_place place{
         image.orientation, job.mask_matrix, {image.mask_origin.column, image.mask_origin.row + image.mask_row}};
     region* covered = nullptr;
-    RETURN_IF_FAILED(mask_row_region(ctx, area, {place, image.mask_width, image.mask_row_data}, covered));
+    RETURN_IF_FAILED(mask_row_region(ctx, static_cast<region*>(node->data),
+                                     {place, image.mask_width, image.mask_row_data}, covered));
     const ps_holder held(ctx, covered);
     job.show(*output->writers.back(), *covered);
     return rip_status::ok;
 }
 
 rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* node) {
-    if (image->kind == image_kind::stencil)
+    if (!node->data)
         return dev_fwd_slot12(ctx, image, node->next);
     if (image->has_mask_row)
         RETURN_IF_FAILED(show_mask_row(ctx, *image, node));

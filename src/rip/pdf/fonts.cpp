@@ -631,8 +631,10 @@ private:
     void read_encoding(encoding& names, bool& named) {
         const ps_holder given(ctx, get(font, "Encoding"_n));
         const encoding* base = nullptr;
+        // Files name encodings of letters also for symbol fonts that have no letters. Their own codes are meant.
+        const bool has_letters = embedded || !is_symbol() || !face || face->glyph_named("A");
         const auto standard = [&](ps_value which) {
-            if (which.is_name())
+            if (which.is_name() && has_letters)
                 base = encoding_named(ctx, which);
             named |= base != nullptr;
         };

@@ -1,6 +1,7 @@
 // Tf, and the operators that show text: Tj, TJ, ' and ".
 //
 // A string is laid out as a whole, then filled, stroked and kept for the clip as the rendering mode tells.
+#include "rip/fonts/glyphdevices.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
@@ -68,15 +69,31 @@ struct text_job {
 
     const pdf_font_data& data() const { return *font.as<pdf_font>()->data; }
 
+    struct painting {
+        bool fills, strokes, clips;
+    };
+    painting how_to_paint() const {
+        const int32_t mode = state.gs->text.render_mode, paint = mode & 3;
+        if (glyphs_draw_themselves())
+            return {!hides_drawn_glyphs(), false, false};
+        return {paint == 0 || paint == 2, paint == 1 || paint == 2, mode > 3};
+    }
+    // Glyphs of Type 3 fonts draw themselves, however text is to be painted. Only since PDF 2.0 does text that merely
+    // clips leave them out.
+    bool hides_drawn_glyphs() const {
+        const int32_t mode = state.gs->text.render_mode;
+        return mode == 3 || (mode == 7 && state.document->version >= 2);
+    }
+
     rip_status lay_out() {
         font_make_room(ctx);
         const pdf_text_state& own = state.gs->text;
-        const int mode = own.render_mode & 3;
         const tr_params& transparency = state.gs->transparency;
         const bool composited = !transparency.text_knockout && !tr_is_plain(transparency);
+        const painting how = how_to_paint();
         glyph_by_glyph =
-            !data().type3 && ((mode == 2 && pdf_colours_differ(state.gs->fill.colour, state.gs->stroke.colour)) ||
-                              ((mode == 1 || mode == 2) && composited));
+            how.strokes &&
+            (composited || (how.fills && pdf_colours_differ(state.gs->fill.colour, state.gs->stroke.colour)));
         mtx_concat(line, state.text_object.line_matrix, ctx->gs->ctm);
         mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
         advance({});
@@ -102,6 +119,16 @@ struct text_job {
 
 private:
     rip_matrix line; // from the start of the line to device space
+
+    // Before PDF 2.0, a substitute that a job has made is painted like the font that it stands for.
+    bool glyphs_draw_themselves() const {
+        const ps_value substitute = data().shown_by;
+        if (!ps_is_dict(substitute))
+            return data().type3;
+        const ps_dict* dict = substitute.as<ps_dict>();
+        return ps_dict_get(dict, "FontType"_n) == ps_value::of_int(3) &&
+               (state.document->version >= 2 || ps_dict_get(dict, "DrunFauxFont"_n) == ps_no_value);
+    }
 
     void advance(device_point by) {
         const pdf_text_state& own = state.gs->text;
@@ -189,12 +216,13 @@ struct show_op_frame {
         stroke,
         group_end,
         clip,
+        drawn_fill, // A font that only PostScript can draw has left a graphics state behind.
+        drawn_stroke,
+        drawn_clip,
         drawn_run, // Type 3
         capture_end,
         procedure,
         procedure_end,
-        postscript, // a font that only PostScript can draw
-        postscript_end,
         end
     };
     text_job* job;    // owned
@@ -232,6 +260,8 @@ struct show_op_frame {
     }
 
 private:
+    using run_list = std::span<const text_job::run>;
+
     // A captured glyph serves every run, so it is drawn without the transparency of this one.
     rip_status begin_capture(rip_context* ctx, pdf_drawn_glyph& glyph) {
         capturing = true;
@@ -268,19 +298,16 @@ private:
 
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
-        const int mode = state.gs->text.render_mode & 3;
-        const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
-        const bool invisible = state.gs->text.render_mode == 3;
+        const auto [fills, strokes, clips] = job->how_to_paint();
+        const bool by_postscript = ps_is_dict(job->data().shown_by);
+        const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
+        const bool has_glyphs = !job->glyphs.empty() || (by_postscript && !job->procedures.empty());
         switch (next) {
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
             if (!invisible)
                 RETURN_IF_FAILED(join_text_group(ctx));
-            if (job->data().shown_by) {
-                next = postscript;
-                return pdf_mark_colour(ctx, state, 0);
-            }
             next = job->data().type3 ? drawn_run : group;
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case group: // The fill and the stroke of a glyph are one mark.
@@ -289,38 +316,59 @@ private:
                                                                         : rip_status::ok;
         case fill_colour:
             next = fill;
-            return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
-                       ? pdf_mark_colour(ctx, state, 0)
-                       : rip_status::ok;
+            return (fills || (!strokes && dev_text_possible(ctx))) && has_glyphs ? pdf_mark_colour(ctx, state, 0)
+                                                                                 : rip_status::ok;
         case fill:
             next = stroke_colour;
+            if (fills && by_postscript)
+                return show_through_postscript(ctx, runs_to_paint(), show_purpose::paint, drawn_fill);
             return fills || invisible ? fill_runs(ctx, invisible) : rip_status::ok;
+        case drawn_fill:
+            next = stroke_colour;
+            saved = false;
+            return gs_pop(ctx);
         case stroke_colour:
             next = stroke;
-            return strokes && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
+            return strokes && has_glyphs ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
         case stroke:
             next = group_end;
+            if (strokes && by_postscript)
+                return show_through_postscript(ctx, runs_to_paint(), show_purpose::outline, drawn_stroke);
             return strokes ? stroke_text(ctx) : rip_status::ok;
+        case drawn_stroke: {
+            next = group_end;
+            rip_path* path = nullptr;
+            RETURN_IF_FAILED(take_outlines(ctx, path));
+            const ps_holder held(ctx, path);
+            return path->empty() ? rip_status::ok : accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
+        }
         case group_end:
             next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
             return pdf_end_knockout(ctx, state, in_group);
         case clip:
             next = end;
-            if (state.gs->text.render_mode > 3) {
-                rip_path*& path = state.text_object.clip;
-                if (!path)
-                    path = path_new(ctx, 64);
-                if (!path)
-                    return rip_status::VMerror;
-                return outlines(ctx, job->runs, path, true);
-            }
-            return rip_status::ok;
+            if (!clips)
+                return rip_status::ok;
+            if (!state.text_object.clip)
+                state.text_object.clip = path_new(ctx, 64);
+            if (!state.text_object.clip)
+                return rip_status::VMerror;
+            if (by_postscript)
+                return show_through_postscript(ctx, job->runs, show_purpose::outline, drawn_clip);
+            return outlines(ctx, job->runs, state.text_object.clip, true);
+        case drawn_clip: {
+            next = end;
+            rip_path* path = nullptr;
+            RETURN_IF_FAILED(take_outlines(ctx, path));
+            const ps_holder held(ctx, path);
+            return append_subpaths(ctx, state.text_object.clip, path);
+        }
         case drawn_run:
-            if ((hides_drawn_glyphs() && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
+            if ((job->hides_drawn_glyphs() && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
                 next = end;
                 return rip_status::ok;
             }
-            return show_drawn_run(ctx, hides_drawn_glyphs());
+            return show_drawn_run(ctx, job->hides_drawn_glyphs());
         case capture_end:
             next = drawn_run;
             end_capture(ctx);
@@ -339,39 +387,41 @@ private:
             saved = false;
             RETURN_IF_FAILED(gs_pop(ctx));
             return end_bracket(ctx);
-        case postscript:
-            next = hides_drawn_glyphs() || job->procedures.empty() ? end : postscript_end;
-            return next == end ? rip_status::ok : show_through_postscript(ctx);
-        case postscript_end:
-            next = end;
-            saved = false;
-            return gs_pop(ctx);
         case end:
             break;
         }
         return rip_status::finished;
     }
 
-    // Like the glyphs of a Type 3 font, these are always filled.
-    rip_status show_through_postscript(rip_context* ctx) {
+    // The glyphs of the runs are drawn, or their outlines become the current path. `after` follows, which has
+    // to leave the graphics state.
+    rip_status show_through_postscript(rip_context* ctx, run_list runs, show_purpose purpose, step after) {
+        if (runs.empty() || runs.front().begin == runs.back().end)
+            return rip_status::ok;
         const pdf_font_data& font = job->data();
         const rip_matrix& m = job->matrix;
         const float size = job->state.gs->text.size;
+        next = after;
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
+        RETURN_IF_FAILED(gs_newpath(ctx));
         gs_set_ctm(ctx, {m.a * size, m.b * size, m.c * size, m.d * size, m.tx, m.ty});
         RETURN_IF_FAILED(font_set_current(ctx, font.shown_by.as<ps_dict>()));
         std::vector<chosen_glyph> glyphs;
-        for (const placed_procedure& glyph : job->procedures)
-            glyphs.push_back({ps_value::of_int(glyph.code), glyph.at});
-        return text_show_glyphs(ctx, glyphs);
+        for (size_t i = runs.front().begin; i < runs.back().end; ++i)
+            glyphs.push_back({ps_value::of_int(job->procedures[i].code), job->procedures[i].at});
+        return text_show_glyphs(ctx, glyphs, purpose);
     }
 
-    // Glyphs of Type 3 fonts draw themselves, however text is to be painted. Only since PDF 2.0 does text that merely
-    // clips leave them out.
-    bool hides_drawn_glyphs() const {
-        const int32_t mode = job->state.gs->text.render_mode;
-        return mode == 3 || (mode == 7 && job->state.document->version >= 2);
+    // Leaves the graphics state of such glyphs with their outlines, as a new reference.
+    rip_status take_outlines(rip_context* ctx, rip_path*& path) {
+        path = ctx->gs->path;
+        ps_ref(path);
+        saved = false;
+        const rip_status status = gs_pop(ctx);
+        if (failed(status))
+            ps_unref(ctx, std::exchange(path, nullptr));
+        return status;
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.
@@ -396,8 +446,6 @@ private:
         frame.argument = reinterpret_cast<intptr_t>(&run);
         return dev_text_frame(ctx, frame);
     }
-
-    using run_list = std::span<const text_job::run>;
 
     run_list runs_to_paint() const {
         const run_list all = job->runs;

@@ -107,9 +107,11 @@ bool output_space_rules(rip_context* ctx) {
            !failed(dev_control(ctx, control::final_profile, &output, sizeof output)) && output.index > 0;
 }
 
+// What is opaque looks the same in every space. It goes into that of the group around it at once, so that it is rounded
+// as in bands where nothing is composited.
 bool has_own_space(rip_context* ctx, const tr_group_params& group, bool is_page) {
     return group.flags & (tr_group_isolated | tr_group_softmask) && group.space > 0 &&
-           !(is_page && output_space_rules(ctx));
+           !(group.flags & tr_group_opaque) && !(is_page && output_space_rules(ctx));
 }
 
 // ----- writers for the samples of an image: a plane of 16 bits for each channel

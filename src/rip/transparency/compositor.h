@@ -30,10 +30,17 @@ bool tr_makes_transparent(control request, const void* data, int64_t size);
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
-// Follows the groups of a page. Where all open groups blend in the output's own kind of space, a process colorant that
-// a document names is the output's ink. In other groups it is painted in its alternate colour.
+// Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
+// kind of space, a process colorant that a document names is the output's ink. In other groups it is painted in its
+// alternate colour.
 class tr_open_spaces {
 public:
+    tr_open_spaces() = default;
+    static tr_open_spaces within_page() { // There, no group is that of the page.
+        tr_open_spaces spaces;
+        spaces.page_group_seen = true;
+        return spaces;
+    }
     void follow(rip_context* ctx, control request, const void* data, int64_t size);
     rip_status answer(const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
 

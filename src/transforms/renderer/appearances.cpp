@@ -20,40 +20,61 @@ namespace DrunVexa {
 
 namespace {
 
-// A page the size of the annotation, with the part of the content that lies beneath it.
-shared_ptr<IDOMFixedPage> copyBackdrop(IEDLClassFactory* factory, IDOMFixedPage& content, const Rect& rect) {
-    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, rect.width, rect.height);
-    if (const shared_ptr<IDOMTransparencyGroup> group = content.getPageGroup())
-        page->setPageGroup(group);
-    const shared_ptr<IDOMGroup> backdrop = IDOMGroup::create(factory, {1, 0, 0, 1, -rect.x, -rect.y});
-    for (IDOMNode* child = content.firstChild(); child; child = child->nextSibling()) {
-        Rect common = child->getBounds(true, true);
-        intersectRect(common, rect);
-        if (!common.isEmpty())
-            child->cloneTreeInto(factory, backdrop);
-    }
-    page->appendChild(backdrop);
-    return page;
+struct CShownAnnotation {
+    shared_ptr<IAnnotationAppearance> appearance;
+    Rect rect;
+    float opacity;
+};
+
+shared_ptr<IDOMNode> placeAppearance(IEDLClassFactory* factory, const CShownAnnotation& shown, const Rect& box) {
+    const shared_ptr<IDOMNode> placed = shown.appearance->createPlacedGroup(box);
+    if (shown.opacity == 1)
+        return placed;
+    const shared_ptr<IDOMNode> faint = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, shown.opacity, nullptr,
+                                                                     eBlendNormal, nullptr, false, false);
+    faint->appendChild(placed);
+    return faint;
 }
 
+bool overlap(Rect a, const Rect& b) {
+    intersectRect(a, b);
+    return !a.isEmpty();
+}
+
+// What an annotation covers: the page's content, and the annotations before it.
+struct CBackdrop {
+    const CPageEdit& edit;
+    std::vector<CShownAnnotation> annotations;
+
+    // Returns a page the size of the rectangle, with the parts that lie there.
+    shared_ptr<IDOMFixedPage> copy(IEDLClassFactory* factory, const Rect& rect) const {
+        const shared_ptr<IDOMFixedPage> content = edit.getContent();
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, rect.width, rect.height);
+        if (const shared_ptr<IDOMTransparencyGroup> group = content->getPageGroup())
+            page->setPageGroup(group);
+        const shared_ptr<IDOMGroup> backdrop = IDOMGroup::create(factory, {1, 0, 0, 1, -rect.x, -rect.y});
+        for (IDOMNode* child = content->firstChild(); child; child = child->nextSibling())
+            if (overlap(child->getBounds(true, true), rect))
+                child->cloneTreeInto(factory, backdrop);
+        for (const CShownAnnotation& annotation : annotations)
+            if (overlap(annotation.rect, rect))
+                backdrop->appendChild(placeAppearance(factory, annotation, annotation.rect));
+        page->appendChild(backdrop);
+        return page;
+    }
+};
+
 shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRendererTransform& renderer,
-                                                IDOMFixedPage& content, IAnnotationAppearance& appearance,
-                                                const Rect& rect, float opacity) {
+                                                const CBackdrop& backdrop, const CShownAnnotation& shown) {
+    const Rect& rect = shown.rect;
     if (!(rect.width > 0 && rect.height > 0))
         return IDOMForm::create(factory, Matrix(), rect);
     const Rect box{0, 0, rect.width, rect.height};
-    shared_ptr<IDOMNode> placed = appearance.createPlacedGroup(box);
-    if (opacity != 1) {
-        const shared_ptr<IDOMNode> faint = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, opacity, nullptr,
-                                                                         eBlendNormal, nullptr, false, false);
-        faint->appendChild(placed);
-        placed = faint;
-    }
     const shared_ptr<IDOMNode> stage = IDOMGroup::create(factory);
     stage->setProperty("Annotation", PValue(true));
     stage->setProperty("AnnotationState", PValue(true));
-    stage->appendChild(placed);
-    const shared_ptr<IDOMFixedPage> page = copyBackdrop(factory, content, rect);
+    stage->appendChild(placeAppearance(factory, shown, box));
+    const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, rect);
     page->appendChild(stage);
 
     bool changed = false;
@@ -73,17 +94,26 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
     const CRenderSettings settings = renderer.getSettings();
     if (settings.probingMode)
         return;
+    constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
+    CBackdrop backdrop{edit, {}};
     for (const shared_ptr<IAnnotation>& annotation : edit.getPage().getAnnotations()) {
         const auto markup = settings.flattenTransparency ? dynamicCast<IMarkupAnnotation>(annotation) : nullptr;
         const float opacity = markup ? markup->getOpacity() : 1;
+        const Rect rect = annotation->getRect();
+        shared_ptr<IAnnotationAppearance> visible;
+        if (!(annotation->getFlags() & unseen) && annotation->hasNormalAppearance())
+            visible =
+                annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState());
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances()) {
             if (opacity == 1 && !renderer.needsRendering(appearance->getForm()))
                 continue;
-            const shared_ptr<IDOMForm> form = renderAnnotationAppearance(factory, renderer, *edit.getContent(),
-                                                                         *appearance, annotation->getRect(), opacity);
+            const shared_ptr<IDOMForm> form =
+                renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, opacity});
             annotation->addAppearance(IAnnotationAppearance::create(factory, form, appearance->getAppearanceType(),
                                                                     appearance->getStateName()));
         }
+        if (visible)
+            backdrop.annotations.push_back({visible, rect, opacity});
         if (markup)
             markup->setOpacity(1);
     }

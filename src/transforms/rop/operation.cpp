@@ -203,7 +203,9 @@ shared_ptr<IDOMNode> CRopOperation::createImageResult(const CRopBuffer& destinat
         combineRun(destination, y, area.x, area.x + area.width);
         writer.writeRow(m_result.data(), m_mask.data());
     }
-    return repaintSource(&m_root, *m_group.source, writer.finish(fromDevice));
+    shared_ptr<IDOMNode> result = repaintSource(&m_root, *m_group.source, writer.finish(fromDevice));
+    result->setProperty(printerPixelsKey, PValue(true));
+    return result;
 }
 
 void CRopOperation::applyTo(CRopBuffer& destination, const DrunShape& shape, CRopBuffer* painted) {

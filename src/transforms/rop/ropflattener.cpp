@@ -21,6 +21,8 @@ namespace {
 // Operations that spread over more pixels than this, which is an A2 sheet at 600 dpi, are computed on coarser ones.
 constexpr double mostPixels = 140e6;
 constexpr int32_t longestSide = 500000; // shapes reach no farther
+constexpr uint32_t mostImages =
+    4000; // Even the smallest takes some 15 kB, and a page of text may have ten times as many.
 
 bool isPlainPaint(const CRopGroup& group) { return group.code == ropCopyPaint && !group.isMasked(); }
 bool isReader(const CRopGroup& group) { return getRop(group.code)->usesDestination(); }
@@ -105,8 +107,8 @@ struct CRopScan {
 
 // Walks one page in painting order, and gives each group the cheapest result that looks right: a masked image at its
 // own resolution, the source in a solid colour, or the source filled with an image of computed pixels. Such images may
-// hold as many pixels as the page; further operations are merged in the backdrop. So however many operations a page
-// has, its computed images stay within a few times its own size.
+// hold as many pixels as the page, and be `mostImages`; further operations are merged in the backdrop. So however many
+// operations a page has, its computed images stay within a few times its own size.
 class CPageFlattener {
 public:
     CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan)
@@ -134,7 +136,7 @@ public:
 
 private:
     bool owesPicture() const { return !m_backdrop.getMergedArea()->isEmpty(); }
-    bool mergesAllImages() const { return m_imagePixelsLeft < 0; }
+    bool mergesAllImages() const { return m_imagePixelsLeft < 0 || m_imagesMade > mostImages; }
     bool mayMergeMore() const { return mergesAllImages() ? m_groupsLeft > 0 : m_readersLeft > 0; }
 
     void insertPicture(IDOMNode& page, IDOMNode* before, const Matrix& toDevice) {
@@ -178,7 +180,7 @@ private:
             const DrunShapePtr area = dizShapeIntersect(getSourcePixels(group, toDevice), clip);
             if (area->isEmpty())
                 return nullptr;
-            result = findRopShortCut(&m_root, group);
+            result = m_shortCuts.find(group);
             if (!result)
                 return computeResult(group, toDevice, area);
         }
@@ -197,8 +199,10 @@ private:
         if (operation.getShape()->isEmpty())
             return nullptr;
         shared_ptr<IDOMNode> result = operation.findSolidResult(m_backdrop.getPixels());
-        if (!result)
+        if (!result) {
             m_imagePixelsLeft -= countPixelsInBounds(*operation.getImageArea());
+            ++m_imagesMade;
+        }
         if (!result && mergesAllImages()) {
             m_backdrop.merge(operation, *operation.getShape());
             return nullptr;
@@ -223,9 +227,11 @@ private:
     CRopPaintContext m_context;
     uint32_t m_groupsLeft, m_readersLeft;
     double m_imagePixelsLeft;
+    uint32_t m_imagesMade = 0;
     const bool m_mergesAllReaders;
     CRopBackdrop m_backdrop;
     CRopResults m_results;
+    CRopShortCuts m_shortCuts{&m_root};
 };
 
 class CRopFlattenerTransform : public CTransform<IRopFlattenerTransform> {

@@ -204,6 +204,22 @@ TEST_F(RopFlattener, aPatternKeepsItsPlaceInEachOperation) {
     EXPECT_EQ(countDeviations(), 0);
 }
 
+// The page has a pixel for each 4 by 4 of the printer.
+TEST_F(RopFlattener, patternsKeepTheirToneAtLowResolutions) {
+    startPage(true);
+    add({0x5A}, {0, 0, 32, 16}, plain(black), stripes({white, black}, true));
+    add({0xFC, false, true}, {0, 16, 32, 16}, plain(black), stripes({white, red}, true));
+    flatten();
+    const CPicture picture = render(page, 0.25);
+    int reds = 0;
+    for (uint32_t x = 0; x < 8; ++x)
+        for (uint32_t y = 0; y < 4; ++y) {
+            EXPECT_NEAR(picture.at(x, y)[0], 128, 1) << x << " " << y;
+            reds += picture.at(x, y + 4) == std::vector<int>(red.begin(), red.end());
+        }
+    EXPECT_EQ(reds, 16);
+}
+
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {
     startPage(true);
     add({0x66}, {4, 4, 8, 8}, stripes({red, blue}), plain(black));

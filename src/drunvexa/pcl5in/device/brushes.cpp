@@ -36,8 +36,8 @@ uint64_t hashCell(const Pcl5Color& color, const PatternDefinition& pattern, ePat
         hashBytes(pattern.palette.entries.data(), uint32_t(pattern.palette.entries.size()), state);
     } else {
         hashColor(color, state);
-        hashValue(uint32_t(ground), state);
     }
+    hashValue(uint32_t(ground), state);
     return state;
 }
 
@@ -83,11 +83,29 @@ shared_ptr<IDOMBrush> CPcl5Brushes::getSolidBrush(const Pcl5Color& color) {
     return brush;
 }
 
-shared_ptr<IDOMImage> CPcl5Brushes::createPatternImage(const PatternDefinition& pattern) const {
+shared_ptr<IDOMImage> CPcl5Brushes::createStencil(const PatternBitmap& bitmap, ByteSpan rows) const {
+    return createTrivialImage(m_factory, createColorSpace(m_factory, eColorSpace::k), 1, bitmap.width, bitmap.height,
+                              rows);
+}
+
+// Returns the stencil that leaves out a colour pattern's white pixels, or null if it has none.
+shared_ptr<IDOMImage> CPcl5Brushes::createMaskOfColors(const PatternDefinition& pattern) const {
     const PatternBitmap& bitmap = *pattern.bitmap;
-    if (!bitmap.colour)
-        return createTrivialImage(m_factory, createColorSpace(m_factory, eColorSpace::k), 1, bitmap.width,
-                                  bitmap.height, bitmap.rows);
+    const size_t rowBytes = (bitmap.width + 7) / 8;
+    Bytes rows(rowBytes * bitmap.height);
+    bool hasWhite = false;
+    for (uint32_t y = 0; y < bitmap.height; ++y)
+        for (uint32_t x = 0; x < bitmap.width; ++x) {
+            if (pattern.palette.getColor(pattern.palette.wrap(bitmap.getPixel(x, y))).isWhite())
+                hasWhite = true;
+            else
+                rows[y * rowBytes + x / 8] |= uint8_t(0x80 >> x % 8);
+        }
+    return hasWhite ? createStencil(bitmap, rows) : nullptr;
+}
+
+shared_ptr<IDOMImage> CPcl5Brushes::createColorImage(const PatternDefinition& pattern) const {
+    const PatternBitmap& bitmap = *pattern.bitmap;
     Bytes indices;
     for (uint32_t y = 0; y < bitmap.height; ++y)
         for (uint32_t x = 0; x < bitmap.width; ++x)
@@ -106,17 +124,21 @@ shared_ptr<IDOMNode> CPcl5Brushes::getCell(const Pcl5Color& color, const Pattern
 
     const Rect area{0, 0, double(pattern.bitmap->width), double(pattern.bitmap->height)};
     const shared_ptr<IDOMPathGeometry> outline = IDOMPathGeometry::createFromRect(m_factory, area);
-    const shared_ptr<IDOMImage> image = createPatternImage(pattern);
     const shared_ptr<IDOMNode> cell = IDOMGroup::create(m_factory);
     const auto fill = [&](const shared_ptr<IDOMBrush>& brush) {
         cell->appendChild(IDOMPathNode::create(m_factory, outline, brush));
     };
     if (pattern.bitmap->colour) {
-        fill(IDOMImageBrush::create(m_factory, image, emptyRect, area));
+        shared_ptr<IDOMBrush> brush = IDOMImageBrush::create(m_factory, createColorImage(pattern), emptyRect, area);
+        if (ground == ePatternGround::transparent)
+            if (const shared_ptr<IDOMImage> mask = createMaskOfColors(pattern))
+                brush = IDOMMaskedBrush::create(m_factory, mask, brush, emptyRect, area);
+        fill(brush);
     } else {
         if (ground == ePatternGround::white)
             fill(getSolidBrush(Pcl5Color::white()));
-        fill(IDOMMaskedBrush::create(m_factory, image, getSolidBrush(color), emptyRect, area));
+        fill(IDOMMaskedBrush::create(m_factory, createStencil(*pattern.bitmap, pattern.bitmap->rows),
+                                     getSolidBrush(color), emptyRect, area));
     }
     m_cells.insert(key, cell);
     return cell;

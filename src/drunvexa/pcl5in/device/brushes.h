@@ -13,7 +13,7 @@ class IDOMNode;
 
 namespace DrunVexa::pcl5 {
 
-// Says what the clear pixels of a one-colour pattern paint.
+// Says what the clear pixels of a one-colour pattern, and the white ones of a colour pattern, paint.
 enum class ePatternGround : bool { transparent, white };
 
 class CPcl5Brushes {
@@ -28,7 +28,9 @@ public:
 
 private:
     shared_ptr<DIZ::IDOMNode> getCell(const Pcl5Color& color, const PatternDefinition& pattern, ePatternGround ground);
-    shared_ptr<DIZ::IDOMImage> createPatternImage(const PatternDefinition& pattern) const;
+    shared_ptr<DIZ::IDOMImage> createStencil(const PatternBitmap& bitmap, ByteSpan rows) const;
+    shared_ptr<DIZ::IDOMImage> createMaskOfColors(const PatternDefinition& pattern) const;
+    shared_ptr<DIZ::IDOMImage> createColorImage(const PatternDefinition& pattern) const;
 
     DIZ::IEDLClassFactory* const m_factory;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMBrush>> m_solidBrushes{256};

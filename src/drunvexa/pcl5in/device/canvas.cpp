@@ -50,15 +50,14 @@ void CPcl5Canvas::append(const shared_ptr<IDOMNode>& node, const Pcl5ClipStack& 
 }
 
 // Calls createNode(brush). A shape is a black source, so the usual codes simply give the paint. Under them a
-// transparent pattern in one colour is a pattern without its white ground, which stays a shape instead of pixels.
+// transparent pattern is a pattern without its white pixels, which stays a pattern instead of a page of pixels.
 template<class F> void CPcl5Canvas::appendShape(const Pcl5Paint& paint, const Matrix& nodeToDevice, F&& createNode) {
     CRopMode mode = paint.getEffectiveMode();
     mode.sourceTransparent = false;
     if (mode.paintTransparent && (paint.isWhite() || (!paint.pattern.bitmap->colour && paint.color.isWhite())))
         return;
-    const bool givesPaint = mode.code == ropSourceOrPaint || mode.code == ropCopyPaint ||
-                            (mode.code == ropPaintAndDestination && paint.isBlack());
-    const bool isPlain = givesPaint && !(mode.paintTransparent && paint.pattern.bitmap->colour);
+    const bool isPlain = mode.code == ropSourceOrPaint || mode.code == ropCopyPaint ||
+                         (mode.code == ropPaintAndDestination && paint.isBlack());
     const ePatternGround ground =
         isPlain && mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
     shared_ptr<IDOMNode> node = createNode(m_brushes.getBrush(paint.color, paint.pattern, nodeToDevice, ground));
@@ -99,10 +98,11 @@ void CPcl5Canvas::drawImage(const shared_ptr<IDOMImage>& image, uint32_t width, 
                              IDOMImageBrush::create(m_factory, image, area, area), concat(imageToDevice, deviceToPage));
     const CRopMode mode = paint.getEffectiveMode();
     const bool givesSource = mode.code == ropCopySource || (mode.code == ropSourceOrPaint && paint.isBlack());
-    if (!givesSource || mode.sourceTransparent || mode.paintTransparent)
-        node = createRopGroupForImage(
-            m_factory, mode, node,
-            m_brushes.getBrush(paint.color, paint.pattern, imageToDevice, ePatternGround::white));
+    if (!givesSource || mode.sourceTransparent || mode.paintTransparent) {
+        const ePatternGround ground = mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
+        node = createRopGroupForImage(m_factory, mode, node,
+                                      m_brushes.getBrush(paint.color, paint.pattern, imageToDevice, ground));
+    }
     append(node, paint.clips);
 }
 

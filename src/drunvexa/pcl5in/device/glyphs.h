@@ -34,18 +34,24 @@ public:
     shared_ptr<DIZ::IDOMGlyphs> createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const;
 
 private:
-    // The run's own space is that of its first character.
-    struct CRun {
-        shared_ptr<DIZ::IDOMFont> font;
+    // What the glyphs are measured in: that of the run's first character, or of an earlier one with the same matrix but
+    // for its place. Runs that share it share their brush, too.
+    struct CSpace {
         Matrix toDevice;
         Matrix fromDevice;
+        shared_ptr<DIZ::IDOMBrush> brush; // null until a run needs it
+    };
+    struct CRun {
+        shared_ptr<DIZ::IDOMFont> font;
         bool sideways;
         bool isLabel;
         bool hasHeavyStrokes;
-        double penX = 0;            // where the last character stands
+        Point origin;               // of the first character
+        double penX = origin.x;     // where the last character stands
         Rect cell = DIZ::emptyRect; // opaque text has one character in a run; this is its box
     };
 
+    bool isInSpace(const Matrix& emToDevice) const;
     bool join(const Pcl5PlacedCharacter& placed);
     shared_ptr<DIZ::IDOMGlyphs> createRun(const CRun& run, const shared_ptr<DIZ::IGlyphsClusters>& clusters) const;
     shared_ptr<DIZ::IDOMNode> createCell(const shared_ptr<DIZ::IDOMBrush>& brush) const;
@@ -54,6 +60,7 @@ private:
 
     CPcl5Canvas& m_canvas;
     Pcl5Paint m_paint;
+    std::optional<CSpace> m_space;
     std::optional<CRun> m_run;
     shared_ptr<DIZ::IGlyphsClusters> m_clusters; // one for each character of the run
 };

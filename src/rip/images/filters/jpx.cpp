@@ -194,19 +194,16 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
     check_memory(data.size());
 }
 
-// Tiles are decoded whole, so a short file could take all memory for what it only claims to hold.
+// The code-blocks of a tile are laid out together, so a short file could take all memory for what it only claims to
+// hold.
 void jpx_codestream::check_memory(size_t bytes) const {
-    constexpr int64_t most_of_component = int64_t{1} << 28, always_affordable = int64_t{1} << 28;
+    constexpr int64_t always_affordable = int64_t{1} << 28;
     // Even a blank tile needs a byte for each of its lowest code-blocks, which cover this many samples or fewer.
     constexpr int64_t most_in_byte = 1 << 20;
     const int64_t width = std::min(tile_width, area.width()), height = std::min(tile_height, area.height());
     int64_t all = 0;
-    for (const jpx_component& c : components) {
-        const int64_t samples = jpx_divide_up(width, c.dx) * int64_t{jpx_divide_up(height, c.dy)};
-        if (samples > most_of_component)
-            throw jpx_trouble{"Image is too large"};
-        all += samples;
-    }
+    for (const jpx_component& c : components)
+        all += jpx_divide_up(width, c.dx) * int64_t{jpx_divide_up(height, c.dy)};
     if (all > std::max(always_affordable, static_cast<int64_t>(bytes) * most_in_byte))
         throw jpx_trouble{"Image is too large"};
 }
@@ -260,12 +257,12 @@ jpx_rect jpx_codestream::tile_area(int number) const {
             static_cast<int32_t>(std::min<int64_t>(y + tile_height, area.y1))};
 }
 
-jpx_tile_samples jpx_codestream::decode_tile(int number) const {
+jpx_tile_decoder jpx_codestream::begin_tile(int number) const {
     const jpx_tile& tile = tiles[static_cast<size_t>(number)];
     jpx_tile_layout layout = jpx_lay_out_tile(tile, tile_area(number), components);
     const bool is_whole =
         tile.seen && jpx_read_packets(tile, tile.settings.runs.empty() ? main.runs : tile.settings.runs, layout);
-    return {jpx_reconstruct_tile(tile, layout, components), !is_whole};
+    return {tile, std::move(layout), components, !is_whole};
 }
 
 } // namespace rip

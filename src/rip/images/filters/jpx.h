@@ -43,6 +43,12 @@ struct jpx_rect {
     bool empty() const { return x1 <= x0 || y1 <= y0; }
 };
 
+struct jpx_rows { // The last row is the one before `end`.
+    int32_t first = 0, end = 0;
+    int32_t count() const { return end > first ? end - first : 0; }
+    bool empty() const { return end <= first; }
+};
+
 // ----- what the headers say
 
 inline constexpr int jpx_most_resolutions = 33;
@@ -122,11 +128,6 @@ struct jpx_samples {
     std::vector<int32_t> values;
 };
 
-struct jpx_tile_samples {
-    std::vector<jpx_samples> components;
-    bool is_damaged; // The samples show only what could be read.
-};
-
 class jpx_codestream {
 public:
     // Reads all headers and gathers the packets of each tile.
@@ -138,7 +139,8 @@ public:
 
     // Tiles are numbered row by row.
     jpx_rect tile_area(int number) const;
-    jpx_tile_samples decode_tile(int number) const;
+    // Lays the tile out and reads its packets. The decoder refers to this codestream.
+    class jpx_tile_decoder begin_tile(int number) const;
 
 private:
     void read_size(std::span<const uint8_t> segment);

@@ -1,6 +1,7 @@
 // JPEG 2000 files that OpenJPEG's tools write and read.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
+#include "rip/images/filters/jpxtile.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/vm.h"
@@ -277,6 +278,36 @@ TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {
     EXPECT_THROW(jpx_codestream{claiming(20000 >> 8)}, jpx_trouble);
 }
 
+// The samples of each component, decoded so many rows at a time.
+std::vector<std::vector<int32_t>> rows_of_tile(const jpx_codestream& image, int number, int32_t at_once) {
+    jpx_tile_decoder tile = image.begin_tile(number);
+    std::vector<std::vector<int32_t>> samples(image.components.size());
+    for (int32_t done = 0; done < tile.area(0).height(); done += at_once) {
+        std::vector<jpx_rows> rows;
+        for (size_t c = 0; c < samples.size(); ++c) {
+            const jpx_rect& area = tile.area(c);
+            rows.push_back({std::min(area.y0 + done, area.y1), std::min(area.y0 + done + at_once, area.y1)});
+        }
+        const std::vector<jpx_samples> part = tile.decode(rows);
+        for (size_t c = 0; c < samples.size(); ++c)
+            samples[c].insert(samples[c].end(), part[c].values.begin(), part[c].values.end());
+    }
+    return samples;
+}
+
+TEST_F(OpenJPEG, partsOfATileAreThoseOfTheWhole) {
+    for (const char* options : {"-ROI c=1,U=7", "-I -r 9 -d 17,13 -T 5,7 -t 90,70 -b 16,64"}) {
+        const bytes data = compressed(3, options);
+        (void)reference(3);
+        const jpx_file file(data);
+        const jpx_codestream image(file.codestream);
+        const auto whole = rows_of_tile(image, 0, height);
+        EXPECT_GT(whole[0].size(), 4000U);
+        for (const int32_t at_once : {1, 7, 64})
+            EXPECT_TRUE(rows_of_tile(image, 0, at_once) == whole) << options << at_once;
+    }
+}
+
 TEST_F(OpenJPEG, damagedFilesEnd) {
     const bytes data = compressed(3, "-t 64,50 -M 1 -r 8,4");
     (void)reference(3);
@@ -293,7 +324,7 @@ TEST_F(OpenJPEG, damagedFilesEnd) {
             const jpx_codestream image(file.codestream);
             for (int tile = 0; tile < std::min(image.tiles_across * image.tiles_down, 9); ++tile)
                 if (int64_t{image.tile_area(tile).width()} * image.tile_area(tile).height() < 1 << 22)
-                    (void)image.decode_tile(tile);
+                    (void)rows_of_tile(image, tile, 50);
         } catch (const jpx_trouble&) {
         }
     }

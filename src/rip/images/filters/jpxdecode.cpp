@@ -1,8 +1,9 @@
-// JPXDecode: JPEG 2000 images as rows of 8- or 16-bit samples, a row of tiles at a time. What the file says of itself
-// is left in the parameters under JPXVals.
+// JPXDecode: JPEG 2000 images as rows of 8- or 16-bit samples, a row of tiles or a part of one at a time. What the file
+// says of itself is left in the parameters under JPXVals.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
 #include "rip/images/filters/jpxreader.h"
+#include "rip/images/filters/jpxtile.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
@@ -46,7 +47,7 @@ public:
                 if (tile_row == image->tiles_down)
                     return file_step::end;
                 try {
-                    decode_tiles();
+                    decode_rows();
                 } catch (const jpx_trouble& trouble) {
                     return fail(ctx, trouble.message);
                 }
@@ -63,7 +64,7 @@ public:
     }
 
 private:
-    static constexpr size_t most_pixels = size_t{1} << 29; // in one piece of memory
+    static constexpr size_t most_pixels = size_t{1} << 29; // of a soft mask, which lies in one piece of memory
 
     static bool absent(ps_value value) { return value == ps_no_value || value.is_null(); }
     static ps_value param(ps_value params, ps_value key) {
@@ -142,26 +143,62 @@ private:
     }
     size_t colours() const { return has_palette ? static_cast<size_t>(file->palette_columns) : channels.size(); }
 
-    // Decodes the next row of tiles into `rows`.
-    void decode_tiles() {
+    // Large tiles are decoded a part at a time. This many rows of a tile, and of the image, take a bounded memory.
+    int32_t rows_at_once(const jpx_rect& tile) const {
+        constexpr int64_t most_samples = 1 << 24, most_bytes = 1 << 28, fewest = 64;
+        const int64_t row_bytes = int64_t{image_area().width()} * static_cast<int64_t>(colours() * sample_bytes);
+        if (row_bytes * fewest > most_bytes * 8)
+            throw jpx_trouble{"Image is too wide"};
+        const int64_t rows_of_tile = most_samples / std::max<int64_t>(tile.width() * std::ssize(image->components), 1);
+        const int64_t rows_of_image = most_bytes / std::max<int64_t>(row_bytes, 1);
+        return static_cast<int32_t>(std::clamp<int64_t>(std::min(rows_of_tile, rows_of_image), fewest,
+                                                        std::max<int64_t>(tile.height(), fewest)));
+    }
+
+    // Decodes what a strip of a tile needs of some components.
+    std::vector<jpx_samples> decode_strip(jpx_tile_decoder& tile, const jpx_rect& strip,
+                                          std::span<const int> wanted) const {
+        constexpr int colours_mixed = 3;
+        const bool needs_colours = std::ranges::any_of(wanted, [](int c) { return c < colours_mixed; });
+        std::vector<jpx_rows> rows_needed(image->components.size());
+        for (int c = 0; c < std::ssize(rows_needed); ++c) {
+            const jpx_rect& area = tile.area(static_cast<size_t>(c));
+            const int dy = component(static_cast<size_t>(c)).dy;
+            const bool is_needed = c < colours_mixed ? needs_colours : std::ranges::find(wanted, c) != wanted.end();
+            if (area.empty() || !is_needed)
+                continue;
+            const int32_t first = std::clamp(strip.y0 / dy, area.y0, area.y1 - 1);
+            rows_needed[static_cast<size_t>(c)] = {first, std::clamp((strip.y1 - 1) / dy + 1, first + 1, area.y1)};
+        }
+        return tile.decode(rows_needed);
+    }
+
+    // Decodes the next row of tiles, or the next part of it, into `rows`.
+    void decode_rows() {
         const jpx_rect whole = image_area();
         const size_t width = static_cast<size_t>(whole.width());
         const jpx_rect first = tile_area(tile_row * image->tiles_across);
         const size_t pixel = colours() * sample_bytes;
-        if (width * static_cast<size_t>(first.height()) > most_pixels)
-            throw jpx_trouble{"Image is too large"};
-        rows.resize(width * static_cast<size_t>(first.height()) * pixel);
+        const int32_t top = first.y0 + rows_done, end = std::min(first.y1, top + rows_at_once(first));
+        const bool in_parts = end - top < first.height();
+        rows.resize(width * static_cast<size_t>(end - top) * pixel);
         for (int i = 0; i < image->tiles_across; ++i) {
             const int number = tile_row * image->tiles_across + i;
-            const jpx_rect tile = tile_area(number);
-            const jpx_tile_samples samples = image->decode_tile(number);
-            damaged |= samples.is_damaged;
+            jpx_rect strip = tile_area(number);
+            strip.y0 = top;
+            strip.y1 = end;
+            if (rows_done == 0)
+                tiles.push_back(image->begin_tile(number));
+            jpx_tile_decoder& tile = in_parts ? tiles[static_cast<size_t>(i)] : tiles.back();
+            const std::vector<jpx_samples> samples = decode_strip(tile, strip, channels);
+            damaged |= tile.is_damaged;
+            if (!in_parts)
+                tiles.clear();
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c]);
-                for_each_pixel(tile, samples.components[from], component(from), [&](int x, int y, int32_t value) {
-                    uint8_t* to =
-                        rows.data() +
-                        (static_cast<size_t>(y - tile.y0) * width + static_cast<size_t>(x - whole.x0)) * pixel;
+                for_each_pixel(strip, samples[from], component(from), [&](int x, int y, int32_t value) {
+                    uint8_t* to = rows.data() +
+                                  (static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0)) * pixel;
                     if (has_palette) {
                         const size_t entry =
                             std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
@@ -175,7 +212,12 @@ private:
         }
         if (has_luminance)
             convert_to_rgb();
-        ++tile_row;
+        rows_done = end - first.y0;
+        if (end == first.y1) {
+            tiles.clear();
+            rows_done = 0;
+            ++tile_row;
+        }
     }
 
     // sYCC: red, green and blue as luminance and two differences.
@@ -308,14 +350,19 @@ private:
         make.put(dict, "DataSource"_n, samples);
         const jpx_component mask = component(static_cast<size_t>(opacity));
         for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
-            const jpx_rect tile = tile_area(i);
-            for_each_pixel(tile, image->decode_tile(i).components[static_cast<size_t>(opacity)], mask,
-                           [&](int x, int y, int32_t value) {
-                               put(samples->bytes +
-                                       (static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0)) *
-                                           sample_bytes,
-                                   value, mask.precision);
-                           });
+            const jpx_rect area = tile_area(i);
+            jpx_tile_decoder tile = image->begin_tile(i);
+            jpx_rect strip = area;
+            for (; strip.y0 < area.y1; strip.y0 = strip.y1) {
+                strip.y1 = std::min(area.y1, strip.y0 + rows_at_once(area));
+                const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&opacity, 1});
+                for_each_pixel(strip, decoded[static_cast<size_t>(opacity)], mask, [&](int x, int y, int32_t value) {
+                    put(samples->bytes +
+                            (static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0)) *
+                                sample_bytes,
+                        value, mask.precision);
+                });
+            }
         }
         make.put(dict, "Subtype"_n, "Image"_n);
         make.put(dict, "ColorSpace"_n, "DeviceGray"_n);
@@ -334,9 +381,11 @@ private:
     bool has_luminance = false; // The samples are converted, as there is no such colour space in PDF.
     size_t sample_bytes = 1;
 
-    std::vector<uint8_t> rows; // of one row of tiles
+    std::vector<uint8_t> rows; // of one row of tiles, or of a part of it
     size_t next = 0;
     int tile_row = 0;
+    int32_t rows_done = 0;               // of the row of tiles
+    std::vector<jpx_tile_decoder> tiles; // of a row that is decoded in parts
     bool damaged = false, damage_told = false;
 };
 

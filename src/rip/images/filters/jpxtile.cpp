@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 
@@ -12,7 +13,7 @@ namespace rip {
 
 namespace {
 
-constexpr int64_t most_precincts = 1 << 22;
+constexpr int64_t most_precincts = 1 << 22, most_blocks = 1 << 23;
 
 // The area after it has been halved so many times.
 jpx_rect halved(const jpx_rect& area, int times) {
@@ -41,6 +42,7 @@ struct component_layout {
     const jpx_component& component;
     const jpx_rect& tile_area; // in pixels of the image
     const jpx_rect& area;      // in samples of the component
+    jpx_tile_layout& layout;
     const jpx_coding& coding = settings.coding[index];
 
     jpx_band band(int resolution, jpx_band_kind kind) const {
@@ -63,14 +65,16 @@ struct component_layout {
     }
 
     // Adds the code-blocks of a band that lie in the precinct at this column and row.
-    void add_blocks(jpx_precinct& precinct, const jpx_band& of, int column, int row, int width_bits,
-                    int height_bits) const {
+    void add_blocks(jpx_precinct& precinct, const jpx_band& of, int column, int row, int width_bits, int height_bits) {
         const jpx_rect part = cell_within(of.area, column, row, width_bits, height_bits);
         if (part.empty())
             return;
         const int block_width = std::min(coding.block_width, width_bits);
         const int block_height = std::min(coding.block_height, height_bits);
         const jpx_rect cells = cells_over(part, block_width, block_height);
+        layout.block_count += int64_t{cells.width()} * cells.height();
+        if (layout.block_count > most_blocks)
+            throw jpx_trouble{"Too many code-blocks"};
         jpx_precinct_band& added = precinct.bands.emplace_back();
         added.band = of;
         added.across = cells.width();
@@ -81,7 +85,8 @@ struct component_layout {
                 added.blocks.emplace_back().area = cell_within(part, x, y, block_width, block_height);
     }
 
-    void add_precincts(int resolution, std::vector<jpx_precinct>& precincts) const {
+    void add_precincts(int resolution) {
+        std::vector<jpx_precinct>& precincts = layout.precincts;
         const int halvings = coding.levels - resolution;
         const jpx_rect level = halved(area, halvings);
         if (level.empty())
@@ -125,9 +130,9 @@ jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area,
         layout.areas.push_back(own);
         if (!tile.seen)
             continue;
-        const component_layout planner{tile.settings, c, component, area, own};
+        component_layout planner{tile.settings, c, component, area, own, layout};
         for (int resolution = 0; resolution <= planner.coding.levels; ++resolution)
-            planner.add_precincts(resolution, layout.precincts);
+            planner.add_precincts(resolution);
     }
     return layout;
 }
@@ -138,14 +143,12 @@ jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area,
 
 namespace {
 
-// One component of a tile, first as coefficients and then as samples. The reversible transform works on whole numbers
-// and the irreversible one on fractions; the other vector is empty.
+// Rows of one component of a tile. The reversible transform works on whole numbers and the irreversible one on
+// fractions; the other vector is empty.
 struct tile_plane {
     jpx_rect area;
     std::vector<int32_t> whole;
     std::vector<float> fractions;
-
-    size_t stride() const { return static_cast<size_t>(area.width()); }
 };
 
 // The encoder has shifted the coefficients of the region of interest above all others.
@@ -157,52 +160,142 @@ void lower_region(std::vector<int32_t>& values, int shift) {
             value = value < 0 ? -(-value >> shift) : value >> shift;
 }
 
-// Dequantises the doubled coefficients of a code-block into their place.
-void place_block(const int32_t* doubled, const jpx_rect& block, const jpx_band& band, tile_plane& plane) {
-    const int width = block.width();
-    for (int y = 0; y < block.height(); ++y, doubled += width) {
-        const size_t at = static_cast<size_t>(band.top + block.y0 - band.area.y0 + y) * plane.stride() +
-                          static_cast<size_t>(band.left + block.x0 - band.area.x0);
-        if (plane.fractions.empty()) {
-            int32_t* to = plane.whole.data() + at;
+void dequantise(const int32_t* doubled, int count, float, int32_t* to) {
 #pragma GCC ivdep
-            for (int x = 0; x < width; ++x)
-                to[x] = doubled[x] / 2;
-        } else {
-            float* to = plane.fractions.data() + at;
-            const float half_step = band.step * 0.5f;
-            for (int x = 0; x < width; ++x)
-                to[x] = static_cast<float>(doubled[x]) * half_step;
-        }
-    }
+    for (int x = 0; x < count; ++x)
+        to[x] = doubled[x] / 2;
+}
+void dequantise(const int32_t* doubled, int count, float step, float* to) {
+    const float half_step = step * 0.5f;
+#pragma GCC ivdep
+    for (int x = 0; x < count; ++x)
+        to[x] = static_cast<float>(doubled[x]) * half_step;
 }
 
-void decode_blocks(const jpx_settings& settings, const jpx_tile_layout& layout, std::vector<tile_plane>& planes) {
-    std::vector<int32_t> values;
-    for (const jpx_precinct& precinct : layout.precincts) {
-        const auto c = static_cast<size_t>(precinct.component);
-        for (const jpx_precinct_band& part : precinct.bands)
-            for (const jpx_block& block : part.blocks) {
-                if (!block.included || block.bit_planes <= 0 || block.bit_planes > 30)
+// What some rows of a component need from each of its resolutions. The entries are ordered by how often the resolution
+// is halved, so the first one is the component itself.
+struct level_rows {
+    jpx_rows wanted; // These have to be right.
+    jpx_rows made;   // These are synthesised. The outermost ones are wrong unless the resolution ends there.
+    jpx_rows high;   // These rows of the LH and HH bands are read for them.
+};
+
+std::vector<level_rows> rows_of_levels(const jpx_rect& area, int levels, jpx_rows wanted) {
+    constexpr int32_t reach = 4; // The longer wavelet has four steps, and each looks at the next row.
+    std::vector<level_rows> all(static_cast<size_t>(levels) + 1);
+    for (int i = 0; i <= levels; ++i) {
+        level_rows& level = all[static_cast<size_t>(i)];
+        level.wanted = level.made = wanted;
+        if (i == levels || wanted.empty())
+            continue;
+        const jpx_rect whole = halved(area, i);
+        level.made = {std::max(wanted.first - reach, whole.y0), std::min(wanted.end + reach, whole.y1)};
+        level.high = {level.made.first >> 1, level.made.end >> 1};
+        wanted = {jpx_shift_up(level.made.first, 1), jpx_shift_up(level.made.end, 1)};
+    }
+    return all;
+}
+
+// The precincts of a resolution lie side by side.
+std::span<const jpx_precinct> precincts_of(const jpx_tile_layout& layout, size_t component, int resolution) {
+    const std::pair wanted(static_cast<int>(component), resolution);
+    const auto place = [](const jpx_precinct& p) { return std::pair(p.component, p.resolution); };
+    const auto found = std::ranges::equal_range(layout.precincts, wanted, {}, place);
+    return {found.begin(), found.end()};
+}
+
+} // namespace
+
+// Synthesises rows of one component.
+template<class T> class jpx_tile_decoder::row_builder {
+public:
+    row_builder(jpx_tile_decoder& decoder, size_t component, jpx_rows rows)
+        : decoder(decoder), component(component), area(decoder.layout.areas[component]),
+          levels(decoder.tile.settings.coding[component].levels), now(rows_of_levels(area, levels, rows)) {
+        if (rows.end < area.y1)
+            later = rows_of_levels(area, levels, {rows.end, rows.end + 1});
+    }
+
+    std::vector<T> build() {
+        std::vector<T> samples;
+        for (int resolution = 0; resolution <= levels; ++resolution) {
+            const auto i = static_cast<size_t>(levels - resolution);
+            const level_rows& rows = now[i];
+            const jpx_rect whole = halved(area, levels - resolution);
+            const auto stride = static_cast<size_t>(whole.width());
+            std::vector<T> level(stride * static_cast<size_t>(rows.made.count()));
+            if (resolution > 0)
+                copy_rows(samples, static_cast<size_t>(halved(area, levels - resolution + 1).width()), now[i + 1],
+                          level.data(), stride);
+            place_blocks(resolution, level.data(), stride);
+            if (resolution > 0 && !level.empty())
+                jpx_synthesize(level.data(), stride, {whole.x0, rows.made.first, whole.x1, rows.made.end});
+            samples = std::move(level);
+        }
+        const auto width = static_cast<size_t>(area.width());
+        copy_rows(samples, width, now[0], samples.data(), width);
+        samples.resize(width * static_cast<size_t>(now[0].wanted.count()));
+        return samples;
+    }
+
+private:
+    static void copy_rows(const std::vector<T>& from, size_t width, const level_rows& rows, T* to, size_t stride) {
+        const auto above = static_cast<size_t>(rows.wanted.first - rows.made.first);
+        for (size_t y = 0; y < static_cast<size_t>(rows.wanted.count()); ++y)
+            if (const T* const row = from.data() + (above + y) * width; row != to + y * stride)
+                std::copy_n(row, width, to + y * stride);
+    }
+
+    // The rows of a band that `rows` needs.
+    static jpx_rows rows_of_band(const std::vector<level_rows>& rows, size_t halvings, jpx_band_kind kind) {
+        if (kind == jpx_lh || kind == jpx_hh)
+            return rows[halvings].high;
+        return kind == jpx_ll ? rows[halvings].made : rows[halvings + 1].wanted;
+    }
+
+    void place_blocks(int resolution, T* samples, size_t stride) {
+        const jpx_settings& settings = decoder.tile.settings;
+        const auto halvings = static_cast<size_t>(levels - resolution);
+        for (const jpx_precinct& precinct : precincts_of(decoder.layout, component, resolution))
+            for (const jpx_precinct_band& part : precinct.bands) {
+                const jpx_rows rows = rows_of_band(now, halvings, part.band.kind);
+                const int32_t next = later.empty() ? INT32_MAX : rows_of_band(later, halvings, part.band.kind).first;
+                const bool below = part.band.kind == jpx_lh || part.band.kind == jpx_hh;
+                const auto top = static_cast<size_t>(below ? now[halvings + 1].wanted.count() : 0);
+                if (part.blocks.front().area.y0 >= rows.end || part.blocks.back().area.y1 <= rows.first)
                     continue;
-                jpx_decode_block(block, part.band.kind, settings.coding[c].style, values);
-                lower_region(values, settings.region_shifts[c]);
-                place_block(values.data(), block.area, part.band, planes[c]);
+                for (const jpx_block& block : part.blocks) {
+                    const jpx_rows shown{std::max(block.area.y0, rows.first), std::min(block.area.y1, rows.end)};
+                    if (!block.included || block.bit_planes <= 0 || block.bit_planes > 30 || shown.empty())
+                        continue;
+                    std::vector<int32_t> values;
+                    if (auto known = decoder.kept.extract(&block)) {
+                        values = std::move(known.mapped());
+                    } else {
+                        jpx_decode_block(block, part.band.kind, settings.coding[component].style, values);
+                        lower_region(values, settings.region_shifts[component]);
+                    }
+                    const int width = block.area.width();
+                    const int32_t* from = values.data() + ptrdiff_t{shown.first - block.area.y0} * width;
+                    T* to = samples + (top + static_cast<size_t>(shown.first - rows.first)) * stride +
+                            static_cast<size_t>(part.band.left + block.area.x0 - part.band.area.x0);
+                    for (int32_t y = shown.first; y < shown.end; ++y, from += width, to += stride)
+                        dequantise(from, width, part.band.step, to);
+                    if (block.area.y1 > next)
+                        decoder.kept.emplace(&block, std::exchange(values, {}));
+                }
             }
     }
-}
 
-void undo_wavelets(tile_plane& plane, int levels) {
-    for (int halvings = levels - 1; halvings >= 0; --halvings) {
-        const jpx_rect level = halved(plane.area, halvings);
-        if (level.empty())
-            continue;
-        if (plane.fractions.empty())
-            jpx_synthesize(plane.whole.data(), plane.stride(), level);
-        else
-            jpx_synthesize(plane.fractions.data(), plane.stride(), level);
-    }
-}
+    jpx_tile_decoder& decoder;
+    const size_t component;
+    const jpx_rect& area;
+    const int levels;
+    const std::vector<level_rows> now;
+    std::vector<level_rows> later; // These rows come next. It is empty if there are none.
+};
+
+namespace {
 
 // Turns luminance and two differences back into red, green and blue. Planes that differ in size or kind stay as they
 // are.
@@ -253,26 +346,28 @@ jpx_samples finish_samples(tile_plane plane, int precision) {
 
 } // namespace
 
-std::vector<jpx_samples> jpx_reconstruct_tile(const jpx_tile& tile, const jpx_tile_layout& layout,
-                                              std::span<const jpx_component> components) {
-    const jpx_settings& settings = tile.settings;
+jpx_tile_decoder::jpx_tile_decoder(const jpx_tile& tile, jpx_tile_layout laid_out,
+                                   std::span<const jpx_component> components, bool is_damaged)
+    : is_damaged(is_damaged), tile(tile), layout(std::move(laid_out)), components(components) {}
+
+std::vector<jpx_samples> jpx_tile_decoder::decode(std::span<const jpx_rows> rows) {
     std::vector<tile_plane> planes(components.size());
     for (size_t c = 0; c < planes.size(); ++c) {
         tile_plane& plane = planes[c];
         plane.area = layout.areas[c];
-        const size_t size = plane.stride() * static_cast<size_t>(plane.area.height());
-        if (tile.seen && !settings.coding[c].reversible)
-            plane.fractions.resize(size);
+        plane.area.y0 = rows[c].first;
+        plane.area.y1 = rows[c].end;
+        if (!tile.seen)
+            plane.whole.resize(static_cast<size_t>(plane.area.width()) * static_cast<size_t>(plane.area.height()));
+        else if (plane.area.empty())
+            continue;
+        else if (tile.settings.coding[c].reversible)
+            plane.whole = row_builder<int32_t>(*this, c, rows[c]).build();
         else
-            plane.whole.resize(size);
+            plane.fractions = row_builder<float>(*this, c, rows[c]).build();
     }
-    if (tile.seen) {
-        decode_blocks(settings, layout, planes);
-        for (size_t c = 0; c < planes.size(); ++c)
-            undo_wavelets(planes[c], settings.coding[c].levels);
-        if (settings.mixes_colours && planes.size() >= 3)
-            undo_colour_transform(planes[0], planes[1], planes[2]);
-    }
+    if (tile.seen && tile.settings.mixes_colours && planes.size() >= 3)
+        undo_colour_transform(planes[0], planes[1], planes[2]);
     std::vector<jpx_samples> samples;
     for (size_t c = 0; c < planes.size(); ++c)
         samples.push_back(finish_samples(std::move(planes[c]), components[c].precision));

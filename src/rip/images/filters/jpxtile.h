@@ -9,6 +9,8 @@
 
 #include "rip/images/filters/jpx.h"
 
+#include <unordered_map>
+
 namespace rip {
 
 // A quadtree over the code-blocks of a precinct's band, in which each node holds the least value beneath it. Packet
@@ -60,8 +62,9 @@ struct jpx_precinct {
 };
 
 struct jpx_tile_layout {
-    std::vector<jpx_rect> areas; // for each component, in its own samples
-    std::vector<jpx_precinct> precincts;
+    std::vector<jpx_rect> areas;         // for each component, in its own samples
+    std::vector<jpx_precinct> precincts; // They are ordered by component and resolution.
+    int64_t block_count = 0;
 };
 
 // A tile that the codestream lacks gets its areas, but no precincts.
@@ -71,7 +74,29 @@ jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std
 // when a packet is damaged or cut off; the blocks keep what came before it.
 bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
 
-std::vector<jpx_samples> jpx_reconstruct_tile(const jpx_tile& tile, const jpx_tile_layout& layout,
-                                              std::span<const jpx_component> components);
+// Turns the code-blocks of a tile into samples, from top to bottom and so many rows at a time as the caller has memory
+// for.
+class jpx_tile_decoder {
+public:
+    // The tile and the components have to outlive the decoder.
+    jpx_tile_decoder(const jpx_tile& tile, jpx_tile_layout layout, std::span<const jpx_component> components,
+                     bool is_damaged);
+
+    const jpx_rect& area(size_t component) const { return layout.areas[component]; }
+    // Decodes these rows of each component. The next call may not go back behind their end. Components without rows are
+    // left out; but when the first three hold a colour, they need the same rows.
+    std::vector<jpx_samples> decode(std::span<const jpx_rows> rows);
+
+    bool is_damaged; // The samples show only what could be read.
+
+private:
+    template<class T> class row_builder;
+
+    const jpx_tile& tile;
+    jpx_tile_layout layout;
+    std::span<const jpx_component> components;
+    // These are the coefficients of code-blocks that the next rows need, too.
+    std::unordered_map<const jpx_block*, std::vector<int32_t>> kept;
+};
 
 } // namespace rip
