@@ -17,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstdlib>
 #include <fstream>
 #include <numeric>
@@ -520,11 +521,16 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
     EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
 
-    // The plane for images of a dithered page has no part in it.
-    const std::string dithered =
-        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(1, 1, gray, "FF")}),
-                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither");
-    EXPECT_EQ(dithered.substr(header), std::string(planeSize / 8, '\0'));
+    // A dithered page has planes for its images.
+    const std::string dots =
+        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(2, 1, gray, "FF40")}),
+                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither")
+            .substr(header);
+    size_t light = 0, dark = 0;
+    for (size_t i = 0; i < dots.size(); ++i)
+        (i % (width / 8) < width / 16 ? light : dark) += static_cast<size_t>(std::popcount(uint8_t(dots[i])));
+    EXPECT_EQ(light, 0);
+    EXPECT_NEAR(double(dark) / (planeSize / 2), (255 - 0x40) / 255.0 / 2, 0.02);
 }
 
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {

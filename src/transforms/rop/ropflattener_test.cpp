@@ -313,3 +313,22 @@ TEST_F(RopFlattener, manyInversionsOfOneAreaEndInOnePicture) {
         EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{26}) << color;
     }
 }
+
+TEST_F(RopFlattener, clippingAndStrokedTextIsInvertedLikeOtherContent) {
+    const shared_ptr<IDocument> document =
+        openPDF({"1 1 0 rg 0 0 72 72 re f BT 1 0 0 RG 2 w /Sans 20 Tf 4 50 Td 1 Tr (S) Tj ET "
+                 "q BT /Sans 40 Tf 7 Tr 4 4 Td (W) Tj ET 0 1 0 rg 0 0 30 40 re f 0 0 1 rg 30 0 40 40 re f Q "
+                 "BT /Sans 30 Tf 1 Tr 3 w /Pattern CS /Colored SCN 44 20 Td (O) Tj ET"},
+                "/Pattern<</Colored 10 0 R>>/Font<</Sans<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                {stream("/PatternType 1/TilingType 1/BBox[0 0 6 6]/XStep 6/YStep 6/Resources<<>>/PaintType 1",
+                        "1 0.5 0 rg 0 0 6 3 re f 0 1 1 rg 0 3 6 3 re f")});
+    page = document->getPage(0)->editContent();
+    const CPicture before = render(page, 2);
+    const Rect all{0, 0, page->getWidth(), page->getHeight()};
+    addGroup({0x55}, rectangle(all, solid(0, 0, 0)), rectangle(all, solid(0, 0, 0)));
+    flatten(192);
+    CPicture after = render(page, 2);
+    for (uint8_t& sample : after.samples)
+        sample = uint8_t(255 - sample);
+    EXPECT_LT(after.countDifferences(before, 2), 200u); // along the edges
+}
