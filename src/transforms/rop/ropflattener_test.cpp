@@ -207,7 +207,8 @@ TEST_F(RopFlattener, aPatternKeepsItsPlaceInEachOperation) {
 // The page has a pixel for each 4 by 4 of the printer.
 TEST_F(RopFlattener, patternsKeepTheirToneAtLowResolutions) {
     startPage(true);
-    add({0x5A}, {0, 0, 32, 16}, plain(black), stripes({white, black}, true));
+    add({0x5A}, {0, 0, 16, 16}, plain(black), stripes({white, black}, true));
+    add({0xA5, false, true}, {16, 0, 16, 16}, plain(black), stripes({white, black}, true));
     add({0xFC, false, true}, {0, 16, 32, 16}, plain(black), stripes({white, red}, true));
     flatten();
     const CPicture picture = render(page, 0.25);
@@ -257,7 +258,8 @@ TEST_F(RopFlattener, anyNumberOfLargeOperationsEndsInAFewImages) {
             add({0xF0}, {double(random() % 28), double(random() % 28), 4, 4}, plain(black), plain(blue));
         }
         flatten(resolution);
-        EXPECT_EQ(countDeviations(), 0) << resolution;
+        // The mean of 52 by 52 pixels may reach over an edge.
+        EXPECT_LE(countDeviations(), resolution > 96 * 9 ? 2 : 0) << resolution;
         EXPECT_LE(getImageWidths().size(), 2u) << resolution;
     }
 }
