@@ -1017,16 +1017,17 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     std::stringstream program;
     program << std::ifstream("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", std::ios::binary).rdbuf();
-    const auto show = [&](const std::string& encoding) {
-        return render(onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
-                              {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 32 "
-                               "/FontFile2 7 0 R >> /Encoding " +
-                                   encoding + " >>",
-                               stream("", program.str())}));
+    const auto show = [&](const std::string& encoding, const char* flags = "32") {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
+                    {std::string("<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags ") +
+                         flags + " /FontFile2 7 0 R >> /Encoding " + encoding + " >>",
+                     stream("", program.str())}));
     };
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
+    EXPECT_TRUE(show("/WinAnsiEncoding", "4") == usual); // the flag of symbol fonts
 }
 
 TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {
