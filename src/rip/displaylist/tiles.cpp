@@ -208,6 +208,12 @@ struct tile_frame {
 
     rip_status play(rip_context* ctx) const {
         display_list* cell = pattern->tiling->cell;
+        if (cell->flags & dl_has_controls) { // The cell before it may have left an opacity, a blend mode or a mask.
+            tr_params plain;
+            const rip_status status = dev_control_next(ctx, control::transparency_params, &plain, sizeof plain, node);
+            if (failed(status))
+                return status;
+        }
         return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
     }
 
