@@ -214,6 +214,7 @@ TEST_F(ColourPages, JobsThatPullTheGroundAwayEndWell) {
         {twentieth + "{ {} settransfer } if } settransfer" + image, "none"},
         {twentieth + "{ grestore } if } settransfer" + image, "none"},
         {"2147483647 1 16 [1 0 0 1 0 0] (abcd) false 4 colorimage", "limitcheck"},
+        {"4 2147483647 8 [4 0 0 4 0 0] (abcd) image", "limitcheck"},
         {"1e-30 1e30 {pop} setscreen", "none"},
     };
     for (const auto& c : cases)

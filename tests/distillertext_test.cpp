@@ -271,6 +271,11 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},
         {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show", "9 9 Tm 3 Tr ( )Tj 2 Tr (a)Tj ET"},
         {"(l) false charpath 5 5 lineto stroke", " l S"},
+        {"(l) false charpath [3] 0 setdash stroke", " re S"},
+        {"(l) show 9 9 moveto (l) false charpath << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
+         "/Coords [0 0 9 9] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> matrix makepattern setpattern "
+         "stroke",
+         "(l)Tj ET /Pattern CS /PT0 SCN"},
         // The same glyphs filled and stroked are one mark, unless the strokes of neighbours touch.
         {"(ab) show 9 9 moveto (ab) true charpath 1 0 0 setrgbcolor 0.1 setlinewidth stroke",
          "9 9 Tm 1 0 0 RG 0.1 w 2 Tr (ab)Tj ET"},

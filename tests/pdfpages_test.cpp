@@ -17,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstdlib>
 #include <fstream>
 #include <numeric>
@@ -333,6 +334,15 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {},
          "RGR....."},
         {"tiles in an Indexed colour", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles(cells(0), 2)}, "B.B....."},
+        {"opacity that a tile sets for its last mark, and then the page for its own",
+         cells(7) + "/Pattern cs /A scn" + cells(0, 6) + "/B gs 1 0 0 rg" + cells(6),
+         {tiles("1 0 0 rg" + cells(0) + "/B gs" + cells(1)), "<< /ca 0.5 >>"},
+         "RrRrRrrK"},
+        {"uncoloured tiles while a shading is the current colour",
+         "/Pattern cs /A scn" + cells(4, 4) + "/B Do",
+         {gradient("/Coords [0 0 80 0] /Function " + ramp("1 0 0", "1 0 0")),
+          form("/Tinted CS 1 /C SCN 10 w 0 5 m 40 5 l S"), tiles("q Q" + cells(0), 2)},
+         "B.B.RRRR"},
         {"a Lab image in a tile",
          "/Pattern cs /A scn" + cells(0, 4),
          {tiles("10 0 0 10 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /Lab /F /AHx ID 8AD1C6> EI")},
@@ -520,11 +530,16 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
     EXPECT_NEAR(pixels[pixels.size() - planeSize / 2 + width / 2], 128, 1);
 
-    // The plane for images of a dithered page has no part in it.
-    const std::string dithered =
-        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(1, 1, gray, "FF")}),
-                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither");
-    EXPECT_EQ(dithered.substr(header), std::string(planeSize / 8, '\0'));
+    // A dithered page has planes for its images.
+    const std::string dots =
+        renderToFile(onePage("/A gs" + overPage + "/B Do", {"<< /ca 0.5 >>", image(2, 1, gray, "FF40")}),
+                     "<< /Separations false /ProcessColorModel /DeviceGray >> setpagedevice ", "dither")
+            .substr(header);
+    size_t light = 0, dark = 0;
+    for (size_t i = 0; i < dots.size(); ++i)
+        (i % (width / 8) < width / 16 ? light : dark) += static_cast<size_t>(std::popcount(uint8_t(dots[i])));
+    EXPECT_EQ(light, 0);
+    EXPECT_NEAR(double(dark) / (planeSize / 2), (255 - 0x40) / 255.0 / 2, 0.02);
 }
 
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {
@@ -948,6 +963,22 @@ TEST_F(PdfPages, oddPagesAreFound) {
         EXPECT_TRUE(page->getAnnotations().empty()) << text;
     }
     EXPECT_EQ(cellsOf(render(*open(PdfText(sound, "no header\n").withTable())->getPage(0))), ".K......");
+
+    // Two nodes with two pages and one, whose numbers are wrong.
+    for (const char* counts : {"11", "25", "52", "99"}) {
+        Objects objects = sound;
+        objects[1] = "<< /Type /Pages /Kids [6 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        for (const char* kids : {"3 0 R 8 0 R", "9 0 R"})
+            objects.push_back(std::string("<< /Type /Pages /Parent 2 0 R /Kids [") + kids + "] /Count " +
+                              counts[*kids == '9'] + " >>");
+        for (int cell : {2, 3})
+            objects.push_back("<< /Type /Page /Parent 2 0 R /Contents " + std::to_string(cell + 8) + " 0 R >>");
+        for (int cell : {2, 3})
+            objects.push_back(stream("", cells(cell)));
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(cellsOf(render(*document->getPage(1))), "..K.....") << counts;
+        EXPECT_EQ(cellsOf(render(*document->getPage(2))), "...K....") << counts;
+    }
 }
 
 // Each way of telling what the codes mean must give the picture of the same word in a simple font.
@@ -986,16 +1017,17 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     std::stringstream program;
     program << std::ifstream("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", std::ios::binary).rdbuf();
-    const auto show = [&](const std::string& encoding) {
-        return render(onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
-                              {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 32 "
-                               "/FontFile2 7 0 R >> /Encoding " +
-                                   encoding + " >>",
-                               stream("", program.str())}));
+    const auto show = [&](const std::string& encoding, const char* flags = "32") {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
+                    {std::string("<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags ") +
+                         flags + " /FontFile2 7 0 R >> /Encoding " + encoding + " >>",
+                     stream("", program.str())}));
     };
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
+    EXPECT_TRUE(show("/WinAnsiEncoding", "4") == usual); // the flag of symbol fonts
 }
 
 TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {

@@ -4,6 +4,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/libcmm/printerprofile.h"
+#include "controller/losses.h"
 #include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
@@ -277,6 +278,21 @@ TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
         const PDFFile file = write(redactions, {{"preset", level}});
         EXPECT_EQ(file.picture(), "...R/...B/.RB./....") << level;
         EXPECT_LACKS(file.text(), "/Redact");
+    }
+}
+
+TEST_F(PDFStandards, annotationsThatVanishAreTold) {
+    const Source annotations{
+        .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
+                "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
+    };
+    for (const auto& [level, loss] : {std::pair("PDF/A-2b", "1 annotation has no appearance and was left out"),
+                                      std::pair("PDF/X-4", "1 annotation lies on the printed page")}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        write(annotations, {{"preset", level}});
+        ASSERT_EQ(losses.describe().size(), 1u) << level;
+        EXPECT_HAS(losses.describe()[0], loss);
     }
 }
 

@@ -15,6 +15,10 @@ struct CStoredStreams {
     shared_ptr<IInputStream> input;
 };
 
+// A path has this property if its picture was computed in the pixels of a printer. Where a page has larger ones, each
+// shows the mean of those that it covers: one of them would give a pattern a wrong tone.
+inline constexpr std::string_view printerPixelsKey = "HasPrinterPixels";
+
 // Makes an image of 96 pixels per inch from its rows.
 class CStoredImageWriter {
 public:

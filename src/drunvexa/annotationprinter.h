@@ -7,6 +7,9 @@
 
 namespace DrunVexa {
 
+inline constexpr DIZ::CLossKind lossUndrawnAnnotation{"annotation has no appearance and was left out",
+                                                      "annotations have no appearances and were left out"};
+
 class CAnnotationPrinter {
 public:
     explicit CAnnotationPrinter(const shared_ptr<IDrunVexa>& root);

@@ -6,9 +6,14 @@
 #include "dom/paint/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/painter.h"
 
 #include "drun/domadapter/enginevalues.h"
+#include "drun/storedimage.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -129,6 +134,28 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await leave(place);
 }
 
+// Returns the brush itself where its pixels aren't averaged.
+shared_ptr<IDOMImageBrush> CPainter::averagePixels(const IDOMPathNode& path, IDOMImageBrush& brush) const {
+    constexpr double nearlyOne = 0.95; // device pixels
+    PValue value;
+    if (m_page.output || brush.getBrushType() != eImageBrush || !path.hasProperties() ||
+        !path.getProperty(printerPixelsKey, value))
+        return &brush;
+    const shared_ptr<IDOMImage> image = brush.getImageSource();
+    const shared_ptr<IImageFrame> frame = image->getImageFrame(m_page.factory);
+    const Matrix toDevice = concat(brush.getTransform(), matrixOf(state().ctm));
+    const Rect port = brush.getViewport();
+    const double across = std::hypot(toDevice.a, toDevice.b) * port.width / frame->getWidth();
+    const double down = std::hypot(toDevice.c, toDevice.d) * port.height / frame->getHeight();
+    if (std::max(across, down) > nearlyOne)
+        return &brush;
+    const shared_ptr<IDOMImageFilter> filter =
+        IDOMImageDownsamplerFilter::create(m_page.factory, frame->getXResolution() * across,
+                                           frame->getYResolution() * down, IDOMImageDownsamplerFilter::eAverage);
+    return IDOMImageBrush::create(m_page.factory, IDOMFilteredImage::create(m_page.factory, image, filter), emptyRect,
+                                  port, brush.getTransform());
+}
+
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = makePath(geometry, true);
     if (!outline)
@@ -150,7 +177,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         else if (!clipIsEmpty() && m_page.writesPDF())
             co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
         else if (!clipIsEmpty())
-            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
+            co_await paintImage(*averagePixels(path, static_cast<IDOMImageBrush&>(brush)), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)
             co_await engine(gs_pop(m_ctx));
         co_return;

@@ -131,6 +131,17 @@ TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
     EXPECT_EQ(red, 32 * 32 / 2);
     EXPECT_EQ(ground, 32 * 32 / 2);
 
+    // A bitmap takes the shade that it is painted with: 5 % has two dots of 64.
+    std::string bitmap = "\033*t300R\033*c5G\033*v2T\033*r1A";
+    for (int row = 0; row < 140; ++row)
+        bitmap += withData("*b", std::string(18, '\xFF'));
+    const CPicture shade = render(pagesOf(smallPage + bitmap).at(0), 75.0 / 96);
+    int black = 0;
+    for (uint32_t y = 0; y < 32; ++y)
+        for (uint32_t x = 0; x < 32; ++x)
+            black += shade.at(x, y)[0] == 0;
+    EXPECT_EQ(black, 32 * 32 / 32);
+
     for (const double resolution : {75, 100, 150, 210}) {
         const CPicture hatch = drawn("\033*c200a200b1g3P", resolution);
         int lines = 0;

@@ -3,6 +3,7 @@
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/pdfdoc/attempt.h"
 
+#include "controller/losses.h"
 #include "dom/paint/domcolor.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -46,8 +47,10 @@ shared_ptr<Appearance> findNormalAppearance(IAnnotation& annotation) {
     if (annotation.hasNormalAppearance())
         return annotation.getAppearance(Appearance::eAppearanceNormal, annotation.getAppearanceState());
     shared_ptr<Appearance> made;
-    if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty())
-        attempt([&] { made = markup->generateAppearance(); });
+    if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty()) {
+        if (!attempt([&] { made = markup->generateAppearance(); }))
+            reportLoss(lossUndrawnAnnotation);
+    }
     return made;
 }
 

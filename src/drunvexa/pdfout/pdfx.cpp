@@ -5,6 +5,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
+#include "controller/losses.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
@@ -16,6 +17,10 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
+
+constexpr CLossKind lossPrintedAnnotation{
+    "annotation lies on the printed page, which PDF/X forbids, and was left out",
+    "annotations lie on the printed page, which PDF/X forbids, and were left out"};
 
 // Absent when the box is, or when the two neither overlap nor touch. A limit that is absent limits nothing.
 Rect cutTo(const Rect& box, const Rect& limit) {
@@ -101,8 +106,12 @@ public:
         const shared_ptr<IDOMFixedPage> content = page->editContent();
         nestBoxes(*content);
         for (const shared_ptr<IAnnotation>& annotation : page->getAnnotations()) {
-            if (!mayStay(*annotation, *content))
-                page->removeAnnotation(annotation);
+            if (mayStay(*annotation, *content))
+                continue;
+            page->removeAnnotation(annotation);
+            const IAnnotation::eAnnotationType type = annotation->getType();
+            if (annotationPrints(annotation->getFlags()) && type != IAnnotation::eLink && type != IAnnotation::ePopup)
+                reportLoss(lossPrintedAnnotation);
         }
         applyCommonPageRules(page);
     }

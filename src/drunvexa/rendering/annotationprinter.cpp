@@ -21,8 +21,6 @@ namespace DrunVexa {
 
 namespace {
 
-constexpr CLossKind lossUndrawn{"annotation has no appearance and was left out",
-                                "annotations have no appearances and were left out"};
 constexpr CLossKind lossFieldText{"form field has characters that no standard font has",
                                   "form fields have characters that no standard font has"};
 
@@ -112,7 +110,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errUnsupported)
-            reportLoss(lossUndrawn);
+            reportLoss(lossUndrawnAnnotation);
         else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
             reportLoss(lossAnnotation);
         else

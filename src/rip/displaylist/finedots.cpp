@@ -35,6 +35,9 @@ double threshold_at(int32_t x, int32_t y) {
 }
 
 constexpr double threshold_play = 0.25;
+// Means are rounded with this. They often lie halfway between two samples, but for errors that differ from band to
+// band.
+constexpr double half = 0.5 + 1.0 / 64;
 
 struct dot_span {
     double from, to;
@@ -191,9 +194,9 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
         for (size_t c = 0; c < n; ++c) {
             const double mean = painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c];
             if (bits == 8) {
-                pixels[i * n + c] = static_cast<uint8_t>(std::min(mean, 255.0) + 0.5);
+                pixels[i * n + c] = static_cast<uint8_t>(std::min(mean, 255.0) + half);
             } else {
-                const auto value = static_cast<uint16_t>(std::min(mean, 65535.0) + 0.5);
+                const auto value = static_cast<uint16_t>(std::min(mean, 65535.0) + half);
                 std::memcpy(&pixels[(i * n + c) * 2], &value, sizeof value);
             }
         }

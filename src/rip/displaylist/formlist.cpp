@@ -117,9 +117,10 @@ rip_status form_image_data(rip_context* ctx, image_record* image, dev_node* node
     return list_of(node) ? dl_record_image_data(ctx, list_of(node), image) : rip_status::ok;
 }
 
-// Patterns are painted into the list: their matrix belongs to this form.
+// Patterns are painted into the list: their matrix belongs to this form. An uncoloured cell has no use for the one that
+// was in force outside.
 rip_status form_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
-    return pattern ? dev_push_pattern(ctx, pattern, false, reason, node) : rip_status::ok;
+    return pattern && !uncoloured(node) ? dev_push_pattern(ctx, pattern, false, reason, node) : rip_status::ok;
 }
 
 rip_status form_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
@@ -216,6 +217,9 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+        if (data && argument == sizeof(tr_params) && static_cast<const tr_params*>(data)->mode != blend_mode::normal)
+            list->flags |= dl_has_blending;
+        [[fallthrough]];
     case control::group_begin:
     case control::softmasked_image:
         if (tr_makes_transparent(request, data, argument))

@@ -23,6 +23,7 @@ enum dl_flags : uint32_t {
     dl_has_transparency = 0x200,
     dl_has_controls = 0x400,
     dl_has_matte = 0x800,
+    dl_has_blending = 0x1000, // A mark has another blend mode than Normal.
 };
 
 // Its object type is type_display_list.

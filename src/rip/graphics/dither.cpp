@@ -27,10 +27,28 @@ public:
     rip_status begin_page(rip_context* ctx, page_output& output, const pixel_box& whole) override {
         images.clear();
         current = 0;
+        const band_writer& plane = *output.writers.front();
+        region* const strip = region_new_rect(ctx, plane.x0, plane.y0, plane.x1, plane.y1);
+        const ps_holder held(ctx, strip);
+        if (!strip)
+            return rip_status::VMerror;
+        whiten(output, *strip);
         const line_planes guard(output);
         return plane_job::begin_page(ctx, output, whole);
     }
     rip_status write_rows(rip_context* ctx, page_output& output, int32_t y0, int32_t y1) override {
+        // What was composited counts as one image, and lies in all planes.
+        if (static_cast<const page_state&>(output).composited) {
+            const band_writer& plane = *output.writers.front();
+            region* const all = region_new_rect(ctx, plane.x0, y0, plane.x1, y1);
+            const ps_holder held(ctx, all);
+            if (!all)
+                return rip_status::VMerror;
+            shown.clear();
+            find_errors({});
+            diffuse_plates(output, *all);
+            whiten(output, *all);
+        }
         for (image_errors& image : images)
             image.drawn = false;
         const line_planes guard(output);
@@ -45,11 +63,7 @@ public:
 
     void begin_image(const image_record& image, const page_output& output, const region& area) {
         find_errors(image.matrix);
-        // Rows that are missing leave the paper white.
-        for (size_t i = output.writers.size() / 2; i < output.writers.size(); ++i)
-            for_runs(*output.writers[i], area, [&](int32_t y, int32_t x0, int32_t x1) {
-                std::fill(output.writers[i]->row(y) + x0, output.writers[i]->row(y) + x1, uint8_t{255});
-            });
+        whiten(output, area); // Rows may be missing.
         shown.clear();
         if (image.kind == image_kind::image)
             return;
@@ -61,7 +75,21 @@ public:
     void show(const band_writer& plane, const region& covered) {
         for_runs(plane, covered, [&](int32_t y, int32_t x0, int32_t x1) { bitrow_fill(shown_row(plane, y), x0, x1); });
     }
-    // An image has been painted inside the area of a plane.
+    // An image has been painted inside this area.
+    void diffuse_plates(const page_output& output, const region& area) {
+        const size_t plates = output.writers.size() / 2;
+        for (size_t i = 0; i < plates; ++i)
+            diffuse(i, *output.writers[plates + i], *output.writers[i], area);
+    }
+
+private:
+    static void whiten(const page_output& output, const region& area) {
+        for (size_t i = output.writers.size() / 2; i < output.writers.size(); ++i)
+            for_runs(*output.writers[i], area, [&](int32_t y, int32_t x0, int32_t x1) {
+                std::fill(output.writers[i]->row(y) + x0, output.writers[i]->row(y) + x1, uint8_t{255});
+            });
+    }
+
     void diffuse(size_t plate, const band_writer& from, const band_writer& to, const region& area) {
         std::vector<std::vector<int32_t>>& errors = images[current].errors;
         if (errors.size() <= plate)
@@ -80,7 +108,6 @@ public:
         });
     }
 
-private:
     // Calls run(y, x0, x1) from the top down, with columns of the plane.
     template<class Run> static void for_runs(const band_writer& plane, const region& area, Run&& run) {
         for (int32_t i = area.band_count(); i-- > 0;) {
@@ -158,7 +185,7 @@ dither_job& dither_job_of(const page_output& output) {
     return *static_cast<dither_job*>(static_cast<raster_job*>(output.job));
 }
 
-// Null when the page has no planes for images, or is composited: its pixels are then screened when it is complete.
+// Null when the page has no planes for images, or is composited: it is then diffused as a whole.
 page_output* output_of(rip_context* ctx, const dev_node* node) {
     page_output* output = nullptr;
     const rip_status status = dev_control_next(ctx, control::output_state, &output, 0, node->next);
@@ -258,9 +285,7 @@ rip_status dither_image_end(rip_context* ctx, dev_node* node) {
         page_output* output = output_of(ctx, node);
         if (!output)
             return rip_status::configurationerror;
-        const size_t plates = output->writers.size() / 2;
-        for (size_t i = 0; i < plates; ++i)
-            dither_job_of(*output).diffuse(i, *output->writers[plates + i], *output->writers[i], *area);
+        dither_job_of(*output).diffuse_plates(*output, *area);
         forget(ctx, node);
     }
     return dev_fwd_slot11(ctx, node->next);

@@ -491,11 +491,16 @@ rip_status image_reader::make_components() {
 // ----- geometry
 
 rip_status image_reader::check_sizes() const {
+    // A string as the source begins anew when it ends, so nothing else would end an image that claims to be boundless.
+    constexpr int64_t most_repeated_pixels = int64_t{1} << 28;
+    const bool repeats = !pdf && std::ranges::all_of(sources, [](ps_value v) { return ps_is_string(v); });
     for (const image_params* p : {&job->image, &job->mask}) {
         if (p->width < 0 || p->height < 0)
             return rip_status::rangecheck;
         if (p->width == 0 || p->height == 0)
             continue;
+        if (repeats && int64_t{p->width} * p->height > most_repeated_pixels)
+            return rip_status::limitcheck;
         const rip_matrix& m = p->image_matrix;
         if (m.a * m.d - m.b * m.c == 0)
             return rip_status::undefinedresult;
@@ -506,7 +511,7 @@ rip_status image_reader::check_sizes() const {
     constexpr int32_t widths[] = {1, 2, 4, 8, 12, 16};
     if (std::ranges::find(widths, bits) == std::end(widths))
         return rip_status::rangecheck;
-    // A row is held in memory, and a string as the source never ends.
+    // A row is held in memory.
     constexpr size_t most_row_samples = size_t{1} << 27;
     return static_cast<size_t>(job->image.width) * ncomps > most_row_samples ? rip_status::limitcheck : rip_status::ok;
 }

@@ -13,6 +13,7 @@
 #include <list>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 #include <span>
 
@@ -85,6 +86,8 @@ struct pdf_document : ps_object { // type_pdf_file
         int64_t node_first = 0, page = 0;
         uint32_t kid = 0;
     } last_found;
+    // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
+    std::unordered_set<const ps_dict*> counted_nodes;
     // This is the catalog's /Pages. The document holds references to it and to all values below.
     ps_value pages;
     // The object cache is a table of dictionaries keyed by object number; the number's low bits choose one.

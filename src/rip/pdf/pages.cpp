@@ -23,35 +23,48 @@ static bool is_tree_node(const ps_dict* dict) {
     return type == "Pages"_n || (!(type == "Page"_n) && ps_dict_get(dict, "Kids"_n) != ps_no_value);
 }
 
-// Pages below a node that doesn't tell, or tells nonsense.
-static int64_t count_pages(rip_context* ctx, pdf_document* doc, ps_value node, std::unordered_set<uint64_t>& seen,
+// Counts the pages below a node. One that tells as many pages as it has kids is believed: those are pages, and needn't
+// be read.
+static int64_t count_pages(rip_context* ctx, pdf_document* doc, const ps_dict* node, std::unordered_set<uint64_t>& seen,
                            int depth) {
-    const auto* dict = node.as<ps_dict>();
-    const ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Kids"_n));
+    const ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
     if (!ps_is_array(kids.get()) || depth == 100)
         return 0;
-    int64_t count = 0;
-    for (ps_value kid : *kids.get().as<ps_array>()) {
+    const auto* array = kids.get().as<ps_array>();
+    const ps_holder told(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
+    int64_t count;
+    const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
+    if (pdf_get_int(told.get(), &count) && count == array->length &&
+        !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
+        return count;
+    count = 0;
+    for (ps_value kid : *array) {
         if (!seen.insert(pdf_is_ref(kid) ? uint64_t{static_cast<uint32_t>(pdf_ref_number(kid))} << 1 | 1 : kid.bits)
                  .second)
             continue;
         const ps_holder object(ctx, pdf_resolve(ctx, doc, kid));
         if (!ps_is_dict(object.get()))
             continue;
-        count += is_tree_node(object.get().as<ps_dict>()) ? count_pages(ctx, doc, object.get(), seen, depth + 1) : 1;
+        const auto* dict = object.get().as<ps_dict>();
+        count += is_tree_node(dict) ? count_pages(ctx, doc, dict, seen, depth + 1) : 1;
     }
     return count;
 }
 
+// What a node tells is checked once: a wrong number would hide pages.
 static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node) {
     int64_t count;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
-    if (pdf_get_int(given, &count) && count >= 0)
+    const bool tells = pdf_get_int(given, &count) && count >= 0;
+    if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
     std::unordered_set<uint64_t> seen;
-    count = count_pages(ctx, doc, node, seen, 0);
-    static_cast<void>(ps_dict_put(ctx, node, "Count"_n, ps_value::of_int(count)));
-    return count;
+    int64_t found = count_pages(ctx, doc, node, seen, 0);
+    if (tells && node == doc->pages.as<ps_dict>()) // Pages that the file should have are told of when they are missing.
+        found = std::max(found, count);
+    if (!tells || found != count)
+        static_cast<void>(ps_dict_put(ctx, node, "Count"_n, ps_value::of_int(found)));
+    return found;
 }
 
 // Some writers make the only page the root of the tree.

@@ -184,6 +184,27 @@ TEST_F(RendererTransform, grayPicturesAreHalftonedAndRepeatedOnesAreShared) {
     EXPECT_NE(findPicture(pages[0]), findPicture(pages[2]));
 }
 
+TEST_F(RendererTransform, theHalftoneChoosesTheDots) {
+    renderer->setGrayscaleOutput(true);
+    renderer->setResolution(96);
+    const auto rowOf = [&] {
+        const shared_ptr<IPage> page = open("/Half gs 0 g 0 0 72 72 re f");
+        renderer->transformPage(page);
+        const CPicture picture = render(page->getContent());
+        std::string row;
+        for (int x = 24; x < 36; ++x)
+            row += picture.at(x, 30)[0] > 128 ? '.' : '#';
+        return row;
+    };
+    renderer->setThresholdHalftone(3, 1, {40, 200, 220});
+    EXPECT_EQ(rowOf(), ".##.##.##.##");
+    renderer->setSpotHalftone(12, false);
+    EXPECT_EQ(rowOf(), "###......###");
+    EXPECT_EQ(errorOf([&] { renderer->setThresholdHalftone(256, 256, std::vector<uint8_t>(65536)); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { renderer->setSpotHalftone(0, false); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { renderer->setInkHandling(true); }), errUndefined);
+}
+
 TEST_F(RendererTransform, anAnnotationStateStandsInForThePage) {
     const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 40, 40);
     page->appendChild(rectangle({0, 0, 20, 20}, solid(1, 0, 0, 0.5f)));

@@ -66,6 +66,7 @@ shared_ptr<IDOMPathNode> CRopBackdrop::takePicture(const Matrix& toDevice) {
     const shared_ptr<IDOMPathNode> picture = IDOMPathNode::create(
         factory, IDOMPathGeometry::createFromRect(factory, rect), writer.finish(Matrix()), fromDevice);
     picture->setProperty("RopResult", PValue(true));
+    picture->setProperty(printerPixelsKey, PValue(true));
     return picture;
 }
 

@@ -198,12 +198,20 @@ shared_ptr<IDOMNode> CRopOperation::createImageResult(const CRopBuffer& destinat
         return IDOMGroup::create(&m_root);
 
     const CDOMIntRect area = getBounds(*getImageArea());
-    CRopImageWriter writer(m_root, m_space, area, m_group.isMasked());
+    // Where the destination is known, its pixels fill the gaps: only a whole picture has the right tone on a coarser
+    // page.
+    const bool fillsGaps = m_group.isMasked() && m_rop.usesDestination();
+    CRopImageWriter writer(m_root, m_space, area, m_group.isMasked() && !fillsGaps);
     for (int32_t y = area.y; y < area.y + area.height; ++y) {
         combineRun(destination, y, area.x, area.x + area.width);
+        for (size_t x = 0; fillsGaps && x < size_t(area.width); ++x)
+            if (m_mask[x] == transparentPixel)
+                copyPixel(&m_destination[x * m_numComponents], m_numComponents, &m_result[x * m_numComponents]);
         writer.writeRow(m_result.data(), m_mask.data());
     }
-    return repaintSource(&m_root, *m_group.source, writer.finish(fromDevice));
+    shared_ptr<IDOMNode> result = repaintSource(&m_root, *m_group.source, writer.finish(fromDevice));
+    result->setProperty(printerPixelsKey, PValue(true));
+    return result;
 }
 
 void CRopOperation::applyTo(CRopBuffer& destination, const DrunShape& shape, CRopBuffer* painted) {

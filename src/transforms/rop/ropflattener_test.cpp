@@ -204,6 +204,23 @@ TEST_F(RopFlattener, aPatternKeepsItsPlaceInEachOperation) {
     EXPECT_EQ(countDeviations(), 0);
 }
 
+// The page has a pixel for each 4 by 4 of the printer.
+TEST_F(RopFlattener, patternsKeepTheirToneAtLowResolutions) {
+    startPage(true);
+    add({0x5A}, {0, 0, 16, 16}, plain(black), stripes({white, black}, true));
+    add({0xA5, false, true}, {16, 0, 16, 16}, plain(black), stripes({white, black}, true));
+    add({0xFC, false, true}, {0, 16, 32, 16}, plain(black), stripes({white, red}, true));
+    flatten();
+    const CPicture picture = render(page, 0.25);
+    int reds = 0;
+    for (uint32_t x = 0; x < 8; ++x)
+        for (uint32_t y = 0; y < 4; ++y) {
+            EXPECT_NEAR(picture.at(x, y)[0], 128, 1) << x << " " << y;
+            reds += picture.at(x, y + 4) == std::vector<int>(red.begin(), red.end());
+        }
+    EXPECT_EQ(reds, 16);
+}
+
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {
     startPage(true);
     add({0x66}, {4, 4, 8, 8}, stripes({red, blue}), plain(black));
@@ -241,7 +258,8 @@ TEST_F(RopFlattener, anyNumberOfLargeOperationsEndsInAFewImages) {
             add({0xF0}, {double(random() % 28), double(random() % 28), 4, 4}, plain(black), plain(blue));
         }
         flatten(resolution);
-        EXPECT_EQ(countDeviations(), 0) << resolution;
+        // The mean of 52 by 52 pixels may reach over an edge.
+        EXPECT_LE(countDeviations(), resolution > 96 * 9 ? 2 : 0) << resolution;
         EXPECT_LE(getImageWidths().size(), 2u) << resolution;
     }
 }
@@ -296,4 +314,23 @@ TEST_F(RopFlattener, manyInversionsOfOneAreaEndInOnePicture) {
         EXPECT_EQ(countDeviations(), 0) << color;
         EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{26}) << color;
     }
+}
+
+TEST_F(RopFlattener, clippingAndStrokedTextIsInvertedLikeOtherContent) {
+    const shared_ptr<IDocument> document =
+        openPDF({"1 1 0 rg 0 0 72 72 re f BT 1 0 0 RG 2 w /Sans 20 Tf 4 50 Td 1 Tr (S) Tj ET "
+                 "q BT /Sans 40 Tf 7 Tr 4 4 Td (W) Tj ET 0 1 0 rg 0 0 30 40 re f 0 0 1 rg 30 0 40 40 re f Q "
+                 "BT /Sans 30 Tf 1 Tr 3 w /Pattern CS /Colored SCN 44 20 Td (O) Tj ET"},
+                "/Pattern<</Colored 10 0 R>>/Font<</Sans<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                {stream("/PatternType 1/TilingType 1/BBox[0 0 6 6]/XStep 6/YStep 6/Resources<<>>/PaintType 1",
+                        "1 0.5 0 rg 0 0 6 3 re f 0 1 1 rg 0 3 6 3 re f")});
+    page = document->getPage(0)->editContent();
+    const CPicture before = render(page, 2);
+    const Rect all{0, 0, page->getWidth(), page->getHeight()};
+    addGroup({0x55}, rectangle(all, solid(0, 0, 0)), rectangle(all, solid(0, 0, 0)));
+    flatten(192);
+    CPicture after = render(page, 2);
+    for (uint8_t& sample : after.samples)
+        sample = uint8_t(255 - sample);
+    EXPECT_LT(after.countDifferences(before, 2), 200u); // along the edges
 }

@@ -141,31 +141,49 @@ shared_ptr<IDOMNode> CRopShortCuts::find(const CRopGroup& group) {
     return shape ? shape : findForImage(group);
 }
 
+// Returns the pattern that a mark is painted with, or null if it has none. It is without white if white is transparent;
+// the cells of a tiling pattern are made so.
+shared_ptr<IDOMBrush> CRopShortCuts::findPattern(const CRopGroup& group) {
+    if (!group.paint || group.paint->getNodeType() == eNodeGroup)
+        return nullptr;
+    const shared_ptr<IDOMBrush> paint = getOperandBrush(*group.paint);
+    if (paint->getBrushType() == eTilingPatternBrush)
+        return paint;
+    if (paint->getBrushType() != eImageBrush || static_cast<IDOMImageBrush&>(*paint).getTileMode() == eTileNone)
+        return nullptr;
+    if (!group.paintTransparent)
+        return paint;
+    shared_ptr<IDOMBrush>& clear = m_withoutWhite[paint];
+    if (!clear) {
+        const CSourceImage image(m_factory, staticCast<IDOMImageBrush>(paint));
+        if (image.isSupported())
+            clear = image.withoutWhite();
+    }
+    return clear;
+}
+
 // A black shape is filled with the paint itself. Its tiles stay tiles, which have their right tone at any resolution.
 shared_ptr<IDOMNode> CRopShortCuts::findForShape(const CRopGroup& group) {
     if (!group.paintTransparent || (group.code != ropCopyPaint && group.code != ropSourceOrPaint))
         return nullptr;
     const shared_ptr<IDOMSolidColorBrush> source = getSolidPaint(group.source);
-    if (!source || getShade(*source->getColor()) != eShade::black || !group.paint ||
-        group.paint->getNodeType() == eNodeGroup)
+    if (!source || getShade(*source->getColor()) != eShade::black)
         return nullptr;
-    const shared_ptr<IDOMBrush> paint = getOperandBrush(*group.paint);
-    if (paint->getBrushType() != eImageBrush || static_cast<IDOMImageBrush&>(*paint).getTileMode() == eTileNone)
-        return nullptr;
-    shared_ptr<IDOMBrush>& clear = m_withoutWhite[paint];
-    if (!clear) {
-        const CSourceImage image(m_factory, staticCast<IDOMImageBrush>(paint));
-        if (!image.isSupported())
-            return nullptr;
-        clear = image.withoutWhite();
-    }
-    return repaintSource(m_factory, *group.source, clear);
+    const shared_ptr<IDOMBrush> pattern = findPattern(group);
+    return pattern ? repaintSource(m_factory, *group.source, pattern) : nullptr;
 }
 
-shared_ptr<IDOMNode> CRopShortCuts::findForImage(const CRopGroup& group) const {
+shared_ptr<IDOMNode> CRopShortCuts::findForImage(const CRopGroup& group) {
     const shared_ptr<IDOMImageBrush> imageBrush = getImageFill(group.source);
     if (!imageBrush || !group.sourceTransparent || (group.code != ropCopySource && group.code != ropSourceOrPaint))
         return nullptr;
+
+    const CSourceImage image(m_factory, imageBrush);
+    if (!image.isSupported())
+        return nullptr;
+    if (group.code == ropSourceOrPaint && image.isBlackAndWhite())
+        if (const shared_ptr<IDOMBrush> pattern = findPattern(group))
+            return repaintSource(m_factory, *group.source, image.asStencilFor(pattern));
 
     // The colour that the source is joined with; black changes nothing.
     shared_ptr<IDOMSolidColorBrush> paint = IDOMSolidColorBrush::create(m_factory, createDeviceGrayColor(m_factory, 0));
@@ -179,9 +197,6 @@ shared_ptr<IDOMNode> CRopShortCuts::findForImage(const CRopGroup& group) const {
             paint = solid;
     }
 
-    const CSourceImage image(m_factory, imageBrush);
-    if (!image.isSupported())
-        return nullptr;
     if (image.isBlackAndWhite())
         return repaintSource(m_factory, *group.source, image.asStencilFor(paint));
     if (getShade(*paint->getColor()) == eShade::black)

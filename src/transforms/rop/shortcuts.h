@@ -17,7 +17,8 @@ public:
 
 private:
     shared_ptr<DIZ::IDOMNode> findForShape(const CRopGroup& group);
-    shared_ptr<DIZ::IDOMNode> findForImage(const CRopGroup& group) const;
+    shared_ptr<DIZ::IDOMNode> findForImage(const CRopGroup& group);
+    shared_ptr<DIZ::IDOMBrush> findPattern(const CRopGroup& group);
 
     DIZ::IEDLClassFactory* const m_factory;
     // Tiled brushes, each with its copy that leaves the white out. Marks that share a brush share the copy, too.

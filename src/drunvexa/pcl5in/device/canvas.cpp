@@ -98,10 +98,11 @@ void CPcl5Canvas::drawImage(const shared_ptr<IDOMImage>& image, uint32_t width, 
                              IDOMImageBrush::create(m_factory, image, area, area), concat(imageToDevice, deviceToPage));
     const CRopMode mode = paint.getEffectiveMode();
     const bool givesSource = mode.code == ropCopySource || (mode.code == ropSourceOrPaint && paint.isBlack());
-    if (!givesSource || mode.sourceTransparent || mode.paintTransparent)
-        node = createRopGroupForImage(
-            m_factory, mode, node,
-            m_brushes.getBrush(paint.color, paint.pattern, imageToDevice, ePatternGround::white));
+    if (!givesSource || mode.sourceTransparent || mode.paintTransparent) {
+        const ePatternGround ground = mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
+        node = createRopGroupForImage(m_factory, mode, node,
+                                      m_brushes.getBrush(paint.color, paint.pattern, imageToDevice, ground));
+    }
     append(node, paint.clips);
 }
 

@@ -138,8 +138,10 @@ shared_ptr<IDOMNode> CGlyphsAccumulator::putOnWhiteCell(const shared_ptr<IDOMNod
 // The node for the pending run; null when it leaves the page as it is.
 shared_ptr<IDOMNode> CGlyphsAccumulator::paint(const shared_ptr<IDOMGlyphs>& glyphs) {
     CPcl5Brushes& brushes = m_canvas.getBrushes();
-    // The white of colour patterns always paints in text.
-    const bool isClear = m_paint.mode.paintTransparent && !(m_paint.pattern.bitmap && m_paint.pattern.bitmap->colour);
+    // Under the usual code the white of a colour pattern always paints in text.
+    const bool isPlainColor =
+        m_paint.mode.code == ropSourceOrPaint && !m_paint.isSolid() && m_paint.pattern.bitmap->colour;
+    const bool isClear = m_paint.mode.paintTransparent && !isPlainColor;
     const ePatternGround ground = isClear ? ePatternGround::transparent : ePatternGround::white;
     shared_ptr<IDOMBrush>& brush = m_space->brush;
     if (!brush)

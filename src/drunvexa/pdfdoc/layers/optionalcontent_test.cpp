@@ -196,10 +196,26 @@ TEST_F(OptionalContent, nodesGoIntoLayers) {
     EXPECT_TRUE(outer->getOptionalContentDetails()->getGroups()[0]->equals(b->getReference()));
 }
 
+TEST_F(OptionalContent, anotherConfigurationMayBecomeTheDefault) {
+    const auto other = Configuration::create(factory, nullptr, {});
+    other->setBaseState(Configuration::eBaseOff);
+    other->setOffGroups({b->getReference()});
+    EXPECT_EQ(errorOf([&] { content->removeConfiguration(configuration); }), errBadArguments);
+    content->setDefaultConfiguration(other);
+    EXPECT_TRUE(content->isVisible(a, eOptionalContentNone)) << "A default configuration starts with all layers on.";
+    EXPECT_FALSE(content->isVisible(b, eOptionalContentNone));
+    content->removeConfiguration(configuration);
+    EXPECT_EQ(content->getConfigurations().size(), 1u);
+    EXPECT_EQ(errorOf([&] { content->removeConfiguration(configuration); }), errUndefined);
+}
+
 // What is written reads back the same.
 TEST_F(OptionalContent, storesForWritingBuildTheSameContent) {
     a->setUsage(IOptionalContentGroupUsage::create(factory));
     a->getUsage()->setPrint(eUsageOff, "Draft");
+    a->getUsage()->setZoom(0.5f, 4);
+    a->getUsage()->setUser("Ind", {"Ann", "Zo\xc3\xab"});
+    a->getUsage()->setPageElement("L");
     const auto forPrint = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentPrint);
     forPrint->setCategories({IOptionalContentGroupUsage::ePrint});
     forPrint->setGroups({a->getReference()});
@@ -225,6 +241,15 @@ TEST_F(OptionalContent, storesForWritingBuildTheSameContent) {
     content = IOptionalContent::create(factory, stores);
     EXPECT_EQ(content->getGroups().size(), 2u);
     EXPECT_EQ(seen(content->getGroup(a->getReference())), "++-+");
+    const shared_ptr<IOptionalContentGroupUsage> usage = content->getGroup(a->getReference())->getUsage();
+    float least = 0, most = 0;
+    usage->getZoom(least, most);
+    EXPECT_EQ(least, 0.5f);
+    EXPECT_EQ(most, 4);
+    CEDLString type;
+    EXPECT_EQ(usage->getUser(type), (std::vector<CEDLString>{"Ann", "Zo\xc3\xab"}));
+    EXPECT_EQ(type, "Ind");
+    EXPECT_EQ(usage->getPageElement(), "L");
     EXPECT_EQ(content->getConfigurations().size(), 2u);
     const Configuration::Order order = content->getDefaultConfiguration()->getOrder();
     ASSERT_EQ(order.size(), 1u);

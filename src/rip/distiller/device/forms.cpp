@@ -46,11 +46,12 @@ struct inherited_state {
     float half_line_width = 0, miter_limit = 0;
     int32_t dash_serial = 0;
     const ps_dict* font = nullptr;
+    std::optional<rip_matrix> pattern_space{}; // A pattern stays where it is while the form moves.
 
     bool operator==(const inherited_state&) const = default;
 };
 
-rip_status read_inherited(dist_content& content, inherited_state& found) {
+rip_status read_inherited(dist_content& content, const rip_matrix& form_to_device, inherited_state& found) {
     const gstate& gs = *content.ctx->gs;
     found = {{},
              content.colour_allowed,
@@ -61,6 +62,8 @@ rip_status read_inherited(dist_content& content, inherited_state& found) {
              gs.dash_serial,
              gs.font};
     RETURN_IF_FAILED(dist_current_colour(content, found.colour));
+    if (found.colour.pattern)
+        found.pattern_space = form_to_device;
     return dist_rendering_entries(content, found.rendering);
 }
 
@@ -120,7 +123,7 @@ rip_status dist_form_replay_hook(rip_context*, display_list* list, const line_st
         return rip_status::ok;
     if (std::exchange(captured.painted, true)) {
         inherited_state now;
-        RETURN_IF_FAILED(read_inherited(*content, now));
+        RETURN_IF_FAILED(read_inherited(*content, current->ctm, now));
         if (now != captured.inherited)
             return rip_status::ok;
     }
@@ -232,7 +235,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
         content->emitted.ext.rendering_intent = dist_rendering_intent(*ctx->gs);
         content->emitted.ext.black_point = content->black_point = outer->black_point;
     } else {
-        RETURN_IF_FAILED(read_inherited(*outer, captured.inherited));
+        RETURN_IF_FAILED(read_inherited(*outer, ctx->gs->ctm, captured.inherited));
     }
     captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
     content->emitted.ext.rendering = captured.inherited.rendering;

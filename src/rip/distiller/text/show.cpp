@@ -120,6 +120,14 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
     return rip_status::handled;
 }
 
+// Some readers draw the outlines of text black where their colour is a pattern, and others forget their dashes. The
+// text of a page model has always been shown that way.
+bool readers_agree_on_outlines(dist_content& content) {
+    dist_colour colour;
+    return content.ctx->dom ||
+           (!content.ctx->gs->dash && !failed(dist_current_colour(content, colour)) && !colour.pattern);
+}
+
 // The glyphs of a font with PaintType 2 are stroked with the font's own line width.
 rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> run) {
     const dist_pen pen(content);
@@ -127,7 +135,7 @@ rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> 
         return g.record() == run[0].record() && g.matrix == run[0].matrix;
     };
     if (!mtx_is_identity(pen.shape) || wanted_mode(content) != dist_text_mode::fill ||
-        !std::ranges::all_of(run, same_width))
+        !std::ranges::all_of(run, same_width) || !readers_agree_on_outlines(content))
         return rip_status::ok;
     coded_run coded;
     if (const rip_status status = code_glyphs(content, run, false, coded);
@@ -299,8 +307,9 @@ rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path) {
 }
 
 rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
-    const bool was_text = content.ctx->dom; // and readers have always shown it that way
-    return was_text || is_opaque(content.transparency, content.transparency.stroke_alpha)
+    const bool was_text = content.ctx->dom;
+    return was_text || (is_opaque(content.transparency, content.transparency.stroke_alpha) &&
+                        readers_agree_on_outlines(content))
                ? show_glyph_path(content, path, dist_text_mode::stroke)
                : rip_status::ok;
 }
@@ -309,7 +318,7 @@ rip_status dist_stroke_waiting_text(dist_content& content, const rip_path* path)
     if (!content.text_waits)
         return rip_status::ok;
     const dist_pen pen(content);
-    if (!mtx_is_identity(pen.shape) || !dist_stroke_joins_fill(content))
+    if (!mtx_is_identity(pen.shape) || !dist_stroke_joins_fill(content) || !readers_agree_on_outlines(content))
         return rip_status::ok;
     const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
     coded_run coded;
