@@ -534,7 +534,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0);
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency |
-                                   dl_has_controls | dl_has_overprint | dl_has_blending);
+                                   dl_has_controls | dl_has_overprint | dl_has_blending | dl_has_stencil);
     return rip_status::ok;
 }
 
@@ -765,7 +765,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;
     r->y1 = reached.y1;
-    list->flags |= dl_has_image;
+    list->flags |= dl_has_image | (image->kind == image_kind::stencil ? dl_has_stencil : 0U);
     grow_box(ctx, list, box, 0, 0);
     s.image = std::move(r);
     return rip_status::ok;
