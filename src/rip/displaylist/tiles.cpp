@@ -443,7 +443,7 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
 // Chooses the column of cells to repeat: the first that lies wholly on the page. There is none (the step is `none`) if
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
 repeated_column choose_column(const rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
-    constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_matte;
+    constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_matte | dl_has_stencil;
     constexpr int32_t fewest = 8;
     repeated_column column{};
     const page_params* page = ctx->gs->page_device;
