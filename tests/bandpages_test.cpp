@@ -124,6 +124,13 @@ TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     EXPECT_NEAR(ramp[75], 128, 4);
     EXPECT_EQ(ramp[120], 255);
     expectSame("150 211 scale" + grayImage(3, 14, "000000 000000 ff2080 0040ff 10ff00", smooth) + "image");
+    // Pages with opacity interpolate amounts of ink, others light, and both have to look the same.
+    const auto gradient = [&](const std::string& data) {
+        return page("filepage", "", "150 211 scale" + grayImage(8, 2, data, smooth) + "image");
+    };
+    const Pixels light = gradient("00102040ff804020 08182850f0904838"),
+                 ink = gradient("ffefdfbf007fbfdf f7e7d7af0f6fb7c7");
+    EXPECT_TRUE(std::ranges::equal(light, ink, [](uint8_t a, uint8_t b) { return a + b == 255; }));
     // A mask of another size, whose staircase becomes a slope.
     const std::string masked = "144 208 scale << /ImageType 3 /InterleaveType 3 /DataDict" +
                                grayImage(2, 2, "00000040", smooth) +

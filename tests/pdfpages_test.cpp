@@ -334,6 +334,10 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {},
          "RGR....."},
         {"tiles in an Indexed colour", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles(cells(0), 2)}, "B.B....."},
+        {"opacity that a tile sets for its last mark, and then the page for its own",
+         cells(7) + "/Pattern cs /A scn" + cells(0, 6) + "/B gs 1 0 0 rg" + cells(6),
+         {tiles("1 0 0 rg" + cells(0) + "/B gs" + cells(1)), "<< /ca 0.5 >>"},
+         "RrRrRrrK"},
         {"uncoloured tiles while a shading is the current colour",
          "/Pattern cs /A scn" + cells(4, 4) + "/B Do",
          {gradient("/Coords [0 0 80 0] /Function " + ramp("1 0 0", "1 0 0")),
@@ -1013,16 +1017,17 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     std::stringstream program;
     program << std::ifstream("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", std::ios::binary).rdbuf();
-    const auto show = [&](const std::string& encoding) {
-        return render(onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
-                              {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 32 "
-                               "/FontFile2 7 0 R >> /Encoding " +
-                                   encoding + " >>",
-                               stream("", program.str())}));
+    const auto show = [&](const std::string& encoding, const char* flags = "32") {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
+                    {std::string("<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags ") +
+                         flags + " /FontFile2 7 0 R >> /Encoding " + encoding + " >>",
+                     stream("", program.str())}));
     };
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
+    EXPECT_TRUE(show("/WinAnsiEncoding", "4") == usual); // the flag of symbol fonts
 }
 
 TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {

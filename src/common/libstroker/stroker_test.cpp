@@ -4,6 +4,9 @@
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometrybuilder.h"
 #include "dom/domtest.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <random>
 
@@ -261,6 +264,20 @@ TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
 }
 
 // The transform only decides how fine things are: the outline stays around the geometry.
+TEST_F(StrokerTest, AStrokedNodeBecomesAFilledOne) {
+    const auto line = IDOMPathNode::createStroked(
+        factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0"),
+        IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0.5f)), Matrix{2, 0, 0, 1, 5, 5});
+    line->setStrokeThickness(4);
+    const shared_ptr<IDOMPathNode> filled = strokePathNode(factory, *line, Matrix(), 96);
+    ASSERT_TRUE(filled);
+    EXPECT_EQ(filled->getFill(), line->getStroke());
+    EXPECT_FALSE(filled->getStroke());
+    EXPECT_EQ(filled->getRenderTransform(), line->getRenderTransform());
+    EXPECT_EQ(filled->getGeometry()->getBounds(true), (Rect{0, -2, 10, 4}));
+    EXPECT_FALSE(strokePathNode(factory, *filled, Matrix(), 96));
+}
+
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;
     style.thickness = 0;

@@ -1,4 +1,5 @@
 #include "common/pdfobjects/pdfobject.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/streams/teststreams.h"
 
@@ -129,6 +130,17 @@ TEST_F(PDFObjects, streamsGiveReadersOfTheirOwn) {
     auto empty = IPDFStream::create(factory, nullptr);
     EXPECT_EQ(errorOf([&] { empty->getInputStream(); }), errInvalidPDFObject);
     EXPECT_EQ(errorOf([&] { empty->clone(); }), errInvalidPDFObject);
+}
+
+TEST_F(PDFObjects, storesAreFoundByTheirRoots) {
+    CEDLVector<shared_ptr<IPDFObjectStore>> stores;
+    for (int i = 0; i < 2; ++i)
+        stores.push_back(CObjectStore::createWithRoot(factory));
+    const CPDFReference second = stores[1]->getRootReference()->getValue().reference;
+    dynamic_cast<CObjectStore&>(*stores[0]).setRoot(IPDFDictionary::create(factory), stores[0]->newReference());
+    EXPECT_EQ(CObjectStore::findStoreWithRoot(IPDFReference::create({second.objectNumber, 0}), stores), stores[1]);
+    EXPECT_FALSE(CObjectStore::findStoreWithRoot(IPDFReference::create({second.objectNumber, 1}), stores));
+    EXPECT_EQ(errorOf([&] { CObjectStore::findStoreWithRoot(nullptr, stores); }), errBadArguments);
 }
 
 TEST_F(PDFObjects, arraysCheckTheirIndexes) {

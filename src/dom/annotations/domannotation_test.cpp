@@ -7,6 +7,9 @@
 #include "dom/annotations/domappearances.h"
 #include "dom/domtest.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domroots.h"
+#include "dom/nodes/domform.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 namespace {
@@ -91,6 +94,29 @@ TEST_F(AnnotationTest, aPageTakesOverAnotherList) {
     const auto incomplete = CEDLCollectionSinge<shared_ptr<IDOMAnnotation>>::create();
     incomplete->append(nullptr);
     EXPECT_EQ(errorOf([&] { page->setAnnotationList(incomplete); }), errBadArguments);
+}
+
+TEST_F(AnnotationTest, appearancesAreRemovedByObjectAndState) {
+    IDOMAnnotationStamp::Data data;
+    const auto stamp = make<IDOMAnnotationStamp>(classid::CDOMAnnotationStamp, data);
+    const shared_ptr<IDOMAnnotationAppearanceManager> manager = stamp->getAppearanceManager();
+    IDOMAnnotationAppearance::Data appearance;
+    appearance.form = IDOMForm::create(factory, Matrix(), {0, 0, 9, 9});
+    appearance.objectNumber = 7;
+    const auto first = make<IDOMAnnotationAppearance>(classid::CDOMAnnotationAppearance, appearance);
+    const auto second = make<IDOMAnnotationAppearance>(classid::CDOMAnnotationAppearance, appearance);
+    for (const auto& [form, state] : {std::pair(first, "On"), std::pair(second, "On"), std::pair(second, "Off")})
+        EXPECT_TRUE(manager->addAppearance(0, {form, state}));
+    EXPECT_FALSE(manager->removeAppearance(0, {second, "on"}));
+    EXPECT_FALSE(manager->removeAppearance(1, {second, "On"}));
+    EXPECT_TRUE(manager->removeAppearance(0, {second, "On"}));
+    EXPECT_EQ(manager->getAppearanceCount(0), 2u);
+    DOMAnnotationStateAppearance left;
+    const auto list = manager->getAppearances(0);
+    ASSERT_TRUE(list->getNext(&left));
+    EXPECT_EQ(left.appearance, first);
+    ASSERT_TRUE(list->getNext(&left));
+    EXPECT_EQ(left.state, "Off");
 }
 
 TEST_F(AnnotationTest, figuresFollowTheirPoints) {

@@ -250,7 +250,7 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
         return rip_status::ok;
     }
     case control::type3_capture_glyph:
-        return request.tell(&CDomType3GlyphDvInstance::setMetrics,
+        return request.tell(&CDomDvInstance::setGlyphMetrics,
                             std::span(&request.as<const float>(), size_t(request.argument)));
     case control::type3_capture_end:
         if (node.around)

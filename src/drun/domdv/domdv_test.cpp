@@ -310,6 +310,10 @@ TEST_F(DOMDeviceTest, showsText) {
          "fill RGB(1 0 0) R30,0 38,8"},
         {"BT /D 10 Tf 3 Tr (ab) Tj ET", "hidden text [10 0 0 -10 0 0] 'ab'"},
         {"/G gs BT /D 10 Tf (a) Tj ET", "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a'"},
+        // A shape is painted once, whatever it consists of; a drawing's marks show through each other.
+        {"/G gs BT /D 10 Tf (ab) Tj ET",
+         "knockout {hidden text [10 0 0 -10 0 0] 'ab' knockout {fill Gray(0) alpha 0.5 R0,0 8,8} "
+         "group {fill RGB(1 0 0) alpha 0.5 R10,0 18,8}}"},
         // Text that is stroked, or clips
         {"BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
          "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke Gray(0) {outlines [10 0 0 -10 0 0] 'ab'} "

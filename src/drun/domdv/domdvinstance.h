@@ -33,6 +33,7 @@ struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
+    static constexpr size_t numbersOfShape = 6; // of d1; d0 has two
     // Begins a page of the size that the page device has. Throws errUndefined if the device's matrix can't be inverted.
     static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
     explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);
@@ -69,6 +70,9 @@ public:
     // These two bracket a glyph of a Type 3 font that the engine draws.
     void beginType3Glyph();
     void endType3Glyph();
+    // Takes the operands of the glyph's d0 or d1. Those of d1 mean that it only has a shape, painted in the text's
+    // colour.
+    virtual void setGlyphMetrics(std::span<const float> numbers);
     // Ends the run that is being collected. This must be called before anything changes that the run is drawn with.
     void flushText();
 

@@ -11,6 +11,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/pdf/fonts.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace DrunVexa {
@@ -116,14 +117,21 @@ void CDomDvInstance::endText() {
 
 IDOMNode& CDomDvBuildcharType3GlyphState::getTarget() {
     const CDomDevice& device = *m_instance.getDevice();
-    if (!m_group && device.hasTransparency() && device.getTextKnockout()) {
-        m_group = m_instance.createPlainGroup(false);
+    if (!m_group && device.hasTransparency() && (device.getTextKnockout() || m_isShapeOnly)) {
+        m_group = m_instance.createPlainGroup(m_isShapeOnly);
         getTargetBelow().appendChild(m_group);
     }
     return m_group ? *m_group : getTargetBelow();
 }
 
 void CDomDvInstance::beginType3Glyph() { m_states.push_back(std::make_unique<CDomDvBuildcharType3GlyphState>(*this)); }
+
+void CDomDvInstance::setGlyphMetrics(std::span<const float> numbers) {
+    const auto isGlyph = [](const auto& state) { return state->getStateKind() == eStateType3Glyph; };
+    if (const auto glyph = std::find_if(m_states.rbegin(), m_states.rend(), isGlyph);
+        glyph != m_states.rend() && numbers.size() == numbersOfShape)
+        static_cast<CDomDvBuildcharType3GlyphState&>(**glyph).setShapeOnly();
+}
 
 void CDomDvInstance::endType3Glyph() {
     if (!m_states.empty() && m_states.back()->getStateKind() == eStateType3Glyph)

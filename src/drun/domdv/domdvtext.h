@@ -50,9 +50,12 @@ public:
     explicit CDomDvBuildcharType3GlyphState(CDomDvInstance& instance) : IDomDvState(instance, eStateType3Glyph) {}
 
     DIZ::IDOMNode& getTarget() override;
+    // The glyph only has a shape, which is painted once: its marks don't show through each other.
+    void setShapeOnly() { m_isShapeOnly = true; }
 
 private:
     shared_ptr<DIZ::IDOMNode> m_group;
+    bool m_isShapeOnly = false;
 };
 
 // A text object. What is drawn in it with transparency knocks out what lies below it.

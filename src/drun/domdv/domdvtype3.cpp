@@ -22,10 +22,10 @@ shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shar
     return instance;
 }
 
-void CDomType3GlyphDvInstance::setMetrics(std::span<const float> numbers) {
+void CDomType3GlyphDvInstance::setGlyphMetrics(std::span<const float> numbers) {
     if (std::exchange(m_measured, true)) // they are those of a glyph inside this one
         return;
-    m_coloured = numbers.size() < 6;
+    m_coloured = numbers.size() < numbersOfShape;
     if (!m_coloured)
         m_brush = IDOMNullBrush::create(m_factory);
     const Matrix& m = m_font->getFontMatrix();

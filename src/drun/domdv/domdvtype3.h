@@ -18,8 +18,7 @@ public:
     explicit CDomType3GlyphDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
 
     bool isPaint() const override { return true; }
-    // Takes the operands of d0 or d1. Six of them mean that the glyph is painted in the text's colour.
-    void setMetrics(std::span<const float> numbers);
+    void setGlyphMetrics(std::span<const float> numbers) override;
     // These two are ignored in glyphs that take the text's colour.
     void setColour(const rip::colour_record& colour) override;
     void setPattern(const rip::pattern_record* pattern) override;

@@ -116,6 +116,16 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
          at(1, 0) + op(ePOLineRelPath, u8(NumberOfPoints, 3) + u8(PointType, 1), bytes({2, 0, 0, 1, -2, 0})) +
              op(ePOPaintPath),
          ".##./...."},
+        {"curve",
+         at(1, 0) + op(ePOBezierPath, xy(ControlPoint1, 1, 4) + xy(ControlPoint2, 7, 4) + xy(EndPoint, 7, 0)) +
+             op(ePOPaintPath),
+         ".######./.######./..####../........"},
+        {"embedded curves",
+         at(1, 0) +
+             op(ePOBezierRelPath, u8(NumberOfPoints, 6) + u8(PointType, 1),
+                bytes({0, 4, 6, 4, 6, 0, 0, 0, -6, 0, -6, 0})) +
+             op(ePOPaintPath),
+         ".######./.######./..####../........"},
         {"origin and scale",
          op(ePOSetPageOrigin, xy(PageOrigin, 1, 0)) + op(ePOSetPageScale, xy(PageScale, 3, 1)) + fill(0, 0, 1, 1),
          ".###."},

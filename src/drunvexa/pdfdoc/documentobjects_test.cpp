@@ -45,6 +45,8 @@ TEST_F(DocumentObjects, embeddedFilesStaySorted) {
     const auto read = files->getEmbeddedFiles()[4];
     EXPECT_EQ(read->getSubtype(), "text/plain");
     EXPECT_EQ(read->getRelationship(), IFileSpecAsEmbeddedData::relationshipSource);
+    EXPECT_EQ(IFileSpecAsEmbeddedData::getRelationshipByName("Source"), IFileSpecAsEmbeddedData::relationshipSource);
+    EXPECT_EQ(errorOf([] { IFileSpecAsEmbeddedData::getRelationshipByName("None"); }), errGeneral);
     CEDLString data;
     IInputStream::readAllToString(dynamicCast<IInputStream>(read->getStream()), data);
     EXPECT_EQ(data, read->getFileName());

@@ -217,6 +217,9 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+        if (data && argument == sizeof(tr_params) && static_cast<const tr_params*>(data)->mode != blend_mode::normal)
+            list->flags |= dl_has_blending;
+        [[fallthrough]];
     case control::group_begin:
     case control::softmasked_image:
         if (tr_makes_transparent(request, data, argument))

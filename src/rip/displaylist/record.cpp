@@ -364,7 +364,7 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked) {
     // What is transparent inside a pattern's cells is so on the page.
     if (const colour_record& c = s.ctx->gs->colour; c.is_pattern() && c.pattern && c.pattern->tiling)
         if (const display_list* cell = c.pattern->tiling->cell)
-            list->flags |= cell->flags & dl_has_transparency;
+            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending);
     return status == rip_status::ok ? need_colour(s) : status;
 }
 
@@ -533,8 +533,8 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0);
-    list->flags |=
-        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls);
+    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency |
+                                   dl_has_controls | dl_has_overprint | dl_has_blending | dl_has_stencil);
     return rip_status::ok;
 }
 
@@ -765,7 +765,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;
     r->y1 = reached.y1;
-    list->flags |= dl_has_image;
+    list->flags |= dl_has_image | (image->kind == image_kind::stencil ? dl_has_stencil : 0U);
     grow_box(ctx, list, box, 0, 0);
     s.image = std::move(r);
     return rip_status::ok;

@@ -2,7 +2,8 @@
 //
 // Most cells hold fills, strokes and text, and don't overlap. Their list is read once: each mark becomes a region, and
 // that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image.
-// Other cells are drawn one by one.
+// Of upright cells with transparent marks one column is drawn, and its pixels are repeated. Other cells are drawn one
+// by one.
 #include "rip/displaylist/tiles.h"
 
 #include "rip/displaylist/imageplayer.h"
@@ -36,6 +37,19 @@ private:
     static int32_t end(float low, float high) { return std::max(first(low) + 1, whole(std::ceil(high - tolerance))); }
 };
 
+// One column of upright cells is drawn, which lies in the same place in every band, and its pixels serve all columns.
+struct repeated_column {
+    enum class step : uint8_t { none, clip, begin, draw, unclip, end };
+    step at;
+    int32_t number;          // It counts along dl_tiles::i or, on a page that lies on its side, along j.
+    int32_t x0, x1;          // its pixels
+    rip_path* mark_clip;     // counted
+    uint32_t mark_clip_rule; // a state flag
+};
+
+// Rounding and the rules for thin shapes let a mark reach this many pixels beyond its box.
+constexpr float mark_margin = 2;
+
 struct tile_frame {
     pattern_record* pattern; // kept by whoever paints
     dev_node* node;
@@ -47,9 +61,15 @@ struct tile_frame {
     bool began, ended;
     bool shares_pixels;   // False if each pixel is to show one cell only.
     bool may_miss_pixels; // False if missing_pixels needn't look.
+    repeated_column repeated;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
+        while (repeated.at != repeated_column::step::none)
+            if (const rip_status status = draw_column(ctx); status != rip_status::ok)
+                return status;
+        if (ended)
+            return rip_status::ok;
         if (!std::exchange(began, true)) {
             tr_group_params group{-1, 0, 0};
             const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
@@ -60,6 +80,96 @@ struct tile_frame {
         if (status != rip_status::ok || std::exchange(ended, true))
             return status;
         return dev_control_next(ctx, control::group_end, nullptr, 0, node);
+    }
+
+    // `ok`: go on with the next step.
+    rip_status draw_column(rip_context* ctx) {
+        using enum repeated_column::step;
+        switch (repeated.at) {
+        case clip: {
+            repeated.at = begin;
+            gstate* gs = ctx->gs;
+            path_stroke_outline(ctx, gs->clip);
+            region* const pixels = region_new_rect(ctx, repeated.x0, whole(std::floor(gs->clip->box.y0)), repeated.x1,
+                                                   whole(std::ceil(gs->clip->box.y1)));
+            rip_path* const strip = pixels ? path_new(ctx, 0) : nullptr;
+            if (!strip) {
+                ps_unref(ctx, pixels);
+                return rip_status::VMerror;
+            }
+            if (!pixels->empty()) // The empty region is everybody's.
+                pixels->rule = fill_rule::any;
+            strip->region = pixels;
+            path_stroke_outline(ctx, strip);
+            repeated.mark_clip = gs->clip;
+            repeated.mark_clip_rule = gs->state_flags & state_clip_evenodd;
+            return use_clip(ctx, strip, 0);
+        }
+        case begin: {
+            const rip_status status = dev_control_next(ctx, control::cells_begin, nullptr, 0, node);
+            repeated.at = status == rip_status::handled ? draw : unclip;
+            if (status != rip_status::handled)
+                return status;
+            if (tiles.lies_on_side())
+                j = tiles.j0 = tiles.j1 = repeated.number;
+            else
+                i = tiles.i0 = tiles.i1 = repeated.number;
+            return rip_status::ok;
+        }
+        case draw: {
+            const rip_status status = next_cells(ctx);
+            if (status == rip_status::ok)
+                repeated.at = end;
+            return status;
+        }
+        case end: {
+            // The mark's clip is in force again.
+            repeated.at = none;
+            ended = true;
+            RETURN_IF_FAILED(use_clip(ctx, std::exchange(repeated.mark_clip, nullptr), repeated.mark_clip_rule));
+            return repeat_column(ctx);
+        }
+        case unclip: // Nobody repeats pixels here.
+            repeated.at = none;
+            return use_clip(ctx, std::exchange(repeated.mark_clip, nullptr), repeated.mark_clip_rule);
+        case none:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // Takes over the reference to the clip.
+    rip_status use_clip(rip_context* ctx, rip_path* clip, uint32_t rule) const {
+        gstate* gs = ctx->gs;
+        rip_path* const old = std::exchange(gs->clip, clip);
+        if (old != repeated.mark_clip)
+            ps_unref(ctx, old);
+        gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | rule;
+        gs->serial = gs_new_serial(ctx);
+        const rip_status status = dev_fwd_slot8(ctx, reason_setgstate, node);
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+
+    rip_status repeat_column(rip_context* ctx) const {
+        path_stroke_outline(ctx, ctx->gs->clip);
+        const device_box& box = ctx->gs->clip->box;
+        const pixel_box& paper = ctx->gs->page_device->device_box;
+        const int32_t x0 = std::max(whole(std::floor(box.x0)) - 1, paper.x0),
+                      x1 = std::min(whole(std::ceil(box.x1)) + 1, paper.x1);
+        const float step = tiles.column_step();
+        const int32_t own = tiles.column_dx(repeated.number), direction = step > 0 ? 1 : -1;
+        // Finds the cells from left to right. Each has the pixels up to where the next one begins.
+        std::vector<int32_t> columns(static_cast<size_t>(std::max(x1 - x0, 0)));
+        auto cell =
+            static_cast<int32_t>(std::floor((x0 - repeated.x0 + own) / static_cast<double>(step))) - 2 * direction;
+        for (int32_t x = x0; x < x1; ++x) {
+            while (repeated.x0 - own + tiles.column_dx(cell + direction) <= x)
+                cell += direction;
+            columns[static_cast<size_t>(x - x0)] = std::min(x + own - tiles.column_dx(cell), repeated.x1 - 1);
+        }
+        tr_repeated_cells cells{x0, columns};
+        const rip_status status = dev_control_next(ctx, control::cells_end, &cells, sizeof cells, node);
+        return status == rip_status::handled ? rip_status::ok : status;
     }
 
     rip_status next_cells(rip_context* ctx) {
@@ -98,6 +208,12 @@ struct tile_frame {
 
     rip_status play(rip_context* ctx) const {
         display_list* cell = pattern->tiling->cell;
+        if (cell->flags & dl_has_controls) { // The cell before it may have left an opacity, a blend mode or a mask.
+            tr_params plain;
+            const rip_status status = dev_control_next(ctx, control::transparency_params, &plain, sizeof plain, node);
+            if (failed(status))
+                return status;
+        }
         return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
     }
 
@@ -167,7 +283,9 @@ struct tile_frame {
     // These clips lie where the cell at (0, 0) does. The first one is null if the marks of neighbours don't meet.
     rip_status make_upright_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
         const display_list& cell = *pattern->tiling->cell;
-        const int32_t width = tiles.distance_right(column, row), height = tiles.distance_up(column, row);
+        const bool repeats = repeated.at == repeated_column::step::draw; // Then the copies are cut instead.
+        const int32_t width = repeats ? INT32_MAX : tiles.distance_right(column, row);
+        const int32_t height = tiles.distance_up(column, row);
         path_stroke_outline(ctx, cell.clip);
         const pixel_extent marks(cell.box);
         pixel_extent shown(cell.clip->box);
@@ -205,14 +323,12 @@ struct tile_frame {
             return true;
         delete std::exchange(player, nullptr);
         ps_unref(frame.ctx, tiles.cell);
+        ps_unref(frame.ctx, repeated.mark_clip);
         return true;
     }
 };
 
 // ----- which cells are painted
-
-// Rounding and the rules for thin shapes let a mark reach this many pixels beyond its box.
-constexpr float mark_margin = 2;
 
 // One of the two directions in which the cell is repeated.
 struct tile_axis {
@@ -322,6 +438,35 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
             .j1 = whole(std::floor(top - grid.up.low)),
             .area = box,
             .cell = nullptr};
+}
+
+// Chooses the column of cells to repeat: the first that lies wholly on the page. There is none (the step is `none`) if
+// the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
+repeated_column choose_column(const rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
+    constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_matte | dl_has_stencil;
+    constexpr int32_t fewest = 8;
+    repeated_column column{};
+    const page_params* page = ctx->gs->page_device;
+    const float step = tiles.column_step(), pitch = std::abs(step);
+    const bool fits_pixels = step == std::round(step);
+    // Simulated overprint has to know each place where a spot ink is.
+    if (!page || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) || cell.flags & unfit ||
+        !tiles.is_upright() || pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
+        return column;
+    const pixel_box& paper = page->device_box;
+    const pixel_extent marks(cell.box);
+    const auto narrowest = static_cast<int32_t>(std::floor(pitch)), widest = static_cast<int32_t>(std::ceil(pitch));
+    if (pitch * fewest > static_cast<float>(paper.x1 - paper.x0))
+        return column;
+    // The gap between two cells belongs to both: thin marks may reach into it.
+    const int32_t gap = std::clamp((narrowest - (marks.x1 - marks.x0)) / 2, 0, static_cast<int32_t>(mark_margin));
+    column.number =
+        static_cast<int32_t>(std::ceil((paper.x0 + gap - marks.x0) / static_cast<double>(step))) + (step > 0 ? 1 : -1);
+    column.x0 = marks.x0 - gap + tiles.column_dx(column.number);
+    column.x1 = column.x0 + widest;
+    if (column.x0 >= paper.x0 && column.x1 <= paper.x1)
+        column.at = repeated_column::step::clip;
+    return column;
 }
 
 // True if the cell's list can be read once for all cells.
@@ -477,6 +622,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
     // A thin stroke along the edge of a turned cell would lose pixels.
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
+    if (!frame->shares_pixels)
+        frame->repeated = choose_column(ctx, *t.cell, tiles);
     if (overlap || !(gs->device_flags & dev_takes_regions) || !may_play_once(ctx, *t.cell, image_tiles))
         return rip_status::again;
 

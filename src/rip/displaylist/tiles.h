@@ -18,6 +18,10 @@ struct dl_tiles {
     int32_t dy(int32_t i, int32_t j) const;
     device_point exact_place(int32_t i, int32_t j) const;
     bool is_upright() const { return (b == 0 && c == 0) || (a == 0 && d == 0); }
+    // Upright cells lie in columns, which are the pattern's rows on a page that lies on its side.
+    bool lies_on_side() const { return a == 0; }
+    float column_step() const { return lies_on_side() ? c : a; }
+    int32_t column_dx(int32_t number) const { return lies_on_side() ? dx(0, number) : dx(number, 0); }
     // The pixels from an upright cell to its neighbour in each direction of device space.
     int32_t distance_right(int32_t i, int32_t j) const;
     int32_t distance_up(int32_t i, int32_t j) const;

@@ -33,6 +33,8 @@ enum class control : int32_t {
     initial_clip = 13,      // {^rip_path*} the device's initial clip > @null, recorders, glyph cache
     another_pass = 14,      // {int32} another pass over this band > @page
     band_clip = 16,         // {region} clip of this pass > @page, @transparency
+    cells_begin = 17,       // {} marks to be repeated follow; handled = they will be > @page
+    cells_end = 18,         // {tr_repeated_cells} repeat them within the clip > @page
     band_move_x = 32,       // {int32 dx}
     memory_short = 33,      // {int64 size} give memory back, if you can > all
 

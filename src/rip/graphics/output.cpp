@@ -98,7 +98,8 @@ rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster
                         page_box ? page_box->y1 - page_box->y0 : writer->y1 - writer->y0,
                         writer->bpp,
                         page->resolution[0] / static_cast<float>(scale),
-                        page->resolution[1] / static_cast<float>(scale)};
+                        page->resolution[1] / static_cast<float>(scale),
+                        writer->bpp == 32 && (writer->format & bw_composite) != 0};
         std::unique_ptr<raster_plane> plane;
         if (rip_status status = target.begin_plane(ctx, info, plane); failed(status)) {
             planes.clear(); // drops what the others began

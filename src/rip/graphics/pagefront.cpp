@@ -165,7 +165,11 @@ rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* nod
                 state.row[(x * plates + p) * bytes + b] = static_cast<uint8_t>(~light[x * bytes + b]);
     }
     const opaque_image guard(*image, state);
-    return dev_fwd_slot12(ctx, image, node->next);
+    // The transfer functions have been applied.
+    param_cache* const tables = std::exchange(ctx->gs->params, nullptr);
+    const rip_status status = dev_fwd_slot12(ctx, image, node->next);
+    ctx->gs->params = tables;
+    return status;
 }
 
 rip_status front_image_end(rip_context* ctx, dev_node* node) {

@@ -852,6 +852,10 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         }
         return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
                                                           : rip_status::ok;
+    case control::cells_begin:
+    case control::cells_end:
+        return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
+                                                          : rip_status::ok;
     case control::softmask_handled:
         return rip_status::handled;
     case control::flush_begin:

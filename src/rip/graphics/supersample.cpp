@@ -74,9 +74,10 @@ public:
         RETURN_IF_FAILED(plane_job::device_keys(ctx, output, page, keys));
         if (options.aa_factor || options.bits != 32)
             return rip_status::ok;
-        const uint32_t kind = page.process_models == model_rgb ? bw_composite : bw_composite_cmyk;
-        output.planes[0].format =
-            (output.planes[0].format & ~uint32_t{bw_separation | bw_composite | bw_composite_cmyk}) | kind;
+        const uint32_t kind =
+            page.process_models == model_rgb ? uint32_t{bw_composite} : bw_composite_cmyk | format_counts_ink;
+        uint32_t& format = output.planes[0].format;
+        format = (format & ~(bw_separation | bw_composite | bw_composite_cmyk | format_counts_ink)) | kind;
         return rip_status::ok;
     }
 

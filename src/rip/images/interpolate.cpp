@@ -61,13 +61,15 @@ private:
     int32_t first_kept = 0, rows_made = 0;
 };
 
-// Rows are kept at their new width, in parts of neighbours::whole. `Sum` holds a sample times the square of that.
+// Rows are kept at their new width, in parts of `whole`. `Sum` holds a sample times the square of that.
 template<class Sample, class Sum> class sample_interpolator final : public interpolator<std::vector<uint32_t>> {
 public:
     using interpolator::interpolator;
 
 private:
-    static constexpr uint32_t whole = neighbours::whole;
+    // An odd number of parts has no halves, which would all be rounded up. So amounts of ink, which are what pages with
+    // opacity have here, come out as the complements of amounts of light.
+    static constexpr uint32_t whole = neighbours::whole - 1;
 
     std::vector<uint32_t> keep(const uint8_t* row) const override {
         const auto at = [&](int32_t column, int32_t component) {

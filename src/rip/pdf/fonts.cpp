@@ -678,7 +678,8 @@ private:
             const uint32_t found = by_name(glyph);
             return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
-        const bool symbolic = flags & font_description::symbolic;
+        // A table of characters and names for the codes say more than the flag, which many writers always set.
+        const bool symbolic = flags & font_description::symbolic && !(named && face->has_charmap(3, 1));
         const auto by_code = [&]() -> uint32_t {
             const cmap_entry* symbols = face->tables()->find_cmap(3, 0);
             const uint32_t found = symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;

@@ -70,6 +70,7 @@ struct make_pattern_frame {
             if (rip_status status = make_instance(ctx); status != rip_status::ok)
                 return status;
         }
+        state->sent_any = false; // What the cell has sent went into its list.
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
             return rip_status::typecheck;

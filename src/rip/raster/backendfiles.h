@@ -21,7 +21,7 @@ struct channel_layout {
 channel_layout channels_of(int32_t bits_per_pixel);
 
 // Returns the value of the TIFF tag PhotometricInterpretation for a plane of this depth.
-uint16_t tiff_photometric(int32_t bits_per_pixel);
+uint16_t tiff_photometric(const plane_info& info);
 
 // A composite plane has its samples in the order of the plates; files want red or cyan first.
 void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels);

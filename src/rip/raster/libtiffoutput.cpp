@@ -68,7 +68,9 @@ public:
         TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
         TIFFSetField(tiff, TIFFTAG_XRESOLUTION, static_cast<double>(info.x_resolution));
         TIFFSetField(tiff, TIFFTAG_YRESOLUTION, static_cast<double>(info.y_resolution));
-        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, tiff_photometric(bits));
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, tiff_photometric(info));
+        if (const uint16_t opacity = EXTRASAMPLE_ASSOCALPHA; info.has_opacity)
+            TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &opacity);
         TIFFSetField(tiff, TIFFTAG_COMPRESSION, options.compression);
         if (options.predictor && (options.compression == COMPRESSION_LZW || options.compression == COMPRESSION_DEFLATE))
             TIFFSetField(tiff, TIFFTAG_PREDICTOR, options.predictor);

@@ -31,7 +31,8 @@ public:
             return status;
         const int channels = channels_of(bits).channels;
         const auto channel_bits = static_cast<uint32_t>(channels_of(bits).bits);
-        const uint32_t resolutions_at = 146 + (channels == 1 ? 0 : 2 * static_cast<uint32_t>(channels));
+        const uint32_t entries = info.has_opacity ? 12 : 11, values_at = 14 + 12 * entries;
+        const uint32_t resolutions_at = values_at + (channels == 1 ? 0 : 2 * static_cast<uint32_t>(channels));
 
         std::string head("II\x2A\0\x08\0\0\0", 8);
         const auto put16 = [&](uint32_t v) {
@@ -49,18 +50,20 @@ public:
             put32(count);
             put32(value);
         };
-        put16(11);
+        put16(entries);
         entry(254, type_long, 1, 0);
         entry(256, type_long, 1, static_cast<uint32_t>(width));
         entry(257, type_long, 1, static_cast<uint32_t>(height));
-        entry(258, type_short, static_cast<uint32_t>(channels), channels == 1 ? channel_bits : 146);
+        entry(258, type_short, static_cast<uint32_t>(channels), channels == 1 ? channel_bits : values_at);
         entry(259, type_short, 1, static_cast<uint32_t>(compression));
-        entry(262, type_short, 1, tiff_photometric(bits));
+        entry(262, type_short, 1, tiff_photometric(info));
         entry(273, type_long, 1, resolutions_at + 16);
         entry(277, type_short, 1, static_cast<uint32_t>(channels));
         entry(279, type_long, 1, static_cast<uint32_t>(bytes)); // of compressed images: see finish
         entry(282, type_rational, 1, resolutions_at);
         entry(283, type_rational, 1, resolutions_at + 8);
+        if (info.has_opacity)
+            entry(338, type_short, 1, 1); // ExtraSamples: an opacity by which the colours were multiplied
         put32(0);
         if (channels > 1)
             for (int i = 0; i < channels; ++i)
@@ -149,15 +152,15 @@ private:
 
 } // namespace
 
-uint16_t tiff_photometric(int32_t bits_per_pixel) {
+uint16_t tiff_photometric(const plane_info& info) {
     enum : uint16_t { white_is_zero = 0, black_is_zero = 1, rgb = 2, separated = 5 };
-    switch (channels_of(bits_per_pixel).channels) {
+    switch (channels_of(info.bits_per_pixel).channels) {
     case 3:
         return rgb;
     case 4:
-        return separated;
+        return info.has_opacity ? rgb : separated;
     default:
-        return bits_per_pixel == 1 ? white_is_zero : black_is_zero;
+        return info.bits_per_pixel == 1 ? white_is_zero : black_is_zero;
     }
 }
 

@@ -400,6 +400,18 @@ void compositor::set_params(const tr_params& p) {
             mask = found->second;
 }
 
+namespace {
+
+// What is in force where a group begins applies to the group as a whole.
+tr_params within_group(tr_params params) {
+    params.fill_alpha = params.stroke_alpha = 1;
+    params.mode = blend_mode::normal;
+    params.soft_mask = 0;
+    return params;
+}
+
+} // namespace
+
 rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group) {
     const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
     const bool is_mask = group.flags & tr_group_softmask;
@@ -429,11 +441,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->by_alpha = is_mask && group.space == 0;
     }
     groups.push_back(opened);
-    tr_params inner = params;
-    inner.fill_alpha = inner.stroke_alpha = 1;
-    inner.mode = blend_mode::normal;
-    inner.soft_mask = 0;
-    set_params(inner);
+    set_params(within_group(params));
     return use_space(ctx);
 }
 
@@ -537,6 +545,87 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
     return rip_status::ok;
 }
 
+// The cells go into a group of their own, which isn't limited to what the groups around it show.
+rip_status compositor::begin_cells() {
+    const layer& outer = *top();
+    const bool needs_shape = outer.knockout || outer.has_shape;
+    auto cells = std::make_unique<layer>(common(pixel_box_of(clip_now()), band), outer.space->layout.count, nullptr,
+                                         needs_shape, spare);
+    cells->space = outer.space;
+    layers.push_back(std::move(cells));
+    groups.push_back({params, true});
+    set_params(within_group(params));
+    return rip_status::handled;
+}
+
+void compositor::end_cells(const tr_repeated_cells& cells) {
+    const open_group ended = groups.back();
+    groups.pop_back();
+    set_params(ended.params);
+    const std::unique_ptr<layer> group = pop_layer();
+    layer& into = *top();
+    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1;
+    const pixel_box& box = group->box;
+    const auto width = static_cast<size_t>(std::max(box.x1 - box.x0, 0));
+    // One row of the cells, and a run of the pixels that show them: the colours, alpha and shape.
+    std::vector<uint16_t> row(width * static_cast<size_t>(count + 2)),
+        run(size_t{blend_run} * static_cast<size_t>(count + 2));
+    const auto plane_of_run = [&run](int plane) { return run.data() + ptrdiff_t{plane} * blend_run; };
+    std::vector<const uint16_t*> planes;
+    for (int c = 0; c < count; ++c)
+        planes.push_back(plane_of_run(c));
+    std::optional<int32_t> row_read;
+    bool row_is_clear = true;
+    const auto read_row = [&](int32_t y) {
+        std::fill(row.begin(), row.end(), uint16_t{0});
+        row_is_clear = true;
+        each_tile_run(box.x0, box.x1, [&](int32_t x, int32_t n) {
+            const layer_pixels at = group->find(x, y);
+            if (!at)
+                return;
+            row_is_clear = false;
+            const auto copy = [&](const uint16_t* from, int plane) {
+                std::copy_n(from, n, row.data() + static_cast<size_t>(plane) * width + (x - box.x0));
+            };
+            for (int c = 0; c < count; ++c)
+                copy(at.colour(c), c);
+            copy(at.alpha(), alpha_plane);
+            if (const uint16_t* const shape = group->shape(at))
+                copy(shape, shape_plane);
+        });
+    };
+    opacity = unit16(params.fill_alpha);
+    blend_source source{};
+    source.mode = params.mode;
+    source.colour = planes.data();
+    uint16_t own[blend_run], shapes[blend_run];
+    each_span(*clip_now(),
+              common(into.box, {cells.x0, cells.x0 + static_cast<int32_t>(cells.columns.size()), box.y0, box.y1}),
+              [&](int32_t x0, int32_t x1, int32_t y) {
+                  if (row_read != y)
+                      read_row(y);
+                  row_read = y;
+                  if (row_is_clear)
+                      return;
+                  each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
+                      const int32_t* const columns = cells.columns.data() + (x - cells.x0);
+                      for (int plane = 0; plane <= (group->has_shape ? shape_plane : alpha_plane); ++plane) {
+                          const uint16_t* const from = row.data() + static_cast<size_t>(plane) * width;
+                          uint16_t* const to = plane_of_run(plane);
+                          for (int32_t i = 0; i < n; ++i) {
+                              const auto column = static_cast<size_t>(columns[i] - box.x0);
+                              to[i] = column < width ? from[column] : uint16_t{0};
+                          }
+                      }
+                      const uint16_t* const shape = group->has_shape ? plane_of_run(shape_plane) : nullptr;
+                      source.alpha = alphas(x, y, n, plane_of_run(alpha_plane), own);
+                      source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
+                      blend_run_at(into, x, y, n, source);
+                  });
+              });
+    spare.push_back(std::move(group->memory));
+}
+
 void compositor::keep_mask(layer& group, int32_t id) {
     auto made = std::make_shared<soft_mask>();
     const uint16_t opacity_of_group = unit16(params.fill_alpha);
@@ -628,6 +717,11 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
         if (!data || size != sizeof(tr_image_step))
             return rip_status::rangecheck;
         return masked_image(ctx, *static_cast<const tr_image_step*>(data));
+    case control::cells_begin:
+        return begin_cells();
+    case control::cells_end:
+        end_cells(*static_cast<const tr_repeated_cells*>(data));
+        break;
     case control::image_matte:
         matte_is = matte_state::awaited;
         break;

@@ -49,6 +49,8 @@ private:
     bool page_group_seen = false;
 };
 
+struct tr_repeated_cells;
+
 class compositor {
 public:
     compositor(rip_context* context, page_output& output);
@@ -99,6 +101,8 @@ private:
     void set_params(const tr_params& params);
     rip_status begin_group(rip_context* ctx, const tr_group_params& group);
     rip_status end_group(rip_context* ctx, int32_t mask);
+    rip_status begin_cells();
+    void end_cells(const tr_repeated_cells& cells);
     rip_status masked_image(rip_context* ctx, tr_image_step step);
     void remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count);
     void keep_mask(layer& group, int32_t id);

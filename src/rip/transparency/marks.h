@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace rip {
 
@@ -55,6 +56,13 @@ inline constexpr int32_t tr_group_exact_space = 0x400;
 // This value comes with control::softmasked_image. The soft mask is sent first, as a gray image. If there is a matte
 // colour, control::image_matte and an image of that colour follow. The image itself comes last.
 enum class tr_image_step : int32_t { end, mask, image };
+
+// This record comes with control::cells_end. The marks since cells_begin are a column of a pattern's cells. The pixel x
+// of the clip shows their pixel columns[x - x0].
+struct tr_repeated_cells {
+    int32_t x0;
+    std::span<const int32_t> columns;
+};
 
 // This record comes with control::front_converter_on. Colours arrive in this space until front_converter_off.
 struct tr_blend_space {

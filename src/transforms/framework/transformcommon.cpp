@@ -99,12 +99,6 @@ void CTransformCommon::tick(eDOMNodeType type) const {
 
 void CTransformCommon::flushCache() { m_cache->clear(); }
 
-void CTransformCommon::setCache(const std::shared_ptr<CTransformCache>& cache) {
-    if (!cache)
-        throwError(errUndefined);
-    m_cache = cache;
-}
-
 void CTransformCommon::hashState(uint64_t& key, const State& state) { state.hash(m_options.tracking, key); }
 
 uint64_t CTransformCommon::finishKey(uint64_t key, const State& state) {

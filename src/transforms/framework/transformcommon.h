@@ -118,9 +118,6 @@ public:
     // Folds what the results depend on into a cache key. It is called only with the option stateInCacheKey.
     virtual void hashState(uint64_t& key, const State& state);
 
-    // Transforms with the same settings may share one cache. A null cache throws errUndefined.
-    void setCache(const std::shared_ptr<CTransformCache>& cache);
-
 protected:
     Ref<IDrunVexa> getRoot() const { return m_root; }
     DIZ::IEDLClassFactory* getFactory() const { return m_factory; }

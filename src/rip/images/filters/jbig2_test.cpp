@@ -268,6 +268,37 @@ struct bit_writer {
     void align() { left = 0; }
 };
 
+// A standard table as a file's own: it gives the same codes.
+bytes table_segment(uint32_t number, int table) {
+    std::map<int32_t, jbig2_huffman_table::line> ranges;
+    std::optional<int> lower, oob;
+    for (const auto& line : jbig2_huffman_table::standard(table)->lines) {
+        if (line.kind == line.normal)
+            ranges[line.low] = line;
+        else
+            (line.kind == line.oob ? oob : lower) = line.prefix_length;
+    }
+    constexpr int prefix_bits = 4, range_bits = 4;
+    const int32_t low = ranges.begin()->first, high = ranges.rbegin()->first;
+    bytes data{static_cast<uint8_t>((range_bits - 1) << 4 | (prefix_bits - 1) << 1 | oob.has_value())};
+    put(data, static_cast<uint32_t>(low), 4);
+    put(data, static_cast<uint32_t>(high), 4);
+    bit_writer writer;
+    for (const auto& [first, line] : ranges) {
+        if (first == high)
+            break;
+        writer.put_bits(static_cast<uint64_t>(line.prefix_length), prefix_bits);
+        writer.put_bits(static_cast<uint64_t>(line.range_length), range_bits);
+    }
+    writer.put_bits(static_cast<uint64_t>(lower.value_or(0)), prefix_bits);
+    writer.put_bits(static_cast<uint64_t>(ranges[high].prefix_length), prefix_bits);
+    if (oob)
+        writer.put_bits(static_cast<uint64_t>(*oob), prefix_bits);
+    writer.put_bits(0, 8); // jbig2dec wants something behind the last bit
+    append(data, writer.out);
+    return segment(number, 53, {}, data);
+}
+
 // What jbig2dec makes of the page.
 jbig2_bitmap reference(const bytes& segments) {
     static const std::string run = std::to_string(std::random_device()());
@@ -356,8 +387,16 @@ TEST(JBIG2, huffmanText) {
         text.encode(8, number_encoder::out_of_band);
     }
     append(data, text.out);
+    bytes with_own_tables = file;
     append(file, segment(3, 6, {0}, data));
     expect_page(file, expected);
+
+    constexpr size_t huffman_flags = 17 + 2;
+    data[huffman_flags + 1] = 3 | 3 << 2; // own tables for the starts of lines, and for the distances
+    append(with_own_tables, table_segment(4, 6));
+    append(with_own_tables, table_segment(5, 8));
+    append(with_own_tables, segment(6, 6, {0, 4, 5}, data));
+    expect_page(with_own_tables, expected);
 }
 
 TEST(JBIG2, halftones) {
