@@ -94,6 +94,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         concatTransform(view->matrix);
     co_await paintNodes(page.firstChild());
     co_await leave(place);
+    setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
     co_await endGroup();
 }
 
@@ -217,8 +218,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         const tr_params outside = m_page.transparency;
         const Rect bounds = group.getBounds(false, true);
         co_await setNodeTransparency(opacity, group.getBlendMode(), mask, bounds, &group);
+        const CColorManagement management{group.getRenderingIntent(), group.getBlackPointCompensation()};
         if (m_page.output)
-            setRenderingIntent({group.getRenderingIntent(), group.getBlackPointCompensation()}, nullptr);
+            setRenderingIntent(management, nullptr);
         // ... and its content among itself.
         tr_group_params params{-1, -1,
                                (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
@@ -236,6 +238,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_await paintNodes(group.firstChild());
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;
+        // A finished group is converted to the space around it with its own intent, not with that of its last mark.
+        if (!m_page.output && params.space >= 0)
+            setRenderingIntent(management, nullptr);
         co_await endGroup();
         restoreTransparency(outside);
     }

@@ -312,6 +312,8 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
         const CLossScope scope(losses);
         if (page.needsWriting)
             editForOutput(*page.page); // the copy is ours, so the transforms need make no other
+        // When the page is written, its source is busy with reading a later one.
+        page.page->getPageLevelMetadata();
         return page;
     };
     if (m_options.maxAccumulatedPages <= 1) {

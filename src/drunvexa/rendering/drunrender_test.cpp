@@ -278,6 +278,27 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
     }
 }
 
+// Absolute intents show the colour of the paper, which must not spread from one mark to the others.
+TEST_F(Renderer, aGroupIsConvertedWithItsOwnIntent) {
+    const shared_ptr<IDOMColorSpace> cmyk = IColorManager::create(root.get())->getDefaultCMYKSpace();
+    const auto drawWhite = [&](eRenderingIntent ofGroup, eRenderingIntent ofLastMark) {
+        page = IDOMFixedPage::create(root.get(), 12, 6);
+        fill({0, 0, 4, 6}, cmyk, {0, 0, 0, 0});
+        fill({8, 0, 4, 6}, cmyk, {0, 0, 0, 0});
+        const auto last = dynamicCast<IDOMPathNode>(page->getLastChild());
+        last->setRenderingIntent(ofLastMark);
+        const shared_ptr<IDOMTransparencyGroup> group = IDOMTransparencyGroup::create(
+            root.get(), Matrix(), nullptr, 0.9f, nullptr, eBlendNormal, cmyk, true, false);
+        group->setRenderingIntent(ofGroup);
+        while (const shared_ptr<IDOMNode> mark = page->getFirstChild())
+            group->appendChild(page->extractChild(mark));
+        page->appendChild(group);
+        return renderPixels(IDOMColorSpaceDeviceRGB::create(root.get()), {0, 0, 12, 6}, 12, 6)[0];
+    };
+    EXPECT_EQ(drawWhite(eIntentRelativeColorimetric, eIntentAbsoluteColorimetric), 255);
+    EXPECT_LT(drawWhite(eIntentAbsoluteColorimetric, eIntentRelativeColorimetric), 250);
+}
+
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
