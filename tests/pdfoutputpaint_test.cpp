@@ -428,6 +428,22 @@ TEST_F(PDFOutputPaint, pathsThatAreResourcesShareAFormWhereTheyLookAlike) {
     EXPECT_EQ(countOf(written.text(), "/Subtype /Form"), 2);
 }
 
+// Readers tend to paint the pattern of a stroke with the alpha of fills.
+TEST_F(PDFOutputPaint, aStrokedPatternIsOpaqueBehindATranslucentFill) {
+    const Rect right{4, 0, 4, 2};
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        page.appendChild(box({0, 0, 4, 2}, IDOMSolidColorBrush::create(factory, rgb(0, 0, 0))));
+        const auto veil = box({0, 0, 4, 2}, IDOMSolidColorBrush::create(factory, rgb(1, 1, 1)));
+        veil->setOpacity(0.1F);
+        page.appendChild(veil);
+        const auto frame = box({4.5, 0.5, 3, 1}, nullptr);
+        frame->setStroke(picture({255, 0, 0}, eECNone, right));
+        frame->setStrokeThickness(1);
+        page.appendChild(frame);
+    });
+    EXPECT_EQ(written.picture().substr(4, 4), "RRRR");
+}
+
 TEST_F(PDFOutputPaint, longRunsOfAnArchiveAreSplitIntoForms) {
     const auto fill = [this](IDOMGroup& page) {
         const auto red = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});
