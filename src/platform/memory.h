@@ -28,8 +28,8 @@ void prefer_large_pages(void* start, size_t size);
 // Programs that free and allocate large blocks all the time call this. The heap then grows in large steps and keeps
 // what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
-// Threads that will allocate megabytes call this, in any program: their heaps then grow in large pages. The main heap is
-// left as it is.
+// In such a program, each further thread that will allocate megabytes calls this: its heap then grows in large pages.
+// In any other program the call changes nothing, since heaps there grow by single pages.
 void prefer_large_heap_pages();
 
 } // namespace platform

@@ -294,19 +294,31 @@ private:
         const ps_holder stream(m_context, getItem(1));
         if (!stream.get().is_object(rip::type_pdf_stream))
             throwError(errUndefined);
+        const rip::ps_dict* dictionary = stream.get().as<rip::pdf_stream>()->dictionary;
+        const ps_holder given(m_context, m_device.getEntry(dictionary, "Alternate"_n));
+        const shared_ptr<IDOMColorSpace> alternate =
+            given.get().is_null() ? nullptr : m_device.getColourSpace(given.get());
         const ps_holder data(m_context, m_device.readStream(stream.get()));
         const auto* bytes = data.get().as<rip::ps_string>();
-        const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
-        const shared_ptr<IDOMColorSpace> profiled = IDOMColorSpaceICCBased::create(m_factory, profile);
-        const ps_holder given(m_context,
-                              m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
-        if (given.get().is_null())
-            return profiled;
-        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(given.get());
-        // A profile for other components belongs to another document.
-        return alternate->getNumComponents() == profiled->getNumComponents()
-                   ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
-                   : alternate;
+        try {
+            const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
+            const shared_ptr<IDOMColorSpace> profiled = IDOMColorSpaceICCBased::create(m_factory, profile);
+            if (!alternate)
+                return profiled;
+            // A profile for other components belongs to another document.
+            return alternate->getNumComponents() == profiled->getNumComponents()
+                       ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
+                       : alternate;
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errBadColorSpace && error.getErrorCode() != errGeneral)
+                throw;
+        }
+        // Without a profile that can be read, the space is what it stands in for.
+        if (alternate)
+            return alternate;
+        const ps_holder count(m_context, m_device.getEntry(dictionary, "N"_n));
+        int32_t components = 0;
+        return rip::ps_get_int(count.get(), &components) ? m_device.getSpaceOfComponents(components) : nullptr;
     }
 
     // ----- calibrated spaces
@@ -660,11 +672,16 @@ uint64_t CDomDevice::hashColour(const rip::colour_record& colour) {
     const bool uncoloured = pattern && pattern->tiling && pattern->tiling->paint_type != 1;
     uint64_t state = pattern ? pattern->id : 0;
     if (!colour.is_pattern() || uncoloured) {
-        const shared_ptr<IDOMColorSpace> space = getColourSpaceForColour(colour);
-        const CValues values = getColourValues(*space, colour);
-        if (!hashHashable(*space, state))
-            throwError(errUndefined);
-        hashBytes(values.values, values.count * uint32_t(sizeof(float)), state);
+        try {
+            const shared_ptr<IDOMColorSpace> space = getColourSpaceForColour(colour);
+            const CValues values = getColourValues(*space, colour);
+            if (!hashHashable(*space, state))
+                throwError(errUndefined);
+            hashBytes(values.values, values.count * uint32_t(sizeof(float)), state);
+        } catch (const IEDLError& error) { // A colour that can't be converted paints nothing, whatever it is.
+            if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+                throw;
+        }
     }
     hashValue(colour.is_pattern(), state);
     return state;

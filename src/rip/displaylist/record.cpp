@@ -119,9 +119,12 @@ bool line_differs(const line_state& a, const line_state& b, bool stroked) {
                        a.dash_serial != b.dash_serial || !(a.ctm == b.ctm));
 }
 
-rip_status need_line(dl_store& s, bool stroked) {
+// Whoever draws a form has its state in force. But a pattern may be painted between dashed lines, and no state tells
+// that those of its cells aren't: their first stroke does.
+rip_status need_line(dl_store& s, const display_list& list, bool stroked) {
     const gstate* gs = s.ctx->gs;
-    if (!line_differs(*gs, s.line, stroked) && (s.items[item_line] || !s.is_page))
+    const bool is_known = s.items[item_line] || !(s.is_page || (stroked && list.is_pattern_cell));
+    if (is_known && !line_differs(*gs, s.line, stroked))
         return rip_status::ok;
     const dash_record* dash = gs->dash;
     const size_t dashes = dash ? static_cast<size_t>(dash->count) * sizeof(float) : 0;
@@ -356,7 +359,7 @@ rip_status need_colour(dl_store& s) {
 }
 
 rip_status need_state(dl_store& s, display_list* list, bool stroked) {
-    rip_status status = need_line(s, stroked);
+    rip_status status = need_line(s, *list, stroked);
     if (status == rip_status::ok)
         status = need_screens(s);
     if (status == rip_status::ok)

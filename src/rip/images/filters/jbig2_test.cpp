@@ -399,6 +399,86 @@ TEST(JBIG2, huffmanText) {
     expect_page(with_own_tables, expected);
 }
 
+// The order of a context's pixels makes no difference to its statistics.
+void encode_refinement(mq_encoder& coder, const jbig2_bitmap& b, const jbig2_bitmap& before, int32_t dx, int32_t dy) {
+    jbig2_contexts contexts(1 << 10);
+    for (int32_t y = 0; y < b.height; ++y)
+        for (int32_t x = 0; x < b.width; ++x) {
+            uint32_t context = 0;
+            for (const auto& [u, v] : {std::pair{-1, 0}, {-1, -1}, {0, -1}, {1, -1}})
+                context = context << 1 | static_cast<uint32_t>(b.get(x + u, y + v));
+            for (const auto& [u, v] : {std::pair{0, -1}, {-1, 0}, {0, 0}, {1, 0}, {0, 1}, {1, 1}})
+                context = context << 1 | static_cast<uint32_t>(before.get(x - dx + u, y - dy + v));
+            coder.encode(contexts[context], b.get(x, y));
+        }
+}
+
+TEST(JBIG2, aSymbolRefinesAnEarlierOne) {
+    const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 14, 4)};
+    jbig2_bitmap refined(18, 15);
+    refined.compose(symbols[1], 1, 2, jbig2_operator::or_);
+    refined.compose(picture(3, 3, 7), 4, 4, jbig2_operator::xor_);
+    bytes file = symbols_segment(symbols), data;
+    put(data, 1 << 12 | 1 << 1, 2); // symbols made of earlier ones; the smaller context for refinements
+    for (const jbig2_pixel& pixel : usual[0]) {
+        data.push_back(static_cast<uint8_t>(pixel.x));
+        data.push_back(static_cast<uint8_t>(pixel.y));
+    }
+    put(data, 1, 4);
+    put(data, 1, 4);
+    {
+        mq_encoder coder;
+        number_encoder height, width, instances, dx, dy, exported;
+        height.encode(coder, refined.height);
+        width.encode(coder, refined.width);
+        instances.encode(coder, 1);
+        jbig2_contexts identifiers(4);
+        coder.encode(identifiers[1], 0); // symbol 1 of three, in two bits
+        coder.encode(identifiers[2], 1);
+        dx.encode(coder, 1);
+        dy.encode(coder, 2);
+        encode_refinement(coder, refined, symbols[1], 1, 2);
+        width.encode(coder, number_encoder::out_of_band);
+        exported.encode(coder, 2);
+        exported.encode(coder, 1);
+        append(data, coder.finish());
+    }
+    append(file, segment(3, 0, {2}, data));
+
+    append(file, page_segment(40, 30));
+    data = region_start(40, 30);
+    put(data, 1 << 4, 2); // top left corners
+    put(data, 1, 4);
+    mq_encoder coder;
+    number_encoder dt, fs, ds;
+    dt.encode(coder, 0);
+    dt.encode(coder, 3);
+    fs.encode(coder, 7);
+    ds.encode(coder, number_encoder::out_of_band);
+    append(data, coder.finish());
+    append(file, segment(4, 6, {3}, data));
+    jbig2_bitmap expected(40, 30);
+    expected.compose(refined, 7, 3, jbig2_operator::or_);
+    expect_page(file, expected);
+}
+
+// A region that is written before its height is known: its rows are counted behind its data.
+TEST(JBIG2, aRegionOfUnknownLength) {
+    const jbig2_bitmap source = picture(203, 40, 1);
+    bytes region = generic_segment(2, source, 1, true, usual[1]);
+    constexpr size_t length_at = 7, height_at = length_at + 4 + 4;
+    std::fill_n(region.begin() + length_at, 4, uint8_t{255});
+    region[height_at + 3] = 60;
+    put(region, 40, 4);
+    bytes file = page_segment(203, 60);
+    append(file, region);
+    append(file, generic_segment(3, picture(30, 10, 5), 0, false, usual[0]));
+    jbig2_bitmap expected(203, 60);
+    expected.compose(source, 0, 0, jbig2_operator::or_);
+    expected.compose(picture(30, 10, 5), 0, 0, jbig2_operator::or_);
+    expect_page(file, expected);
+}
+
 TEST(JBIG2, halftones) {
     constexpr int size = 4, count = 6, across = 24, down = 11;
     for (int shape = 0; shape < 4; ++shape) {
