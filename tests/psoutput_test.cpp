@@ -21,14 +21,17 @@ Objects document(const CEDLString& content, int pages = 1, const CEDLString& ent
                     {3, stream(content)},
                     {4, stream("\xff\x01\x01\x01\x01\xff",
                                "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB")},
-                    {5, stream("0 1 0 rg 0 0 1 1 re f", "/Subtype /Form /BBox [0 0 1 1]")}};
+                    {5, stream("0 1 0 rg 0 0 1 1 re f", "/Subtype /Form /BBox [0 0 1 1]")},
+                    {6, stream("0 1 0 rg 0 0 1 1 re f", "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 1 1] "
+                                                        "/XStep 1 /YStep 1 /Resources << >>")}};
     CEDLString kids;
     for (int i = 10; i < 10 + pages; ++i) {
         objects[i] = "<< /Type /Page /Parent 2 0 R /Contents 3 0 R " + entries + " >>";
         kids += std::to_string(i) + " 0 R ";
     }
     objects[2] = "<< /Type /Pages /Kids [" + kids + "] /Count " + std::to_string(pages) +
-                 " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /ExtGState << /M << /BM /Multiply >> "
+                 " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /Pattern << /P 6 0 R >> /ExtGState << /M "
+                 "<< /BM /Multiply >> "
                  "/T << /TR << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >> >> >> >> >>";
     return objects;
 }
@@ -66,6 +69,7 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
         {"1 0 0 rg 0 0 2 2 re f", "/CropBox [1 0 4 1]", "R.."},
         {"1 0 0 rg 0 0 1 1 re f", "/Rotate 90", "R./../../.."},
         {"q /T gs 0 1 1 rg 0 0 1 2 re f Q 0 1 0 rg 1 0 1 2 re f", "", "RG../RG.."},
+        {"/T gs 0 1 1 rg 0 0 1 2 re f /Pattern cs /P scn 1 0 1 2 re f", "", "RG../RG.."},
         {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
         {"", "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
         {"", "/Rotate 90 /Annots [<< /Subtype /Text /F 4 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},

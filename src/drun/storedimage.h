@@ -15,8 +15,7 @@ struct CStoredStreams {
     shared_ptr<IInputStream> input;
 };
 
-// A path has this property if its picture was computed in the pixels of a printer. Where a page has larger ones, each
-// shows the mean of those that it covers: one of them would give a pattern a wrong tone.
+// A mark has this property if the picture that it is painted with was computed in the pixels of a printer.
 inline constexpr std::string_view printerPixelsKey = "HasPrinterPixels";
 
 // Makes an image of 96 pixels per inch from its rows.

@@ -16,6 +16,7 @@
 #include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/painter.h"
+#include "drun/domadapter/printerpixels.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
@@ -245,6 +246,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
+        if (!m_page.output)
+            brush = averagePrinterPixels(m_page.factory, run, brush, matrixOf(state().ctm));
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);

@@ -87,7 +87,6 @@ private:
     CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 
     // ----- images (imagepainter.cpp)
-    shared_ptr<IDOMImageBrush> averagePixels(const IDOMPathNode& path, IDOMImageBrush& brush) const;
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
     CPaintTask sendImage(CImageParts& parts, const CColorManagement& management);
 

@@ -6,14 +6,10 @@
 #include "dom/paint/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
-#include "controller/values/pvalue.h"
-#include "dom/nodes/contentdetails.h"
-#include "dom/resources/domimage.h"
-#include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/painter.h"
 
 #include "drun/domadapter/enginevalues.h"
-#include "drun/storedimage.h"
+#include "drun/domadapter/printerpixels.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -103,6 +99,10 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
     if (!clipIsEmpty()) {
+        if (!m_page.output) {
+            fill = averagePrinterPixels(m_page.factory, path, fill, matrixOf(state().ctm));
+            stroke = averagePrinterPixels(m_page.factory, path, stroke, matrixOf(state().ctm));
+        }
         const Rect bounds = path.getBounds(false, true);
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_page.transparency;
@@ -134,28 +134,6 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await leave(place);
 }
 
-// Returns the brush itself where its pixels aren't averaged.
-shared_ptr<IDOMImageBrush> CPainter::averagePixels(const IDOMPathNode& path, IDOMImageBrush& brush) const {
-    constexpr double nearlyOne = 0.95; // device pixels
-    PValue value;
-    if (m_page.output || brush.getBrushType() != eImageBrush || !path.hasProperties() ||
-        !path.getProperty(printerPixelsKey, value))
-        return &brush;
-    const shared_ptr<IDOMImage> image = brush.getImageSource();
-    const shared_ptr<IImageFrame> frame = image->getImageFrame(m_page.factory);
-    const Matrix toDevice = concat(brush.getTransform(), matrixOf(state().ctm));
-    const Rect port = brush.getViewport();
-    const double across = std::hypot(toDevice.a, toDevice.b) * port.width / frame->getWidth();
-    const double down = std::hypot(toDevice.c, toDevice.d) * port.height / frame->getHeight();
-    if (std::max(across, down) > nearlyOne)
-        return &brush;
-    const shared_ptr<IDOMImageFilter> filter =
-        IDOMImageDownsamplerFilter::create(m_page.factory, frame->getXResolution() * across,
-                                           frame->getYResolution() * down, IDOMImageDownsamplerFilter::eAverage);
-    return IDOMImageBrush::create(m_page.factory, IDOMFilteredImage::create(m_page.factory, image, filter), emptyRect,
-                                  port, brush.getTransform());
-}
-
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = makePath(geometry, true);
     if (!outline)
@@ -177,7 +155,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         else if (!clipIsEmpty() && m_page.writesPDF())
             co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
         else if (!clipIsEmpty())
-            co_await paintImage(*averagePixels(path, static_cast<IDOMImageBrush&>(brush)), colorManagementOf(path));
+            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)
             co_await engine(gs_pop(m_ctx));
         co_return;

@@ -388,7 +388,10 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         key.add(matrix);
         key.add(state().ctm);
     }
-    key.add(state().transfer);
+    // The nodes of a coloured cell bring their own transfer functions. Those of the mark go with the mark's colour.
+    const bool dropsTransfer = !uncolored && state().transfer[0] != ps_no_value;
+    if (uncolored)
+        key.add(state().transfer);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
@@ -413,10 +416,16 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
+        if (dropsTransfer) {
+            check(gs_push(m_ctx));
+            co_await dropTransferFunctions();
+        }
         {
             const CListLimit limit(m_ctx, m_page.patternListLimit);
             co_await setPattern(pattern.dict, matrix, &made);
         }
+        if (dropsTransfer)
+            co_await engine(gs_pop(m_ctx));
         if (m_page.output) // each stream has its own
             m_page.blackPointCompensation = eBPCNone;
         m_page.transparency = ofMark;

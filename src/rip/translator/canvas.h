@@ -45,6 +45,8 @@ public:
     std::vector<const xlat_plate*> plates;
     std::deque<xlat_writer> writers;
     std::optional<device_box> marked; // This box holds all marks so far, in device space.
+    // The transfer functions of a cell's first mark are those of the whole cell.
+    std::optional<const xlat_resource*> cell_transfer;
 
     xlat_image_notices image_notices;
     std::unique_ptr<xlat_image> image; // This is the image whose rows are arriving, if there is one.

@@ -52,7 +52,8 @@ rip_status read_inherited(xlat_canvas& canvas, inherited_state& found) {
 struct capture {
     std::weak_ptr<xlat_job> job;
     const xlat_resource* resource = nullptr;
-    xlat_text head; // the entries of the dictionary that are known before the procedure runs
+    xlat_text head;                          // the entries of the dictionary that are known before the procedure runs
+    const xlat_resource* transfer = nullptr; // of a cell
 
     // Of a form
     rip_matrix matrix;
@@ -241,6 +242,7 @@ rip_status end_cell(dev_node* node, display_list*& list) {
             writer.move_into(out << cell.head);
             out << (level1 ? "mr}; end\n" : "mr end\n}>>;\n");
         }));
+    cell.transfer = canvas.cell_transfer.value_or(nullptr);
     RETURN_IF_FAILED(make_list(canvas.ctx, cell, list));
     // Other devices can't draw what has become PostScript.
     list->play = [](rip_context*, display_list*, const line_state*, line_state*, decltype(dev_class::paint_object),
@@ -274,14 +276,29 @@ dev_class xlat_pattern_device() {
     return device;
 }
 
-rip_status xlat_cell_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
+namespace {
+
+// Returns null for a cell that wasn't captured for this job.
+const capture* captured_cell(const xlat_job& job, const pattern_record& pattern) {
     const display_list* list = pattern.tiling->cell;
     const bool is_ours = list && list->host && list->host_release == release_capture;
     const auto* cell = is_ours ? static_cast<const capture*>(list->host) : nullptr;
-    if (!cell || cell->job.lock().get() != &job)
+    return cell && cell->job.lock().get() == &job ? cell : nullptr;
+}
+
+} // namespace
+
+rip_status xlat_cell_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
+    const capture* cell = captured_cell(job, pattern);
+    if (!cell)
         return rip_status::undefinedresource;
     resource = cell->resource;
     return rip_status::ok;
+}
+
+const xlat_resource* xlat_cell_transfer(xlat_job& job, const pattern_record& pattern) {
+    const capture* cell = captured_cell(job, pattern);
+    return cell ? cell->transfer : nullptr;
 }
 
 } // namespace rip

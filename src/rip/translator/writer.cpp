@@ -1,9 +1,11 @@
 #include "rip/translator/writer.h"
 
+#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
 #include "rip/translator/canvas.h"
+#include "rip/translator/captures.h"
 #include "rip/translator/job.h"
 #include "rip/translator/paths.h"
 
@@ -162,8 +164,18 @@ void xlat_writer::close_levels() {
 rip_status xlat_writer::follow_state() {
     clips.back().follow(canvas.ctx->gs->clip, *this);
     xlat_screening wanted = mirror.screening;
-    if (canvas.kind != xlat_canvas_kind::cell && canvas.kind != xlat_canvas_kind::glyph)
+    if (canvas.kind == xlat_canvas_kind::cell && !canvas.cell_transfer) {
+        xlat_screening current;
+        RETURN_IF_FAILED(xlat_current_screening(canvas.job, current));
+        canvas.cell_transfer = current.transfer;
+    } else if (canvas.kind != xlat_canvas_kind::cell && canvas.kind != xlat_canvas_kind::glyph) {
         RETURN_IF_FAILED(xlat_current_screening(canvas.job, wanted));
+        // A coloured cell is painted with the functions that are in force when its pattern is made.
+        const colour_record& colour = canvas.ctx->gs->colour;
+        const tiling_data* tiling = colour.is_pattern() && colour.pattern ? colour.pattern->tiling : nullptr;
+        if (tiling && tiling->paint_type == 1)
+            wanted.transfer = xlat_cell_transfer(canvas.job, *colour.pattern);
+    }
     if (wanted != mirror.screening) {
         flush();
         xlat_select_screening(std::exchange(mirror.screening, wanted), wanted, out, uses);

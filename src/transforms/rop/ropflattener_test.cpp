@@ -219,6 +219,30 @@ TEST_F(RopFlattener, patternsKeepTheirToneAtLowResolutions) {
             reds += picture.at(x, y + 4) == std::vector<int>(red.begin(), red.end());
         }
     EXPECT_EQ(reds, 16);
+
+    // A quarter of a picture's samples is left. One for each pixel of the page would be half of those.
+    startPage(true);
+    add({0xFC, true, true}, {0, 0, 32, 32}, stripes({red}), stripes({white, white, white, black}, true));
+    flatten();
+    const CPicture sparse = render(page, 0.25);
+    reds = 0;
+    for (uint32_t x = 0; x < 8; ++x)
+        for (uint32_t y = 0; y < 8; ++y) {
+            const bool isRed = sparse.at(x, y) == std::vector<int>(red.begin(), red.end());
+            EXPECT_TRUE(isRed || sparse.at(x, y)[1] == 255) << x << " " << y;
+            reds += isRed;
+        }
+    EXPECT_NEAR(reds, 16, 2);
+
+    startPage(true);
+    const shared_ptr<IDOMPathNode> frame = rectangle({8, 8, 16, 16}, nullptr);
+    frame->setStroke(plain(black).brush);
+    frame->setStrokeThickness(8);
+    addGroup({0x5A}, frame, rectangle({0, 0, 32, 32}, stripes({white, black}, true).brush));
+    flatten();
+    const CPicture stroked = render(page, 0.25);
+    for (uint32_t x = 1; x < 7; ++x)
+        EXPECT_NEAR(stroked.at(x, 1)[0], 128, 1) << x;
 }
 
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {

@@ -213,8 +213,12 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     in.number(flags & 0x40 ? 4 : 1); // page
     size_t length = in.number(4);
     const int type = flags & 63;
-    if (length == 0xffffffff)
+    uint32_t rows = UINT32_MAX;
+    if (length == 0xffffffff) {
         length = find_segment_length(type, in.data);
+        if (length <= in.data.size())
+            rows = static_cast<uint32_t>(jbig2_reader{in.data.subspan(length - 4)}.number(4));
+    }
     // What is cut short still shows its beginning.
     const jbig2_reader data{in.take(std::min(length, in.data.size()))};
     segment result;
@@ -239,7 +243,7 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         break;
     default:
         if (is_region(type))
-            read_region(type, data, referred, result);
+            read_region(type, data, referred, rows, result);
         break;
     }
     segments[number] = std::move(result);
@@ -268,11 +272,12 @@ void jbig2_decoder::grow(int64_t rows) {
     bitmap = std::move(higher);
 }
 
-void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result) {
+void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred& referred, uint32_t most_rows,
+                                segment& result) {
     constexpr size_t header_size = 17;
     if (in.data.size() < header_size)
         throw jbig2_trouble{"EOF in middle of region header"};
-    const uint32_t width = in.number(4), height = in.number(4);
+    const uint32_t width = in.number(4), height = std::min(in.number(4), most_rows);
     const int32_t x = static_cast<int32_t>(in.number(4)), y = static_cast<int32_t>(in.number(4));
     const uint32_t op = in.number(1) & 7;
     if (width > INT32_MAX || height > INT32_MAX)

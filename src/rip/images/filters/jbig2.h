@@ -148,7 +148,8 @@ private:
     jbig2_referred read_references(jbig2_reader& in, uint32_t own_number) const;
     void start_page(jbig2_reader in);
     void grow(int64_t rows);
-    void read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result);
+    // A region that was written before its size was known may have fewer rows than its header says.
+    void read_region(int type, jbig2_reader in, const jbig2_referred& referred, uint32_t most_rows, segment& result);
 
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;

@@ -462,6 +462,23 @@ TEST(JBIG2, aSymbolRefinesAnEarlierOne) {
     expect_page(file, expected);
 }
 
+// A region that is written before its height is known: its rows are counted behind its data.
+TEST(JBIG2, aRegionOfUnknownLength) {
+    const jbig2_bitmap source = picture(203, 40, 1);
+    bytes region = generic_segment(2, source, 1, true, usual[1]);
+    constexpr size_t length_at = 7, height_at = length_at + 4 + 4;
+    std::fill_n(region.begin() + length_at, 4, uint8_t{255});
+    region[height_at + 3] = 60;
+    put(region, 40, 4);
+    bytes file = page_segment(203, 60);
+    append(file, region);
+    append(file, generic_segment(3, picture(30, 10, 5), 0, false, usual[0]));
+    jbig2_bitmap expected(203, 60);
+    expected.compose(source, 0, 0, jbig2_operator::or_);
+    expected.compose(picture(30, 10, 5), 0, 0, jbig2_operator::or_);
+    expect_page(file, expected);
+}
+
 TEST(JBIG2, halftones) {
     constexpr int size = 4, count = 6, across = 24, down = 11;
     for (int shape = 0; shape < 4; ++shape) {
