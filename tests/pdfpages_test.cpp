@@ -757,6 +757,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          ".......R",
          "2 colours or patterns are damaged"},
         {"unknown operators", "1 x 2 y" + then, {}, ".......R", "2 drawing commands are damaged"},
+        {"marked content without a tag", "BMC /P BDC 5 MP" + then, {}, ".......R", "3 drawing commands are damaged"},
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},
         {"a form in an unknown filter", "/A Do" + then, {form("x", "/Filter /Nothing")}, ".......R", "1 stream of"},
