@@ -943,6 +943,11 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
         EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
     }
 
+    // A mark without a tag still takes its own EMC.
+    Objects tagless = pageWith("/OCGs 8 0 R");
+    tagless[3] = stream("", "/OC /A BDC BMC EMC" + cells(0) + " EMC" + cells(2));
+    EXPECT_EQ(cellsOf(render(tagless)), "..K.....");
+
     // Twenty small arrays stand for an expression of more than 10^12 operands.
     Objects hostile = pageWith("/VE 9 0 R");
     for (int number = 9; number < 29; ++number) {
