@@ -6,6 +6,7 @@
 
 #include "controller/text/textencoding.h"
 
+#include <atomic>
 #include <map>
 
 namespace DIZ {
@@ -38,16 +39,14 @@ public:
         return bool(copy);
     }
     void setOwner(IDOMJobTkOwner* owner) override { m_owner = owner; }
-    void forgetOwner(IDOMJobTkOwner* owner) override {
-        if (m_owner == owner)
-            m_owner = nullptr;
-    }
-    shared_ptr<IDOMJobTkOwner> getOwner() const override { return m_owner; }
+    void forgetOwner(IDOMJobTkOwner* owner) override { m_owner.compare_exchange_strong(owner, nullptr); }
+    shared_ptr<IDOMJobTkOwner> getOwner() const override { return m_owner.load(); }
     void setContent(const shared_ptr<IDOMJobTkContent>& content) override { m_content = content; }
     shared_ptr<IDOMJobTkContent> getContent() const override { return m_content; }
 
 private:
-    IDOMJobTkOwner* m_owner = nullptr;
+    // Pages that were made from the same data share their ticket, and may end on several threads at once.
+    std::atomic<IDOMJobTkOwner*> m_owner = nullptr;
     shared_ptr<IDOMJobTkContent> m_content;
 };
 
