@@ -581,7 +581,7 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     EXPECT_EQ(inks[3], 255);
 }
 
-TEST_F(PdfPages, transferFunctionsReachEveryMark) {
+TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     check({
         {"colours, until Q",
          "q /A gs 1 0 0 rg" + cells(0) + "0 0 0 0 k" + cells(1) + "Q 1 0 0 rg" + cells(2),
@@ -605,10 +605,10 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
          "1 0 0 rg BT /B 10 Tf (a) Tj /A gs (a) Tj ET",
          {inverting, drawnFont(8), square},
          "RC......"},
-        {"but no mask",
+        {"nothing that a mask covers",
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
-         "CC......"},
+         "RR......"},
     });
 }
 
