@@ -259,7 +259,10 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         }
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
+        const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;
+        const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || translucent);
         co_await paintNodes(group.firstChild());
+        m_isInTranslucentGroup = outerIsTranslucent;
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;
         // A finished group is converted to the space around it with its own intent, not with that of its last mark.
@@ -296,10 +299,12 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
                                      &instance);
         beginGroup({-1, -1, 0});
     }
+    const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || composited);
     const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
     if (!clipIsEmpty())
         co_await paintNodes(form->firstChild());
     co_await leave(inner);
+    m_isInTranslucentGroup = outerIsTranslucent;
     if (composited) {
         co_await endGroup();
         restoreTransparency(outside);
