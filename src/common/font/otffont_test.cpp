@@ -1,6 +1,8 @@
 // Fonts taken apart, changed and built anew: what is left of them must look as before, to us and to others.
 #include "common/font/otffont.h"
 
+#include "common/font/otfpackager.h"
+#include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
 #include "common/libfont/gsubtable.h"
@@ -10,6 +12,7 @@
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/resources/domsfnt.h"
 #include "dom/domtest.h"
 #include "drunvexa/idrunvexa.h"
 
@@ -131,6 +134,43 @@ TEST_F(FontModel, subsetsKeepWhatTheyNeed) {
         for (auto [old, glyph] : map)
             expectSameGlyph(font, old, dense, glyph);
     }
+}
+
+TEST_F(FontModel, subsetsKeepTheirVerticalOrigins) {
+    using DIZ::Font::tagOf;
+    const Font upright = openBytes(readFile(fonts[1].file));
+    const auto tables = upright->getFontOpenTypeTableAccessor(0);
+    const auto count = uint16_t(upright->getGlyphCount(0));
+    const uint16_t a = load(upright)->getGlyphForCode('A');
+    COTFPackager packager;
+    for (const uint32_t tag : {tagOf("CFF "), tagOf("OS/2"), tagOf("cmap"), tagOf("hhea"), tagOf("hmtx"), tagOf("maxp"),
+                               tagOf("name"), tagOf("post")})
+        packager.addTable(readTableBlob(tables, tag)->clone());
+    const auto headBytes = readTableBlob(tables, tagOf("head"));
+    auto head = std::make_unique<DIZ::Font::TTHeadTable>();
+    ASSERT_TRUE(head->unpack(dizBigEndian, headBytes->getStorage(), uint32_t(headBytes->getPackedSize())));
+    packager.addTable(std::move(head));
+    auto vhea = std::make_unique<DIZ::Font::TTVheaTable>();
+    vhea->numberOfMetrics = count;
+    packager.addTable(std::move(vhea));
+    auto vmtx = std::make_unique<DIZ::Font::TTVmtxTable>(count, 0);
+    for (DIZ::Font::TTMetric& metric : vmtx->metrics)
+        metric.advance = 1000;
+    packager.addTable(std::move(vmtx));
+    auto origins = std::make_unique<DIZ::Font::TTVORGTable>();
+    origins->defaultVertOriginY = 880;
+    origins->vertOriginY[a] = 700;
+    packager.addTable(std::move(origins));
+
+    const shared_ptr<COTFFont> model = load(openBytes(packager.write()));
+    COTFFont::CGlyphMap map;
+    model->subsetAndRenumberGlyphs(glyphsOf(*model, {'A', 'B'}), map);
+    const auto written = readTableBlob(build(*model)->getFontOpenTypeTableAccessor(0), tagOf("VORG"));
+    ASSERT_TRUE(written);
+    DIZ::Font::TTVORGTable kept;
+    ASSERT_TRUE(kept.unpack(dizBigEndian, written->getStorage(), uint32_t(written->getPackedSize())));
+    EXPECT_EQ(kept.defaultVertOriginY, 880);
+    EXPECT_EQ(kept.vertOriginY, (std::map<uint16_t, int16_t>{{map.at(a), 700}}));
 }
 
 TEST_F(FontModel, subsetsBecomeOneFontAgain) {

@@ -208,32 +208,40 @@ struct compositor::layer : tiled_layer {
     bool is_mask = false, by_alpha = false, has_transfer = false;
     uint16_t transfer[257];
 
-    // The set of transfer functions that awaits each pixel, in rows of the box's width. It is empty until a mark
-    // brings one.
-    std::vector<uint16_t> transfer_sets;
-    uint16_t* sets_at(int32_t x, int32_t y) {
-        if (transfer_sets.empty())
-            return nullptr;
-        return transfer_sets.data() + static_cast<size_t>(y - box.y0) * static_cast<size_t>(box.x1 - box.x0) +
-               (x - box.x0);
+    // The transfer functions that await each pixel: first the sets, then the shares, in rows of the box's width. There
+    // is no memory for them until a mark brings some.
+    std::vector<uint16_t> awaited;
+    awaited_transfers awaited_at(int32_t x, int32_t y) const {
+        if (awaited.empty())
+            return {};
+        const uint16_t* const sets =
+            awaited.data() + static_cast<size_t>(y - box.y0) * static_cast<size_t>(box.x1 - box.x0) + (x - box.x0);
+        return {sets, sets + awaited.size() / 2};
     }
-    // Of the marks at a pixel the topmost opaque one counts or, where there is none, the first. `alpha` and `present`
-    // tell how opaque the mark is and what was there before it. Null stands for an opaque mark.
-    void take_sets(int32_t x, int32_t y, int32_t count, const uint16_t* sets, uint16_t otherwise,
-                   const uint16_t* alpha = nullptr, const uint16_t* present = nullptr);
+    // An opaque mark brings its own functions. A translucent one is painted without any, and so it reduces the share
+    // of what lies beneath. `alpha` and `present` tell how opaque the mark is and what was there before it. Null stands
+    // for an opaque mark.
+    void take_transfers(int32_t x, int32_t y, int32_t count, awaited_transfers source, uint16_t set_of_mark,
+                        const uint16_t* alpha = nullptr, const uint16_t* present = nullptr);
 };
 
-void compositor::layer::take_sets(int32_t x, int32_t y, int32_t count, const uint16_t* sets, uint16_t otherwise,
-                                  const uint16_t* alpha, const uint16_t* present) {
-    if (transfer_sets.empty()) {
-        if (!sets && !otherwise)
+void compositor::layer::take_transfers(int32_t x, int32_t y, int32_t count, awaited_transfers source,
+                                       uint16_t set_of_mark, const uint16_t* alpha, const uint16_t* present) {
+    if (awaited.empty()) {
+        if (!source.sets && !set_of_mark)
             return;
-        transfer_sets.resize(static_cast<size_t>(box.x1 - box.x0) * static_cast<size_t>(box.y1 - box.y0));
+        awaited.resize(2 * static_cast<size_t>(box.x1 - box.x0) * static_cast<size_t>(box.y1 - box.y0));
     }
-    uint16_t* const own = sets_at(x, y);
-    for (int32_t i = 0; i < count; ++i)
-        if (!alpha || alpha[i] == blend_one || (alpha[i] && (knockout || !present[i])))
-            own[i] = sets ? sets[i] : otherwise;
+    const auto place = static_cast<size_t>(awaited_at(x, y).sets - awaited.data());
+    uint16_t *const sets = awaited.data() + place, *const shares = sets + awaited.size() / 2;
+    for (int32_t i = 0; i < count; ++i) {
+        if (!alpha || alpha[i] == blend_one || (alpha[i] && (knockout || !present[i]))) {
+            sets[i] = source.sets ? source.sets[i] : set_of_mark;
+            shares[i] = source.sets ? source.shares[i] : blend_one;
+        } else {
+            shares[i] = blend_times(shares[i], static_cast<uint16_t>(blend_one - alpha[i]));
+        }
+    }
 }
 
 // The transfer functions of the output's process colorants, sampled. Where a group is composited in colorants of
@@ -578,16 +586,18 @@ void compositor::find_transfers(const rip_context* ctx) {
 }
 
 // Takes colours that have just been converted to the output's colorants through the functions that await them.
-void compositor::apply_transfers(const uint16_t* sets, int32_t count, conversion& room) const {
+void compositor::apply_transfers(awaited_transfers awaited, int32_t count, conversion& room) const {
     const auto n = static_cast<size_t>(count);
     for (size_t i = 0; i < n; ++i) {
-        if (!sets[i])
+        if (!awaited.sets[i])
             continue;
-        const transfer_set& set = transfer_sets[sets[i] - 1U];
+        const transfer_set& set = transfer_sets[awaited.sets[i] - 1U];
+        const uint16_t share = awaited.shares[i], rest = static_cast<uint16_t>(blend_one - share);
         for (size_t c = 0; c < set.tables.size(); ++c)
             if (set.tables[c]) {
                 uint16_t& level = room.converted[c * n + i];
-                level = static_cast<uint16_t>((*set.tables[c])[blend_to_byte(level)] * 257);
+                const auto changed = static_cast<uint16_t>((*set.tables[c])[blend_to_byte(level)] * 257);
+                level = static_cast<uint16_t>(blend_times(changed, share) + blend_times(level, rest));
             }
     }
 }
@@ -618,12 +628,12 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
         }
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, from, to, source, n, room));
-        const uint16_t* sets = group.sets_at(x, y);
-        if (sets && is_own_family(to))
-            apply_transfers(std::exchange(sets, nullptr), n, room);
+        awaited_transfers awaited = group.awaited_at(x, y);
+        if (awaited.sets && is_own_family(to))
+            apply_transfers(std::exchange(awaited, {}), n, room);
         source.alpha = alphas(x, y, n, alpha, own);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-        blend_run_at(into, x, y, n, source, sets);
+        blend_run_at(into, x, y, n, source, awaited);
     }
     return rip_status::ok;
 }
@@ -647,12 +657,13 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
     set_params(ended.params);
     const std::unique_ptr<layer> group = pop_layer();
     layer& into = *top();
-    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1, sets_plane = count + 2;
+    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1, sets_plane = count + 2,
+              shares_plane = count + 3;
     const pixel_box& box = group->box;
     const auto width = static_cast<size_t>(std::max(box.x1 - box.x0, 0));
     // One row of the cells, and a run of the pixels that show them: the colours, alpha, shape and transfer functions.
-    std::vector<uint16_t> row(width * static_cast<size_t>(count + 3)),
-        run(size_t{blend_run} * static_cast<size_t>(count + 3));
+    std::vector<uint16_t> row(width * static_cast<size_t>(count + 4)),
+        run(size_t{blend_run} * static_cast<size_t>(count + 4));
     const auto plane_of_run = [&run](int plane) { return run.data() + ptrdiff_t{plane} * blend_run; };
     std::vector<const uint16_t*> planes;
     for (int c = 0; c < count; ++c)
@@ -675,8 +686,10 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
             copy(at.alpha(), alpha_plane);
             if (const uint16_t* const shape = group->shape(at))
                 copy(shape, shape_plane);
-            if (const uint16_t* const sets = group->sets_at(x, y))
-                copy(sets, sets_plane);
+            if (const awaited_transfers awaited = group->awaited_at(x, y); awaited.sets) {
+                copy(awaited.sets, sets_plane);
+                copy(awaited.shares, shares_plane);
+            }
         });
     };
     opacity = unit16(params.fill_alpha);
@@ -695,9 +708,9 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                       return;
                   each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
                       const int32_t* const columns = cells.columns.data() + (x - cells.x0);
-                      for (int plane = 0; plane <= sets_plane; ++plane) {
+                      for (int plane = 0; plane <= shares_plane; ++plane) {
                           if ((plane == shape_plane && !group->has_shape) ||
-                              (plane == sets_plane && group->transfer_sets.empty()))
+                              (plane >= sets_plane && group->awaited.empty()))
                               continue;
                           const uint16_t* const from = row.data() + static_cast<size_t>(plane) * width;
                           uint16_t* const to = plane_of_run(plane);
@@ -709,8 +722,10 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                       const uint16_t* const shape = group->has_shape ? plane_of_run(shape_plane) : nullptr;
                       source.alpha = alphas(x, y, n, plane_of_run(alpha_plane), own);
                       source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-                      blend_run_at(into, x, y, n, source,
-                                   group->transfer_sets.empty() ? nullptr : plane_of_run(sets_plane));
+                      awaited_transfers awaited{};
+                      if (!group->awaited.empty())
+                          awaited = {plane_of_run(sets_plane), plane_of_run(shares_plane)};
+                      blend_run_at(into, x, y, n, source, awaited);
                   });
               });
     spare.push_back(std::move(group->memory));
@@ -880,7 +895,7 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
 
 // The run lies in one tile.
 void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source,
-                              const uint16_t* sets) {
+                              awaited_transfers awaited) {
     if (!l.knockout && !l.has_shape && all_clear(source.alpha, n))
         return;
     if (source.mode != blend_mode::normal ||
@@ -893,7 +908,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     target.group_alpha = l.group_alpha(at);
     target.shape = l.shape(at);
     target.knockout = l.knockout;
-    l.take_sets(x, y, n, sets, transfers, source.alpha, target.group_alpha ? target.group_alpha : target.alpha);
+    l.take_transfers(x, y, n, awaited, transfers, source.alpha, target.group_alpha ? target.group_alpha : target.alpha);
     if (const layer_pixels beneath = l.knockout ? l.backdrop(x, y) : layer_pixels{}) {
         target.first_colour = beneath.colour(0);
         target.first_alpha = beneath.alpha();
@@ -910,7 +925,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
             const layer_pixels at = l.make_opaque(x, y, n);
             for (size_t c = 0; c < count; ++c)
                 fill_levels(at.colour(static_cast<int>(c)), n, *colour[c]);
-            l.take_sets(x, y, n, nullptr, transfers);
+            l.take_transfers(x, y, n, {}, transfers);
         });
         return;
     }
@@ -1044,7 +1059,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
         const layer_pixels at = l.make_opaque(x, y, n);
-        l.take_sets(x, y, n, nullptr, transfers);
+        l.take_transfers(x, y, n, {}, transfers);
         // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
         const bool narrows = has_byte_planes(page) && l.space == spaces.front().get() && !l.is_mask;
         for (int c = 0; c < count; ++c) {

@@ -114,12 +114,16 @@ private:
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
     std::unique_ptr<layer> pop_layer();
-    // `sets` names the transfer functions of each pixel. Null stands for those of the current mark.
+    // These are the transfer functions that await a run of pixels: each has a set, and the share of its colour that
+    // goes through it. Null pointers stand for the whole colour and the set of the current mark.
+    struct awaited_transfers {
+        const uint16_t *sets, *shares;
+    };
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
-                      const uint16_t* sets = nullptr);
+                      awaited_transfers awaited = {});
     bool is_own_family(const channels& space) const;
     void find_transfers(const rip_context* ctx);
-    void apply_transfers(const uint16_t* sets, int32_t count, conversion& room) const;
+    void apply_transfers(awaited_transfers awaited, int32_t count, conversion& room) const;
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     bool changes_pixels() const;
     bool is_clear() const;
