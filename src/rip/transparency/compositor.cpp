@@ -416,7 +416,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
     const bool is_mask = group.flags & tr_group_softmask;
     const bool plain = tr_is_plain(params);
-    open_group opened{params, true};
+    open_group opened{params, true, (group.flags & tr_group_stroke) != 0};
     layer& outer = *top();
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
     const channels& space = has_own_space(ctx, group, is_page)
@@ -460,7 +460,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (group->is_mask)
         keep_mask(*group, id);
     else
-        status = merge(ctx, *group);
+        status = merge(ctx, *group, ended.is_stroke);
     spare.push_back(std::move(group->memory));
     return status;
 }
@@ -514,12 +514,12 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
 }
 
 // Paints a finished group as one mark.
-rip_status compositor::merge(rip_context* ctx, layer& group) {
+rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     layer& into = *top();
     const channels &from = *group.space, &to = *into.space;
     conversion room;
     std::vector<const uint16_t*> planes(from.all.size());
-    opacity = unit16(params.fill_alpha);
+    set_opacity(is_stroke);
     uint16_t own[blend_run], shapes[blend_run];
     for (const auto [x, y, n] : group.tiles()) {
         const layer_pixels at = group.find(x, y);
@@ -594,7 +594,7 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                 copy(shape, shape_plane);
         });
     };
-    opacity = unit16(params.fill_alpha);
+    set_opacity(cells.is_stroke);
     blend_source source{};
     source.mode = params.mode;
     source.colour = planes.data();
@@ -739,6 +739,8 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 
 // ----- marks
 
+void compositor::set_opacity(bool stroke) { opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha); }
+
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
     const bool bytes = has_byte_planes(page);
@@ -756,7 +758,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
             colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
     flat_length = 0;
-    opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
+    set_opacity(stroke);
 }
 
 // The alphas of a run: the mark's own times its opacity and the soft mask.
