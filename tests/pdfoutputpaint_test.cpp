@@ -444,6 +444,19 @@ TEST_F(PDFOutputPaint, aStrokedPatternIsOpaqueBehindATranslucentFill) {
     EXPECT_EQ(written.picture().substr(4, 4), "RRRR");
 }
 
+// Some readers draw the later parts of a knockout group too light.
+TEST_F(PDFOutputPaint, onlyLettersThatMeetAreAKnockoutGroup) {
+    for (const bool meet : {false, true}) {
+        const PDFFile written = write(open(
+            {CEDLString("/A gs BT /F 2 Tf ") + (meet ? "-1" : "0") + " Tc (aaa) Tj ET",
+             "/ExtGState << /A << /ca .5 >> >> /Font << /F 5 0 R >>",
+             {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 /Widths "
+              "[1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 6 0 R >> /Resources << >> >>",
+              stream("", "1 0 d0 1 0 0 rg 0 0 1 1 re f")}}));
+        EXPECT_EQ(countOf(written.text(), "/K true"), meet);
+    }
+}
+
 TEST_F(PDFOutputPaint, longRunsOfAnArchiveAreSplitIntoForms) {
     const auto fill = [this](IDOMGroup& page) {
         const auto red = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});

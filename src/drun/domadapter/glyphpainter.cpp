@@ -50,7 +50,7 @@ void drawElements(const CDOMPointsList& elements, outline_builder& out) {
         }
 }
 
-// One face of a font, drawing in ems.
+// This program draws one face of a font, in ems.
 class CDOMGlyphProgram final : public glyph_program {
 public:
     CDOMGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMFont> font, uint32_t face)
@@ -162,7 +162,7 @@ void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
         engineMatrix(concat(toDevice, {scale.x, 0, 0, scale.y, first.x - low.x * scale.x, first.y - low.y * scale.y})));
 }
 
-// The glyphs of all Type 3 fonts that are bitmaps.
+// This program has the bitmap glyphs of all Type 3 fonts.
 class CMaskGlyphProgram final : public glyph_program, public CMaskGlyphs {
 public:
     using CMaskGlyphs::CMaskGlyphs;
@@ -246,8 +246,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
-        if (!m_page.output)
-            brush = averagePrinterPixels(m_page.factory, run, brush, matrixOf(state().ctm));
+        if (!m_page.output && hasPrinterPixels(run))
+            brush = averagePrinterPixels(m_page.factory, brush, matrixOf(state().ctm), clipBounds());
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
@@ -375,7 +375,7 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
     return held.release().as<rip_path>();
 }
 
-// Text whose outlines are stroked, or clip other content.
+// Paints text whose outlines are stroked, or clip other content.
 CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     if (!group.hasChildren() || clipIsEmpty())
         co_return;
