@@ -191,8 +191,8 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
          {"/Separation /Gold", "/Separation /All", "/OP true /OPM 1"}},
         {"Lab",
          {"/L cs 50 60 -40 scn 0 0 8 2 re f",
-          "/ColorSpace << /L [/Lab << /WhitePoint [.9642 1 .8249] /Range [-128 127 -128 127] >>] >>"},
-         {"/Lab", "50 60 -40 scn"}},
+          "/ColorSpace << /L [/Lab << /WhitePoint [.9642 1 .8249] >>] >>"},
+         {"/Lab", "/Range [ -100 100 -100 100 ]", "50 60 -40 scn"}},
         {"a transfer function ends with its mark",
          {"q /A gs .2 g 0 0 4 2 re f Q .2 g 4 0 4 2 re f", "/ExtGState << /A << /TR " + inverse + " >> >>"},
          {"/TR "}},
@@ -426,6 +426,35 @@ TEST_F(PDFOutputPaint, pathsThatAreResourcesShareAFormWhereTheyLookAlike) {
     });
     EXPECT_EQ(written.picture(), "R.R.R.R./R.R.R.R.");
     EXPECT_EQ(countOf(written.text(), "/Subtype /Form"), 2);
+}
+
+// Readers tend to paint the pattern of a stroke with the alpha of fills.
+TEST_F(PDFOutputPaint, aStrokedPatternIsOpaqueBehindATranslucentFill) {
+    const Rect right{4, 0, 4, 2};
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        page.appendChild(box({0, 0, 4, 2}, IDOMSolidColorBrush::create(factory, rgb(0, 0, 0))));
+        const auto veil = box({0, 0, 4, 2}, IDOMSolidColorBrush::create(factory, rgb(1, 1, 1)));
+        veil->setOpacity(0.1F);
+        page.appendChild(veil);
+        const auto frame = box({4.5, 0.5, 3, 1}, nullptr);
+        frame->setStroke(picture({255, 0, 0}, eECNone, right));
+        frame->setStrokeThickness(1);
+        page.appendChild(frame);
+    });
+    EXPECT_EQ(written.picture().substr(4, 4), "RRRR");
+}
+
+// Some readers draw the later parts of a knockout group too light.
+TEST_F(PDFOutputPaint, onlyLettersThatMeetAreAKnockoutGroup) {
+    for (const bool meet : {false, true}) {
+        const PDFFile written = write(open(
+            {CEDLString("/A gs BT /F 2 Tf ") + (meet ? "-1" : "0") + " Tc (aaa) Tj ET",
+             "/ExtGState << /A << /ca .5 >> >> /Font << /F 5 0 R >>",
+             {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 /Widths "
+              "[1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 6 0 R >> /Resources << >> >>",
+              stream("", "1 0 d0 1 0 0 rg 0 0 1 1 re f")}}));
+        EXPECT_EQ(countOf(written.text(), "/K true"), meet);
+    }
 }
 
 TEST_F(PDFOutputPaint, longRunsOfAnArchiveAreSplitIntoForms) {

@@ -422,6 +422,23 @@ TEST_F(PdfPages, featuresWorkTogether) {
     });
 }
 
+// Turned cells lie between whole pixels, to which the clips of the inner pattern's marks are rounded. Those may not
+// reach beyond the group's clip.
+TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {
+    const auto cell = [](const std::string& size, const std::string& more, const std::string& content) {
+        return stream("/PatternType 1 /PaintType 1 /TilingType 2 /Resources 5 0 R /BBox [0 0 " + size + " " + size +
+                          "] /XStep " + size + " /YStep " + size + more,
+                      content);
+    };
+    const Objects objects = onePage("/Pattern cs /A scn" + cells(0, 8),
+                                    {cell("18", "/Matrix [0.436 -0.245 0.245 0.436 0 0]",
+                                          "/C gs 3 0 m 18 4 l 9 18 l h W n /Pattern cs /B scn 0 0 18 18 re f"),
+                                     cell("4", "", "0 0 4 3 re f"), "<< /ca 0.5 >>"});
+    const std::vector<uint8_t> whole = renderDirectly(objects);
+    EXPECT_GT(std::ranges::count(whole, 127), 1000);
+    EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
+}
+
 TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     // "a" sets what /D says, and "b" nothing.
     const auto font = [](const std::string& setting) -> Objects {
@@ -562,7 +579,7 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     EXPECT_EQ(inks[3], 255);
 }
 
-TEST_F(PdfPages, transferFunctionsReachEveryMark) {
+TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     check({
         {"colours, until Q",
          "q /A gs 1 0 0 rg" + cells(0) + "0 0 0 0 k" + cells(1) + "Q 1 0 0 rg" + cells(2),
@@ -586,10 +603,10 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
          "1 0 0 rg BT /B 10 Tf (a) Tj /A gs (a) Tj ET",
          {inverting, drawnFont(8), square},
          "RC......"},
-        {"but no mask",
+        {"nothing that a mask covers",
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
-         "CC......"},
+         "RR......"},
     });
 }
 
@@ -738,6 +755,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          ".......R",
          "2 colours or patterns are damaged"},
         {"unknown operators", "1 x 2 y" + then, {}, ".......R", "2 drawing commands are damaged"},
+        {"marked content without a tag", "BMC /P BDC 5 MP" + then, {}, ".......R", "3 drawing commands are damaged"},
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},
         {"a form in an unknown filter", "/A Do" + then, {form("x", "/Filter /Nothing")}, ".......R", "1 stream of"},

@@ -410,6 +410,7 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
         {simple, "(aa)", set("FauxFontInit", "/FontDictionary " + type3),
          "%%[ Box not found, using faux font substitution ]%%\n"},
         {simple, "(aa)", drawn + "$error /SubstituteFont { pop /Drawn } put ", ""},
+        {simple, "(aa)", drawn + "$error /SubstituteFont { pop KVBEmulateFont = /Drawn } put ", "NimbusSans-Regular\n"},
         {composite, "<00010001>",
          set("PDFCIDFontSubst", "/FindFont { pop /FontName get << /CIDFontType 1 /CIDSystemInfo << /Registry (Adobe) "
                                 "/Ordering (Identity) /Supplement 0 >>" +

@@ -328,6 +328,11 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     const std::string stripped = write(source, {{"preset", "PDF/A-2b"}}).text();
     EXPECT_LACKS(stripped, "/AF");
     EXPECT_LACKS(stripped, "attached");
+    // Only the page names these files.
+    Source unlisted = source;
+    unlisted.catalog.clear();
+    for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
+        EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
 
     // The file that nothing names becomes the document's.
     const PDFFile kept = write(source, {{"preset", "PDF/A-3b"}});

@@ -6,6 +6,7 @@
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "rip/kernel/exec.h"
 #include "controller/values/pvalue.h"
 #include "rip/images/image.h"
@@ -62,9 +63,17 @@ void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     check(ps_push_ref(m_ctx, procedure));
 }
 
+bool CPainter::takesTransferFunctions(IDOMNode& node) const {
+    // Archives and files for print exchange may hold none.
+    if (m_page.job_flags & (dom_pdf_a | dom_pdf_x))
+        return false;
+    // What isn't opaque is printed with the functions of the page. Readers of a written file see to that themselves.
+    return m_page.output || !m_page.pageHasTransparency ||
+           !(m_isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
+}
+
 CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
-    // Archives and files for print exchange may hold no transfer functions.
-    const CFunctions functions = functionsOf(node, !(m_page.job_flags & (dom_pdf_a | dom_pdf_x)));
+    const CFunctions functions = functionsOf(node, takesTransferFunctions(node));
     const auto& [red, green, blue, gray, removal, generation] = functions;
     check(gs_push(m_ctx));
     if (gray && !(red == green && red == blue && red == gray)) {

@@ -25,12 +25,14 @@
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
+#include "dom/domclone.h"
 #include "dom/domtest.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/displaylist/store.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
@@ -409,6 +411,14 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     const auto brush = createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line);
     page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"), brush));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+
+    // Marks with one look share a shading, even if each has a brush of its own. A mesh may take megabytes.
+    page = IDOMFixedPage::create(factory, 8, 2);
+    for (const char* half : {"M 0,0 L 8,0 8,1 0,1 Z", "M 0,1 L 8,1 8,2 0,2 Z"})
+        page->appendChild(IDOMPathNode::create(factory, path(half), cloneObject(*brush, factory)));
+    const uint32_t before = m_context->lists->last_pattern_id;
+    EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+    EXPECT_EQ(m_context->lists->last_pattern_id, before + 1);
 
     // Only what the page shows of a huge pattern cell is drawn: all of it would fill the disk.
     constexpr double huge = 60000;

@@ -75,8 +75,7 @@ struct paint_frame {
             constexpr size_t mostSpacesKept = 256;
             if (!page->output || page->colorSpaces.size() > mostSpacesKept)
                 releaseColorSpaces(frame.ctx, *page);
-            for (const auto& [key, pattern] : std::exchange(page->patterns, {}))
-                ps_unref(frame.ctx, pattern);
+            releasePatterns(frame.ctx);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
             page->mirroredTiles.clear();

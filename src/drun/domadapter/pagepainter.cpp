@@ -18,8 +18,10 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace DIZ::domadapter {
 namespace {
@@ -47,6 +49,28 @@ bool isStrokedText(IDOMTransparencyGroup& group) {
         return false;
     const int type = brush->getBrushType();
     return type == eSolidColorBrush || (type >= eTilingPatternBrush && type <= eShadingPatternType4567Brush);
+}
+
+// The glyphs of one text knock each other out. Where they don't meet, the text is written without that, since some
+// readers draw the later parts of a knockout group too light.
+bool isTextOfSeparateGlyphs(IDOMTransparencyGroup& group) {
+    constexpr size_t mostGlyphs = 100;
+    if (!group.firstChild() || group.firstChild()->getNodeType() != eNodeGlyphs)
+        return false;
+    std::vector<Rect> boxes;
+    for (IDOMNode* node = group.firstChild(); node; node = node->nextSibling()) {
+        if (node->getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(*node).isInvisible())
+            continue;
+        const Rect box = node->getBounds(true, true);
+        const auto meets = [&box](Rect other) {
+            intersectRect(other, box);
+            return other.width > 0 && other.height > 0;
+        };
+        if (boxes.size() == mostGlyphs || std::ranges::any_of(boxes, meets))
+            return false;
+        boxes.push_back(box);
+    }
+    return true;
 }
 
 } // namespace
@@ -196,7 +220,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
     if ((opacity == 0 && !m_page.knockout) || isHidden(group))
         co_return;
-    const bool knockout = group.getKnockout();
+    const bool knockout = group.getKnockout() && !(m_page.writesPDF() && isTextOfSeparateGlyphs(group));
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
     const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
     // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
@@ -235,7 +259,10 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         }
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
+        const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;
+        const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || translucent);
         co_await paintNodes(group.firstChild());
+        m_isInTranslucentGroup = outerIsTranslucent;
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;
         // A finished group is converted to the space around it with its own intent, not with that of its last mark.
@@ -272,10 +299,12 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
                                      &instance);
         beginGroup({-1, -1, 0});
     }
+    const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || composited);
     const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
     if (!clipIsEmpty())
         co_await paintNodes(form->firstChild());
     co_await leave(inner);
+    m_isInTranslucentGroup = outerIsTranslucent;
     if (composited) {
         co_await endGroup();
         restoreTransparency(outside);

@@ -92,6 +92,7 @@ private:
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
+    bool takesTransferFunctions(IDOMNode& node) const;
     void setTolerances(const IDOMNode& node); // Sets flatness and smoothness.
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
@@ -232,12 +233,16 @@ private:
     eBlackPointCompensation m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
+    bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;
 };
+
+// Releases the patterns that are kept for the page.
+void releasePatterns(rip_context* ctx);
 
 // True for image and visual brushes that don't repeat.
 bool showsOnce(IDOMBrush& brush);

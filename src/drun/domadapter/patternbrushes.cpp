@@ -235,6 +235,11 @@ shared_ptr<IDOMTilingPatternBrush> separateMirrors(IEDLClassFactory* factory, ID
 
 } // namespace
 
+void releasePatterns(rip_context* ctx) {
+    for (const auto& [key, pattern] : std::exchange(getPageContext(ctx)->patterns, {}))
+        ps_unref(ctx, pattern);
+}
+
 bool showsOnce(IDOMBrush& brush) {
     const std::optional<CTilePlacement> placement = placementOf(brush);
     return placement && placement->mode == eTileNone;
@@ -462,11 +467,16 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
 
     const IDOMColorSpace* const scaled = scaledSpace(space.get());
 
-    // A writer has to tell each new shading from those that it has written, which takes long for a mesh.
+    // Meshes are large, and a writer has to tell each new shading from those that it has written.
     CCacheKey key;
-    if (uint64_t hash = 0; m_page.output && brush.hash(hash)) {
+    if (uint64_t hash = 0; brush.hash(hash)) {
         key.add(hash);
         key.add(state().ctm);
+        if (!m_page.output) { // The engine keeps the background as the device has it.
+            key.add(state().transfer);
+            key.add(state().rendering_intent);
+            key.add(std::array{state().overprint(), state().overprint_mode()});
+        }
         if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
             check(ps_push_ref(m_ctx, known->second));
             co_await engine(ps_exec(m_ctx, "setpattern"_xn));
@@ -503,8 +513,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     pattern.put("Shading"_n, shading.release());
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
-    if (made)
+    if (made) {
+        constexpr size_t mostPatterns = 1000; // A page may have a gradient of its own for each mark.
+        if (!m_page.output && m_page.patterns.size() >= mostPatterns)
+            releasePatterns(m_ctx);
         m_page.patterns.emplace(key.bytes, made);
+    }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
 }
 

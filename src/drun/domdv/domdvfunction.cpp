@@ -46,8 +46,7 @@ public:
         if (depth > deepestFunction || m_left.functions == 0)
             throwError(errBadArguments);
         --m_left.functions;
-        const ps_value type = rip::ps_dict_get(m_dictionary, "FunctionType"_n);
-        switch (type.is_int() ? type.integer() : -1) {
+        switch (getInt("FunctionType"_n)) {
         case 0:
             return readSampled();
         case 2:

@@ -47,7 +47,6 @@ public:
 private:
     void addBlendingSpace(IPage& page) const;
     void cleanXmpPackets(CPDFDocumentStorage& storage) const;
-    void cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const;
     bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
 
     shared_ptr<IDocument> m_document; // the one whose pages are being written
@@ -122,32 +121,6 @@ void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
 
 // ----- the stored objects
 
-void CPDFARules::cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const {
-    for (std::vector waiting{object}; !waiting.empty();) {
-        const shared_ptr<IPDFObject> next = std::move(waiting.back());
-        waiting.pop_back();
-        if (const auto array = dynamicCast<IPDFArray>(next)) {
-            for (uint32_t i = 0; i < array->getLength(); ++i)
-                waiting.push_back(array->get(i));
-        }
-        const shared_ptr<IPDFDictionary> dictionary = asDictionary(next);
-        if (!dictionary)
-            continue;
-        if (dictionary->getType() == ePDFStream) {
-            for (const char* key : {"F", "FFilter", "FDecodeParms"}) // data that lie in another file
-                dictionary->remove(key);
-        }
-        // Only file specifications have this entry, and not all of them tell their type.
-        if (!m_options.retainEmbeddedFiles && (dictionary->get("F") || dictionary->get("UF") ||
-                                               isNamed(storage.get<IPDFName>(*dictionary, "Type"), {"Filespec"})))
-            dictionary->remove("EF");
-        for (uint32_t i = 0; i < dictionary->getLength(); ++i) {
-            if (dictionary->getKeyAt(i))
-                waiting.push_back(dictionary->getValueAt(i));
-        }
-    }
-}
-
 // One forbidden action among those that follow it forbids the first.
 bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage,
                                      const shared_ptr<IPDFDictionary>& first) const {
@@ -187,9 +160,6 @@ void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
 void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     if (isLaterStandard(m_version))
         cleanXmpPackets(storage);
-    cleanPDFAObjectTree(storage, storage.getCatalog());
-    for (const auto& [reference, object] : storage.getObjects())
-        cleanPDFAObjectTree(storage, object);
     const auto checkAction = [&](IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
         if (action && !isPDFAActionAllowed(storage, action))

@@ -51,6 +51,33 @@ void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, co
     }
 }
 
+// Takes what lies in other files, and embedded files unless they are kept.
+void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& top, bool keepsFiles) {
+    for (std::vector waiting{top}; !waiting.empty();) {
+        const shared_ptr<IPDFObject> next = std::move(waiting.back());
+        waiting.pop_back();
+        if (const auto array = dynamicCast<IPDFArray>(next)) {
+            for (uint32_t i = 0; i < array->getLength(); ++i)
+                waiting.push_back(array->get(i));
+        }
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(next);
+        if (!dictionary)
+            continue;
+        if (dictionary->getType() == ePDFStream) {
+            for (const char* key : {"F", "FFilter", "FDecodeParms"})
+                dictionary->remove(key);
+        }
+        // Only file specifications have this entry, and not all of them tell their type.
+        const auto type = storage.get<IPDFName>(*dictionary, "Type");
+        if (!keepsFiles && (dictionary->get("F") || dictionary->get("UF") || (type && type->getValue() == "Filespec")))
+            dictionary->remove("EF");
+        for (uint32_t i = 0; i < dictionary->getLength(); ++i) {
+            if (dictionary->getKeyAt(i))
+                waiting.push_back(dictionary->getValueAt(i));
+        }
+    }
+}
+
 } // namespace
 
 void throwIncompatible(ePDFVersion version, const CEDLString& what) {
@@ -177,6 +204,9 @@ void CStandardRules::endPages(CMetadataPacker& packer) {
 }
 
 void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const {
+    cleanObjectTree(storage, storage.getCatalog(), m_options.retainEmbeddedFiles);
+    for (const auto& [reference, object] : storage.getObjects())
+        cleanObjectTree(storage, object, m_options.retainEmbeddedFiles);
     if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
         std::set<const IPDFDictionary*> annotations;
         for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage))

@@ -32,7 +32,8 @@ protected:
     // version allow.
     void applyCommonDocumentRules(CDocumentLevelMetadata& metadata, IPDFDictionary& catalog);
     void applyCommonPageRules(const shared_ptr<CPage>& page);
-    // Takes from the form what names removed widgets, and the catalog's own version.
+    // Takes away the catalog's own version, the form's fields for removed widgets, and whatever lies in other files.
+    // Embedded files stay only if the options keep them.
     void applyCommonStorageRules(DIZ::CPDFDocumentStorage& storage) const;
 
     static std::vector<shared_ptr<IPDFDictionary>> listAnnotations(const DIZ::CPDFDocumentStorage& storage);

@@ -53,6 +53,8 @@ dl_player::~dl_player() {
     ps_unref(ctx, page_region);
     ps_unref(ctx, tile_clip);
     ps_unref(ctx, tile_clip_path);
+    for (const group_clip& c : group_clips)
+        ps_unref(ctx, c.clip);
     ctx->graphics->pattern_base = pattern_base;
     ps_unref(ctx, list);
 }
@@ -270,7 +272,15 @@ rip_status dl_player::apply_clip(dl_position at) {
     if (error != rip_status::ok)
         return error;
     clip_saved = true;
+    rip_status narrowed = rip_status::handled;
+    if (!group_clips.empty()) {
+        narrowed = gs_clip_with_path(ctx, group_clips.back().clip, group_clips.back().rule);
+        if (failed(narrowed))
+            return narrowed;
+    }
     error = gs_clip_with_path(ctx, path, rule);
+    if (error == rip_status::handled)
+        error = narrowed;
     return error == rip_status::ok ? dev_fwd_shape(ctx, path, rule, node) : error;
 }
 
@@ -550,7 +560,21 @@ rip_status dl_player::play_control(const dl_mark* mark) {
         std::memcpy(scratch.data(), record + 1, static_cast<size_t>(argument));
         data = scratch.data();
     }
+    if (fraction.x != 0 || fraction.y != 0)
+        follow_groups(request);
     return dev_control_next(ctx, request, data, argument, node);
+}
+
+void dl_player::follow_groups(control request) {
+    const gstate* gs = ctx->gs;
+    if (request == control::group_begin) {
+        ps_ref(gs->clip);
+        group_clips.push_back(
+            {gs->clip, gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero});
+    } else if (request == control::group_end && !group_clips.empty()) {
+        ps_unref(ctx, group_clips.back().clip);
+        group_clips.pop_back();
+    }
 }
 
 } // namespace rip

@@ -70,6 +70,7 @@ private:
     rip_status play_list(const dl_mark* mark);
     rip_status play_blend(const dl_mark* mark);
     rip_status play_control(const dl_mark* mark);
+    void follow_groups(control request);
 
     dl_store& store;
     uint32_t block = 0, offset = 0;
@@ -97,6 +98,14 @@ private:
     // This counted region is the clip within a cell. Null stands for the whole cell.
     region* tile_clip = nullptr;
     rip_path* tile_clip_path = nullptr; // This counted path is the same clip, unless that has none.
+
+    // In a cell that lies between whole pixels, a clip that was recorded as a region doesn't move as exactly as a path.
+    // So the marks of a group are held within the group's own clip, for each open group that the list has begun.
+    struct group_clip {
+        rip_path* clip; // counted
+        fill_rule rule;
+    };
+    std::vector<group_clip> group_clips;
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

@@ -247,6 +247,8 @@ font_description described_font(rip_context* ctx, const ps_dict* font) {
     const ps_dict* descriptor = font_dict_entry(font, "FontDescriptor"_n);
     const auto number = [&](ps_value key) { return font_real_entry(descriptor, key, 0); };
     font_description wanted{font_text_entry(ctx, descriptor, "FontName"_n), font_int_entry(descriptor, "Flags"_n, 0)};
+    if (wanted.name.empty())
+        wanted.name = font_text_entry(ctx, font, "BaseFont"_n);
     wanted.stem_v = number("StemV"_n);
     wanted.stem_h = number("StemH"_n);
     wanted.weight = number("FontWeight"_n);

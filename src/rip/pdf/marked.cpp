@@ -330,10 +330,10 @@ rip_status op_marked(rip_context* ctx, ps_object* self) {
         return rip_status::stackunderflow;
     const marked_content event{static_cast<ps_operator*>(self)->name.literal(), ctx->op[1 - operands],
                                operands == 2 ? *ctx->op : ps_no_value};
-    rip_status status = event.tag.is_name() ? rip_status::ok : rip_status::typecheck;
+    if (!event.tag.is_name()) // The operands may be those of the program that runs the page, which must keep them.
+        return rip_status::typecheck;
     const pdf_exec_state* state = pdf_current_exec(ctx);
-    if (status == rip_status::ok && state)
-        status = pdf_tell_marked(ctx, *state, event);
+    const rip_status status = state ? pdf_tell_marked(ctx, *state, event) : rip_status::ok;
     ps_pop(ctx, operands);
     return status;
 }

@@ -155,7 +155,7 @@ TEST_F(Annotations, valuesAreReadLeniently) {
         {"/Subtype /Square /Border [0 0 2 5]", "/BS <</S /D /W 2>> /Rect [0 0 100 100] /Subtype /Square"},
         {"/Subtype /Ink /BS << /S /D /D [3 (x)] >>",
          "/BS <</S /S /W 0>> /InkList [] /Rect [0 0 100 100] /Subtype /Ink"},
-        {"/Subtype /Link /Border [0 0 1] /QuadPoints [1 2 3]", "/Rect [0 0 100 100] /Subtype /Link"},
+        {"/Subtype /Link /Border [0 0 1] /QuadPoints [1 2 3]", "/BS <</S /S /W 1>> /Rect [0 0 100 100] /Subtype /Link"},
         {"/Subtype /Popup /Parent 1 0 R", "/Rect [0 0 100 100] /Subtype /Popup"},
     };
     for (const auto& [entries, expected] : cases)

@@ -203,9 +203,11 @@ void checkBorderStyle(const CBorderStyle& border) {
 
 void writeBorderStyle(IEDLClassFactory* factory, const CPlacedDictionary& to, const CBorderStyle& border,
                       IAnnotation::eAnnotationType type) {
+    // The usual border can't go without saying: where a dictionary has none, many viewers draw none.
+    const bool isGiven = to.dictionary.get("Border") || to.dictionary.get("BS");
     to.dictionary.remove("Border");
     to.dictionary.remove("BS");
-    if (border == CBorderStyle{float(to.space.fromPdfLength(1)), CBorderStyle::eSolid, {}})
+    if (!isGiven && border == CBorderStyle{float(to.space.fromPdfLength(1)), CBorderStyle::eSolid, {}})
         return;
     CPDFBorder written;
     written.width = to.space.toPdfLength(border.width);

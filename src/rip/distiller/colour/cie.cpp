@@ -107,8 +107,8 @@ public:
     void make_lab(std::vector<float_range> ranges) {
         space.target = std::move(ranges);
         const std::span<const float_range> chroma = std::span(space.target).subspan(1);
-        const bool usual = chroma[0] == float_range{-100, 100} && chroma[1] == chroma[0];
-        make("Lab", usual ? dist_dict{} : dist_dict{{"Range", dist_ranges_array(chroma)}});
+        // Even the usual range is told: without it, some readers show all colours of the space as one.
+        make("Lab", {{"Range", dist_ranges_array(chroma)}});
     }
 
 private:

@@ -57,8 +57,8 @@ tr_params wanted_transparency(const dist_content& content, dist_paint paint) {
     const tr_params& in_force = content.emitted.ext.transparency;
     if (paint == dist_paint::fill)
         wanted.stroke_alpha = in_force.stroke_alpha;
-    else if (paint == dist_paint::stroke)
-        wanted.fill_alpha = in_force.fill_alpha;
+    else if (paint == dist_paint::stroke) // Many readers paint a pattern's cells with the alpha of fills.
+        wanted.fill_alpha = content.ctx->gs->colour.is_pattern() ? wanted.stroke_alpha : in_force.fill_alpha;
     return wanted;
 }
 
