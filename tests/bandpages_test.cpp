@@ -413,6 +413,7 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
 TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
     const std::string half = grayImage(2, 2, "00ffff00") + "image", white = "1 setgray 0 0 1 1 rectfill 0 setgray ";
     const std::string eighth = "4 4 true [4 0 0 4 0 0] { <80002000> } imagemask";
+    const std::string shades = grayImage(3, 3, "07d3917f2cf86e800e") + "image";
     struct {
         std::string size; // pixels
         std::string cell;
@@ -426,6 +427,8 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
         {"2", eighth, 0.125},
         {"2.56", eighth, 0.125},
         {"1", "1 0 translate 90 rotate " + eighth, 0.125},
+        {"1.37", shades, 0.549},
+        {"1.91", shades, 0.549},
     };
     for (const auto& c : cases)
         for (const char* type : {"1", "2"}) {

@@ -684,6 +684,12 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({
+        {"a font whose encoding is an array",
+         "BT /A 10 Tf (a) Tj ET",
+         {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1] /Encoding [/b] "
+          "/CharProcs << /a 7 0 R >> >>",
+          square},
+         "K......."},
         {"graphics between two strings", "BT /A 10 Tf (a) Tj q 1 0 0 rg" + cells(4) + "Q (a) Tj ET", font, "KK..R..."},
         {"streams joined without a blank", "q q" + cells(0) + "QQ" + cells(1), {}, "KK......"},
         {"a missing ET", "BT /A 10 Tf 20 0 Td (a) Tj BT 40 0 Td (a) Tj ET", font, "..K.K..."},
@@ -957,6 +963,11 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
         EXPECT_EQ(cellsOf(render(pageWith(membership))), expected) << membership;
         EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
     }
+
+    // A mark without a tag still takes its own EMC.
+    Objects tagless = pageWith("/OCGs 8 0 R");
+    tagless[3] = stream("", "/OC /A BDC BMC EMC" + cells(0) + " EMC" + cells(2));
+    EXPECT_EQ(cellsOf(render(tagless)), "..K.....");
 
     // Twenty small arrays stand for an expression of more than 10^12 operands.
     Objects hostile = pageWith("/VE 9 0 R");

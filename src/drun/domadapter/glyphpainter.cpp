@@ -246,8 +246,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
-        if (!m_page.output)
-            brush = averagePrinterPixels(m_page.factory, run, brush, matrixOf(state().ctm));
+        if (!m_page.output && hasPrinterPixels(run))
+            brush = averagePrinterPixels(m_page.factory, brush, matrixOf(state().ctm), clipBounds());
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);

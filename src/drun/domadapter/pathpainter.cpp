@@ -99,9 +99,10 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
     if (!clipIsEmpty()) {
-        if (!m_page.output) {
-            fill = averagePrinterPixels(m_page.factory, path, fill, matrixOf(state().ctm));
-            stroke = averagePrinterPixels(m_page.factory, path, stroke, matrixOf(state().ctm));
+        if (!m_page.output && hasPrinterPixels(path)) {
+            const Matrix toDevice = matrixOf(state().ctm);
+            fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
+            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
         }
         const Rect bounds = path.getBounds(false, true);
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();

@@ -13,6 +13,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <memory>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -31,41 +34,60 @@ CShare findShare(uint32_t sample, uint32_t samples, uint32_t pixels) {
     return {uint32_t(start / samples), std::min(float(edge - start) / float(pixels), 1.0f)};
 }
 
-// The thresholds of neighbours lie far apart, as the fractions of whole multiples of an irrational number do. With one
-// threshold for all, small areas of a light shade would stay clear.
+// The thresholds of neighbours lie far apart, as the fractions of whole multiples of an irrational number do. So do
+// those of each second or third pixel, and no pattern can beat with them.
 double findThreshold(uint32_t x, uint32_t y) {
     const double v = 0.7548776662466927 * x + 0.5698402909980532 * y;
     return v - std::floor(v);
 }
 
+struct CFree {
+    void operator()(uint8_t* bytes) const { std::free(bytes); }
+};
+
 // A picture and its mask, reduced to the page's pixels. A pixel has the mean colour of the samples that the mask shows.
-// It can only be painted or not, so its error is spread among its neighbours: then an area keeps its tone.
+// It can only be painted or not, which is chosen by a dither, so that an area keeps its tone. Bands ask for the pixels
+// that they show; the memory of all others is never touched.
 class CReducedPicture {
 public:
     CReducedPicture(uint32_t width, uint32_t height, uint32_t channels)
-        : m_width(width), m_height(height), m_channels(channels), m_samples(size_t{width} * height * channels),
-          m_bits(getMaskRowBytes() * height), m_errors(width + 2) {}
+        : m_width(width), m_height(height), m_channels(channels), m_samples(allocate(getSampleBytes())),
+          m_bits(allocate(getMaskBytes())) {}
 
-    void read(IImageFrame& picture, IImageFrame& mask) {
+    // Reads the pixels from (x0, y0) up to (x1, y1).
+    void read(IImageFrame& picture, IImageFrame& mask, uint32_t x0, uint32_t y0, uint32_t x1, uint32_t y1) {
         const uint32_t columns = picture.getWidth(), rows = picture.getHeight();
+        const auto first = [](uint32_t pixel, uint32_t samples, uint32_t pixels) {
+            return uint32_t(uint64_t{pixel} * samples / pixels);
+        };
+        const uint32_t firstColumn = first(x0, columns, m_width), firstRow = first(y0, rows, m_height);
         std::vector<CShare> shares;
-        for (uint32_t x = 0; x < columns; ++x)
+        for (uint32_t x = firstColumn; x < columns && findShare(x, columns, m_width).pixel < x1; ++x)
             shares.push_back(findShare(x, columns, m_width));
         std::vector<uint8_t> samples(picture.getRowBytes()), bits(mask.getRowBytes());
+        if (firstRow) {
+            picture.skipScanLines(firstRow);
+            mask.skipScanLines(firstRow);
+        }
         // For each pixel, the sums of the components and how many samples are painted. There is one more than the row
         // has, for the parts of 0 that belong to the next.
         const size_t values = m_channels + 1;
         std::vector<float> line((m_width + 1) * values), sums(line.size());
-        for (uint32_t row = 0; row < rows; ++row) {
+        const float samplesPerPixel = float(columns) / float(m_width) * float(rows) / float(m_height);
+        for (uint32_t row = firstRow; row < rows; ++row) {
+            const CShare share = findShare(row, rows, m_height);
+            if (share.pixel >= y1)
+                break;
             picture.readScanLine(samples.data(), samples.size());
             mask.readScanLine(bits.data(), bits.size());
             std::fill(line.begin(), line.end(), 0.0f);
-            for (uint32_t x = 0; x < columns; ++x) {
+            for (size_t i = 0; i < shares.size(); ++i) {
+                const size_t x = firstColumn + i;
                 if (!(bits[x / 8] & 0x80 >> x % 8))
                     continue;
-                const uint8_t* from = &samples[size_t{x} * m_channels];
-                float* to = &line[shares[x].pixel * values];
-                const float part = shares[x].part, rest = 1 - part;
+                const uint8_t* from = &samples[x * m_channels];
+                float* to = &line[shares[i].pixel * values];
+                const float part = shares[i].part, rest = 1 - part;
                 for (size_t c = 0; c < m_channels; ++c) {
                     to[c] += part * from[c];
                     to[values + c] += rest * from[c];
@@ -73,73 +95,73 @@ public:
                 to[m_channels] += part;
                 to[values + m_channels] += rest;
             }
-            const CShare share = findShare(row, rows, m_height);
             for (size_t i = 0; i < line.size(); ++i)
                 sums[i] += share.part * line[i];
             if (row + 1 < rows && findShare(row + 1, rows, m_height).pixel == share.pixel)
                 continue;
-            writeRow(share.pixel, sums, float(columns) / float(m_width) * float(rows) / float(m_height));
+            if (share.pixel >= y0)
+                writeRow(share.pixel, x0, x1, sums, samplesPerPixel);
             for (size_t i = 0; i < line.size(); ++i)
                 sums[i] = (1 - share.part) * line[i];
         }
     }
 
-    shared_ptr<IDOMImage> createPicture(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) const {
-        return createImage(factory, m_samples, space, 8);
+    // Each may be called once.
+    shared_ptr<IDOMImage> createPicture(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+        return createImage(factory, m_samples.release(), getSampleBytes(), space, 8);
     }
-    shared_ptr<IDOMImage> createMask(IEDLClassFactory* factory) const {
-        return createImage(factory, m_bits, IDOMColorSpaceDeviceGray::create(factory), 1);
+    shared_ptr<IDOMImage> createMask(IEDLClassFactory* factory) {
+        return createImage(factory, m_bits.release(), getMaskBytes(), IDOMColorSpaceDeviceGray::create(factory), 1);
     }
 
 private:
-    size_t getMaskRowBytes() const { return (size_t{m_width} + 7) / 8; }
+    using CPixels = std::unique_ptr<uint8_t, CFree>;
 
-    // A pixel without painted samples has no colour and stays clear, but passes its error on. One that is covered is
-    // painted whatever its neighbours did, so that solid areas have no holes.
-    void writeRow(uint32_t y, const std::vector<float>& sums, float samplesPerPixel) {
-        constexpr float nearlyWhole = 0.999f;
-        const std::vector<float> errors = std::exchange(m_errors, std::vector<float>(m_width + 2));
-        float fromLeft = 0;
-        for (uint32_t x = 0; x < m_width; ++x) {
+    static CPixels allocate(size_t size) {
+        CPixels pixels(static_cast<uint8_t*>(std::calloc(size, 1)));
+        if (!pixels)
+            throw std::bad_alloc();
+        return pixels;
+    }
+    size_t getSampleBytes() const { return size_t{m_width} * m_height * m_channels; }
+    size_t getMaskRowBytes() const { return (size_t{m_width} + 7) / 8; }
+    size_t getMaskBytes() const { return getMaskRowBytes() * m_height; }
+
+    void writeRow(uint32_t y, uint32_t x0, uint32_t x1, const std::vector<float>& sums, float samplesPerPixel) {
+        for (uint32_t x = x0; x < x1; ++x) {
             const float* sum = &sums[x * (m_channels + 1)];
             const float painted = sum[m_channels];
-            float error = painted / samplesPerPixel + errors[x + 1] + fromLeft;
-            if (painted > 0) {
-                for (size_t c = 0; c < m_channels; ++c)
-                    m_samples[(size_t{y} * m_width + x) * m_channels + c] =
-                        uint8_t(std::min(sum[c] / painted + 0.5f, 255.0f));
-                if (painted >= samplesPerPixel * nearlyWhole || error > findThreshold(x, y)) {
-                    m_bits[y * getMaskRowBytes() + x / 8] |= uint8_t(0x80 >> x % 8);
-                    error -= 1;
-                }
-            }
-            fromLeft = error * 7 / 16;
-            m_errors[x] += error * 3 / 16;
-            m_errors[x + 1] += error * 5 / 16;
-            m_errors[x + 2] += error / 16;
+            if (painted <= samplesPerPixel * findThreshold(x, y))
+                continue;
+            m_bits.get()[y * getMaskRowBytes() + x / 8] |= uint8_t(0x80 >> x % 8);
+            for (size_t c = 0; c < m_channels; ++c)
+                m_samples.get()[(size_t{y} * m_width + x) * m_channels + c] =
+                    uint8_t(std::min(sum[c] / painted + 0.5f, 255.0f));
         }
     }
 
-    shared_ptr<IDOMImage> createImage(IEDLClassFactory* factory, const std::vector<uint8_t>& rows,
+    // Takes the pixels over.
+    shared_ptr<IDOMImage> createImage(IEDLClassFactory* factory, uint8_t* pixels, size_t size,
                                       const shared_ptr<IDOMColorSpace>& space, int32_t bits) const {
-        return IDOMPDFImage::create(
-            factory, IInputStream::createFromMemory(factory, rows.data(), int64_t(rows.size()), true, false), {}, {},
-            space, int32_t(m_width), int32_t(m_height), bits);
+        return IDOMPDFImage::create(factory,
+                                    IInputStream::createFromMemory(factory, pixels, int64_t(size), false, true), {}, {},
+                                    space, int32_t(m_width), int32_t(m_height), bits);
     }
 
     const uint32_t m_width, m_height, m_channels;
-    std::vector<uint8_t> m_samples, m_bits;
-    std::vector<float> m_errors; // for the next row, which begins at 1
+    CPixels m_samples, m_bits;
 };
 
 } // namespace
 
-shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const IDOMNode& mark,
-                                           const shared_ptr<IDOMBrush>& brush, const Matrix& toDevice) {
-    constexpr double nearlyOne = 0.95; // device pixels
+bool hasPrinterPixels(const IDOMNode& mark) {
     PValue value;
-    if (!mark.hasProperties() || !mark.getProperty(printerPixelsKey, value))
-        return brush;
+    return mark.hasProperties() && mark.getProperty(printerPixelsKey, value);
+}
+
+shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
+                                           const Matrix& toDevice, const Rect& seen) {
+    constexpr double nearlyOne = 0.95; // device pixels
     const auto masked = dynamicCast<IDOMMaskedBrush>(brush);
     const auto placed = dynamicCast<IDOMImageBrush>(masked ? masked->getSubBrush() : brush);
     if (!placed)
@@ -164,8 +186,22 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const IDOM
         return std::max(uint32_t(std::lround(samples * scale)), uint32_t{1});
     };
     const uint32_t width = reduce(frame->getWidth(), across), height = reduce(frame->getHeight(), down);
+    // The area that is seen, in pixels of the picture.
+    Rect area = seen;
+    Matrix toBrush;
+    if (!invertMatrix(placed->getTransform(), toBrush))
+        return brush;
+    transformRectBounds(toBrush, area);
+    const auto range = [](double from, double length, double start, double extent, uint32_t pixels) {
+        constexpr double margin = 2;
+        const double scale = pixels / extent, at = (from - start) * scale;
+        return std::pair{uint32_t(std::clamp(std::floor(at) - margin, 0.0, double(pixels))),
+                         uint32_t(std::clamp(std::ceil(at + length * scale) + margin, 0.0, double(pixels)))};
+    };
+    const auto [x0, x1] = range(area.x, area.width, port.x, port.width, width);
+    const auto [y0, y1] = range(area.y, area.height, port.y, port.height, height);
     CReducedPicture reduced(width, height, frame->getNumChannels());
-    reduced.read(*frame, *masked->getImageSource()->getImageFrame(factory));
+    reduced.read(*frame, *masked->getImageSource()->getImageFrame(factory), x0, y0, x1, y1);
     const shared_ptr<IDOMBrush> picture = IDOMImageBrush::create(
         factory, reduced.createPicture(factory, frame->getColorSpace()), emptyRect, port, placed->getTransform());
     return IDOMMaskedBrush::create(factory, reduced.createMask(factory), picture, emptyRect, port,

@@ -13,9 +13,13 @@ class IEDLClassFactory;
 
 namespace DIZ::domadapter {
 
-// Returns the brush with which a mark is painted on the page. It is the given one unless the mark is such a result. The
-// matrix leads from the mark's space to the device.
-shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const IDOMNode& mark,
-                                           const shared_ptr<IDOMBrush>& brush, const Matrix& toDevice);
+// Tells whether a mark is such a result.
+bool hasPrinterPixels(const IDOMNode& mark);
+
+// Returns the brush with which such a mark is painted on the page. It is the given one, which may be null, if the
+// page's pixels aren't larger. The matrix leads from the mark's space to the device. Nothing outside `seen`, which is
+// in the mark's space, is needed.
+shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
+                                           const Matrix& toDevice, const Rect& seen);
 
 } // namespace DIZ::domadapter

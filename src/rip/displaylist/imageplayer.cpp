@@ -127,8 +127,8 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
     own_rows = rows;
     own_mask_rows = mask_rows;
     if (player.tiles) {
-        repeat(*player.image_tiles);
-        show_tone_of(*player.image_tiles);
+        const device_point own_place = repeat(*player.image_tiles);
+        show_tone_of(*player.image_tiles, own_place);
     }
     if (rows && mask_rows)
         ahead = std::abs(rows - mask_rows);
@@ -154,8 +154,8 @@ void image_player::turn() {
 }
 
 // The copies lie side by side, so the image just gets more columns and rows. It begins in the cell from which the
-// others lie in the direction of its own columns and rows.
-void image_player::repeat(const dl_tiles& cells) {
+// others lie in the direction of its own columns and rows. Returns where it would begin in the cell at (0, 0).
+device_point image_player::repeat(const dl_tiles& cells) {
     const bool stencil = image.kind == image_kind::stencil;
     const int32_t width = stencil ? image.mask_width0 : image.width0, height = stencil ? mask_rows : rows;
     const bool by_i = cells.a != 0; // The step between columns is the horizontal one.
@@ -178,6 +178,7 @@ void image_player::repeat(const dl_tiles& cells) {
     const device_point start =
         cells.exact_place(first(by_i ? scale_x : scale_y, by_i ? across : up, cells.i0, cells.i1),
                           first(by_i ? scale_y : scale_x, by_i ? up : across, cells.j0, cells.j1));
+    const device_point own_place{m.tx, m.ty};
     m.tx += start.x;
     m.ty += start.y;
 
@@ -187,10 +188,12 @@ void image_player::repeat(const dl_tiles& cells) {
     for (int32_t* side : {&image.height, &image.height0, &image.mask_height, &image.mask_height0, &rows, &mask_rows})
         *side *= upright ? high : wide;
     ps_unref(player.ctx, std::exchange(outline, nullptr));
+    return own_place;
 }
 
-// Where the dots are finer than the pixels, the image gets one sample for each pixel.
-void image_player::show_tone_of(const dl_tiles& cells) {
+// Where the dots are finer than the pixels, the image gets one sample for each pixel. The first cell differs from band
+// to band, but the one at (0, 0) doesn't, so the dots are counted from there.
+void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
     constexpr int64_t most_dots = 1 << 20; // in a cell
     const bool stencil = image.kind == image_kind::stencil;
     const int32_t high = stencil ? own_mask_rows : own_rows,
@@ -200,8 +203,8 @@ void image_player::show_tone_of(const dl_tiles& cells) {
     const auto axis = [](double scale, double origin, int32_t count) {
         return dot_axis{1 / scale, std::fmod(-origin / scale, count), count};
     };
-    const dot_axis across = turned_cell ? axis(m.c, m.tx, high) : axis(m.a, m.tx, wide);
-    const dot_axis up = turned_cell ? axis(m.b, m.ty, wide) : axis(m.d, m.ty, high);
+    const dot_axis across = turned_cell ? axis(m.c, own_place.x, high) : axis(m.a, own_place.x, wide);
+    const dot_axis up = turned_cell ? axis(m.b, own_place.y, wide) : axis(m.d, own_place.y, high);
     if (!(across.is_fine() || up.is_fine()) || int64_t{wide} * high > most_dots)
         return;
     const bool indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;

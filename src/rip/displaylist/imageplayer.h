@@ -29,8 +29,8 @@ private:
     rip_status begin();
     void choose_rows();
     void turn();
-    void repeat(const dl_tiles& cells);
-    void show_tone_of(const dl_tiles& cells);
+    device_point repeat(const dl_tiles& cells);
+    void show_tone_of(const dl_tiles& cells, device_point own_place);
     rip_status read_dots();
     const uint8_t* row_of_dots(int32_t row, bool of_mask, rip_status* error);
     const uint8_t* copies_of(const uint8_t* row, size_t bits, std::vector<uint8_t>& repeated) const;

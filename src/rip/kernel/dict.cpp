@@ -70,7 +70,9 @@ dict_entry* free_entry(const ps_dict* dict, ps_value key) {
 // A job may ask for millions of entries and use a few. Beyond this number the table grows with what is stored.
 constexpr uint32_t most_entries_ahead = 65536;
 
-// One slot in five stays free.
+// A new table has at least one free slot in five. Removed entries leave their slots used up, and when only one in eight
+// is free, a new table follows. Between the two there has to be room: a full dictionary may lose and gain entries all
+// the time.
 uint32_t slots_for(uint32_t capacity, uint32_t count) {
     const uint32_t entries = std::min(capacity, std::max(2 * count, most_entries_ahead));
     return std::bit_ceil(entries + entries / 4 + 2);
@@ -123,7 +125,7 @@ rip_status store(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) 
         capacity = std::has_single_bit(capacity) ? capacity * 2 : std::bit_ceil(capacity + 1);
         if (rip_status error = resize(ctx, dict, capacity); failed(error))
             return error;
-    } else if (dict->taken >= dict->mask - dict->mask / 5) {
+    } else if (dict->taken >= dict->mask - dict->mask / 8) {
         if (rip_status error = resize(ctx, dict, dict->capacity); failed(error))
             return error;
     }

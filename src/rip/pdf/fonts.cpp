@@ -590,12 +590,17 @@ private:
         return static_cast<int>(std::clamp(number_of(font, key, usual), -65536.0F, 65536.0F));
     }
 
+    rip_status check_encoding() {
+        if (!ps_is_array(ps_holder(ctx, get(font, "Encoding"_n)).get()))
+            return rip_status::ok;
+        if (!ctx->params.repair_broken_pdf)
+            return rip_status::typecheck;
+        rip_tell(ctx, "Encoding is an array, not a dictionary or name.  Attempting repair");
+        return rip_status::ok;
+    }
+
     rip_status load_simple(pdf_font_data& data) {
-        if (ps_is_array(ps_holder(ctx, get(font, "Encoding"_n)).get())) {
-            if (!ctx->params.repair_broken_pdf)
-                return rip_status::typecheck;
-            rip_tell(ctx, "Encoding is an array, not a dictionary or name.  Attempting repair");
-        }
+        RETURN_IF_FAILED(check_encoding());
         bool named = false;
         encoding names;
         read_encoding(names, named);
@@ -639,6 +644,10 @@ private:
             named |= base != nullptr;
         };
         standard(given.get());
+        // An array stands for the usual encoding. What that doesn't find keeps the code that the font itself has for
+        // it.
+        if (ps_is_array(given.get()) && has_letters)
+            base = encoding_named(ctx, "StandardEncoding"_n);
         const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
         if (details) {
             const ps_holder which(ctx, get(details, "BaseEncoding"_n));
@@ -868,6 +877,7 @@ private:
         data.resources = get(font, "Resources"_n);
         if (!ps_is_dict(data.char_procs))
             return rip_status::invalidfont;
+        RETURN_IF_FAILED(check_encoding());
         bool named = false;
         embedded = true;
         read_encoding(data.names, named);

@@ -330,9 +330,15 @@ rip_status op_marked(rip_context* ctx, ps_object* self) {
         return rip_status::stackunderflow;
     const marked_content event{static_cast<ps_operator*>(self)->name.literal(), ctx->op[1 - operands],
                                operands == 2 ? *ctx->op : ps_no_value};
-    if (!event.tag.is_name()) // The operands may be those of the program that runs the page, which must keep them.
-        return rip_status::typecheck;
     const pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!event.tag.is_name()) {
+        // The EMC that follows must not end the mark around this one.
+        const bool begins = event.name == "BMC"_n || event.name == "BDC"_n;
+        if (begins && state && ctx->params.repair_broken_pdf)
+            RETURN_IF_FAILED(pdf_tell_marked(ctx, *state, {"BMC"_n, ps_name_intern(ctx, ""), ps_no_value}));
+        // The operands may be those of the program that runs the page, which must keep them.
+        return rip_status::typecheck;
+    }
     const rip_status status = state ? pdf_tell_marked(ctx, *state, event) : rip_status::ok;
     ps_pop(ctx, operands);
     return status;
