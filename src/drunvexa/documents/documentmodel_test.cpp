@@ -4,6 +4,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
+#include "controller/streams/tempstore.h"
 #include "controller/testerrors.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
