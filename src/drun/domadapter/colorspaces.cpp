@@ -94,7 +94,7 @@ CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     state().colour.icc_index = known.profile;
 }
 
-// What the device spaces stand for anyway is drawn as them.
+// A space that a device space stands for anyway is drawn as that device space.
 bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const {
     const uint8_t n = space->getNumComponents();
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);

@@ -50,7 +50,7 @@ void drawElements(const CDOMPointsList& elements, outline_builder& out) {
         }
 }
 
-// One face of a font, drawing in ems.
+// This program draws one face of a font, in ems.
 class CDOMGlyphProgram final : public glyph_program {
 public:
     CDOMGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMFont> font, uint32_t face)
@@ -162,7 +162,7 @@ void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
         engineMatrix(concat(toDevice, {scale.x, 0, 0, scale.y, first.x - low.x * scale.x, first.y - low.y * scale.y})));
 }
 
-// The glyphs of all Type 3 fonts that are bitmaps.
+// This program has the bitmap glyphs of all Type 3 fonts.
 class CMaskGlyphProgram final : public glyph_program, public CMaskGlyphs {
 public:
     using CMaskGlyphs::CMaskGlyphs;
@@ -375,7 +375,7 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
     return held.release().as<rip_path>();
 }
 
-// Text whose outlines are stroked, or clip other content.
+// Paints text whose outlines are stroked, or clip other content.
 CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     if (!group.hasChildren() || clipIsEmpty())
         co_return;

@@ -40,7 +40,7 @@ shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGra
     return copy;
 }
 
-// The brush whose gray values are this one's alpha; null for kinds whose alpha has to be drawn.
+// Returns a brush whose gray values are this one's alpha, or null for a kind whose alpha has to be drawn.
 shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, const shared_ptr<IDOMColorSpace>& gray) {
     const auto grayColor = [&](float value) { return IDOMColor::createFromArray(factory, gray, 1, &value); };
     const float opacity = brush.getOpacity();
@@ -87,7 +87,7 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, c
     }
 }
 
-// Any brush as a mask over the area.
+// Makes any brush a mask over the area.
 shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
                                          const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
     if (!graySpace)
@@ -169,7 +169,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area);
 }
 
-// They are those of the mark: a mask has none.
+// The transfer functions in force are those of the masked mark. The mask itself has none.
 CPaintTask CPainter::dropTransferFunctions() {
     if (state().transfer[0] == ps_no_value)
         co_return;

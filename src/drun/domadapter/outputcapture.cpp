@@ -20,10 +20,10 @@
 namespace DIZ::domadapter {
 namespace {
 
-// Bounds take no account of hairlines and of smoothed edges. In pixels.
+// Bounds take no account of hairlines and of smoothed edges, so they get a margin of so many pixels.
 constexpr double margin = 4;
 
-// From the coordinates of the stream that is being written to device space.
+// Returns the matrix that leads from the coordinates of the stream being written to device space.
 rip_matrix streamMatrix(rip_context* ctx) {
     rip_matrix toDevice;
     if (dev_control(ctx, control::adapter_matrix, &toDevice) != rip_status::handled)
@@ -40,7 +40,7 @@ Rect withMargin(const Rect& area) {
     return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
 }
 
-// The box of the stream's coordinates that holds an area of device space, within what every reader takes.
+// Returns the box that holds an area of device space, in the stream's coordinates and within what every reader takes.
 Rect streamBox(const Rect& area, const rip_matrix& streamToDevice) {
     Matrix fromDevice;
     Rect box{0, 0, 0, 0};

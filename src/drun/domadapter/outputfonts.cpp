@@ -33,12 +33,12 @@ namespace {
     blockOutput(page, "PDF/A: Unable to generate Unicode information for DOM text. Blocking output.");
 }
 
-// Empty when nobody knows.
+// Returns the glyph's text, which is empty if it is unknown.
 CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
     return glyph.characters == U"\ufffd" ? CEDLU32String() : glyph.characters;
 }
 
-// What has been given to each glyph, for each text that it has stood for.
+// This table tells what has been given to each glyph, for each text that it has stood for.
 template<class T> class CGlyphTable {
 public:
     // A glyph without text is content with what it got for any text.
@@ -55,7 +55,7 @@ private:
     std::unordered_map<uint32_t, std::map<CEDLU32String, T>> m_entries;
 };
 
-// One font dictionary of the engine's.
+// This is one of the engine's font dictionaries, while it is being made and afterwards.
 class CFontDictionary {
 public:
     explicit CFontDictionary(rip_context* ctx) : entries(ctx), m_characters(ctx), m_widths(ctx) {
@@ -65,7 +65,7 @@ public:
         entries.put("FontInfo"_n, info.release());
     }
 
-    // `selector`: the glyph's name or CID.
+    // The selector is the glyph's name or CID.
     void setText(ps_value selector, const CEDLU32String& text) {
         CEDLWString units;
         if (!dizUtf32ToWide(text, units))
@@ -92,7 +92,7 @@ private:
 
 // ----- fonts with names and codes
 
-// When the 256 codes of one dictionary are taken, another one begins.
+// The font has as many dictionaries as it needs: when the 256 codes of one are taken, another one begins.
 class CSimpleFont : public COutputFont {
 public:
     CSimpleFont(rip_context* ctx, CPageContext& page) : m_ctx(ctx), m_page(page) {}
@@ -125,11 +125,11 @@ public:
 protected:
     static constexpr uint32_t leftOut = UINT32_MAX;
 
-    // What tells the font's glyphs apart, or leftOut.
+    // Returns what tells the font's glyphs apart, or leftOut.
     virtual uint32_t keyOf(const IDOMGlyph::Data& glyph) const = 0;
-    // Empty: it has none.
+    // Returns the glyph's name in its font, or nothing if it has none.
     virtual CEDLString ownNameOf(const IDOMGlyph::Data& glyph) const = 0;
-    // Whether the name belongs to another glyph that hasn't been shown yet.
+    // Returns true if the name belongs to another glyph that hasn't been shown yet.
     virtual bool isReserved(ps_value /*name*/, const IDOMGlyph::Data&) const { return false; }
     struct CAdded {
         float advance = 0, stretch = 1;
@@ -266,7 +266,7 @@ private:
 // The engine runs "dombuildglyph" for each glyph, which comes back here for the glyph's content.
 class CDrawnFont final : public CSimpleFont {
 public:
-    // `blank`: the font may be of any kind, and its glyphs lose their content.
+    // With `blank`, the font may be of any kind, and its glyphs lose their content.
     CDrawnFont(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFont>& font, uint64_t identity, bool blank)
         : CSimpleFont(ctx, page), m_font(dynamicCast<IDOMType3Font>(font)), m_identity(identity), m_blank(blank) {}
 
@@ -360,7 +360,7 @@ public:
     }
 
 private:
-    // The CIDs of one ordering. Both writing modes share the tables.
+    // These are the CIDs of one ordering. Both writing modes share the tables.
     struct CCIDSet {
         CCIDSet(rip_context* ctx, CCIDInfo given)
             : info(std::move(given)), glyphs(ctx), horizontal(ctx), vertical(ctx) {}
@@ -388,7 +388,7 @@ private:
         blockOutput(m_page, "CID text references marking Glyph ID 0 - blocking");
     }
 
-    // 0: it has none that is free.
+    // Returns the glyph's CID in the collection, or 0 if it has none that is free.
     uint32_t findInCollection(uint16_t glyph, uint16_t ownCID) const {
         if (!m_collection)
             return 0;

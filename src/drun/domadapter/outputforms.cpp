@@ -72,7 +72,7 @@ constexpr size_t mostHeavyNodes = 2048;
 
 bool isImage(const shared_ptr<IDOMBrush>& brush) { return dynamic_cast<const IDOMImageBrush*>(brush.get()); }
 
-// How many resources a node may need.
+// Counts the resources that a node may need.
 size_t countHeavyNodes(IDOMNode& node) {
     switch (node.getNodeType()) {
     case eNodeGroup:
@@ -274,7 +274,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
     unplaced->setProperty("ResourcedGeometry", PValue(false));
     const CPlace place = enter(path.getRenderTransform(), nullptr);
     uint64_t key = 0;
-    // What the hash of a node's look need not tell.
+    // The hash of a node's look need not tell these apart.
     hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
     if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
         co_await paintNodes(unplaced.get());

@@ -15,7 +15,7 @@ using namespace rip;
 
 namespace {
 
-// The array of the two numbers that `get` has for each index.
+// Makes an array of the two numbers that `get` returns for each index.
 template<class Get> ps_value pairsOf(rip_context* ctx, uint32_t count, Get get) {
     std::vector<float> numbers(2 * count);
     for (uint32_t i = 0; i < count; ++i)

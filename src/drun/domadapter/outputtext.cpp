@@ -35,7 +35,7 @@ void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& gl
     }
 }
 
-// Glyphs that one call shows.
+// These are the glyphs that one call shows.
 struct CStretchOfText {
     ps_dict* font;
     rip_matrix matrix; // from ems to device space, without a translation
@@ -78,7 +78,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
 
 } // namespace
 
-// In the current colour; outlines are added to the current path.
+// Shows the run in the current colour, or adds its outlines to the current path.
 CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
     const rip_matrix before = state().user_ctm;
     for (const CStretchOfText& stretch : encodeRun(m_ctx, run)) {

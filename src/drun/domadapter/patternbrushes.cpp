@@ -167,7 +167,7 @@ ps_value cellProcedure(rip_context* ctx, const std::vector<Rect>& parts) {
     return procedure.release();
 }
 
-// Holds for the lists that are recorded while it lives.
+// Limits the memory of the display lists that are recorded while it lives.
 class CListLimit {
 public:
     CListLimit(rip_context* ctx, int32_t bytes) : m_ctx(ctx), m_outer(ctx->params.disp_list_spill_bytes) {
@@ -188,7 +188,7 @@ struct CTilePlacement {
     Rect viewbox, viewport;
 };
 
-// Nothing for a brush that is no picture.
+// Returns nothing for a brush that is no picture.
 std::optional<CTilePlacement> placementOf(const IDOMBrush& brush) {
     const auto of = [](const auto& tile) {
         return CTilePlacement{tile.getTileMode(), tile.getViewbox(), tile.getViewport()};
@@ -200,7 +200,7 @@ std::optional<CTilePlacement> placementOf(const IDOMBrush& brush) {
     return std::nullopt;
 }
 
-// A pattern with one cell, whose step is so long that no other falls into the area.
+// Makes a pattern with one cell, whose step is so long that no other cell falls into the area.
 shared_ptr<IDOMTilingPatternBrush> makeSingleCell(IEDLClassFactory* factory, IDOMTransformableBrush& brush, Rect cell,
                                                   Rect area) {
     transformRectBounds(brush.getTransform(), cell);

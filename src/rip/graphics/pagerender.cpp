@@ -480,7 +480,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
         if (image->kind != image_kind::stencil)
-            page.image.planes = &to->begin_image();
+            page.image.planes = &to->begin_image(ctx);
         return rip_status::ok;
     }
     const rip_status status = each_writer(page, [&](band_writer* w) {

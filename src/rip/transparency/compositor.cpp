@@ -11,6 +11,7 @@
 #include "rip/raster/levels.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -206,6 +207,41 @@ struct compositor::layer : tiled_layer {
     bool knockout = false;
     bool is_mask = false, by_alpha = false, has_transfer = false;
     uint16_t transfer[257];
+
+    // The set of transfer functions that awaits each pixel, in rows of the box's width. It is empty until a mark
+    // brings one.
+    std::vector<uint16_t> transfer_sets;
+    uint16_t* sets_at(int32_t x, int32_t y) {
+        if (transfer_sets.empty())
+            return nullptr;
+        return transfer_sets.data() + static_cast<size_t>(y - box.y0) * static_cast<size_t>(box.x1 - box.x0) +
+               (x - box.x0);
+    }
+    // Of the marks at a pixel the topmost opaque one counts or, where there is none, the first. `alpha` and `present`
+    // tell how opaque the mark is and what was there before it. Null stands for an opaque mark.
+    void take_sets(int32_t x, int32_t y, int32_t count, const uint16_t* sets, uint16_t otherwise,
+                   const uint16_t* alpha = nullptr, const uint16_t* present = nullptr);
+};
+
+void compositor::layer::take_sets(int32_t x, int32_t y, int32_t count, const uint16_t* sets, uint16_t otherwise,
+                                  const uint16_t* alpha, const uint16_t* present) {
+    if (transfer_sets.empty()) {
+        if (!sets && !otherwise)
+            return;
+        transfer_sets.resize(static_cast<size_t>(box.x1 - box.x0) * static_cast<size_t>(box.y1 - box.y0));
+    }
+    uint16_t* const own = sets_at(x, y);
+    for (int32_t i = 0; i < count; ++i)
+        if (!alpha || alpha[i] == blend_one || (alpha[i] && (knockout || !present[i])))
+            own[i] = sets ? sets[i] : otherwise;
+}
+
+// The transfer functions of the output's process colorants, sampled. Where a group is composited in colorants of
+// another kind, they have to wait until its colours are converted to the output's.
+struct compositor::transfer_set {
+    std::array<std::optional<std::array<uint8_t, 256>>, 4> tables; // one for each channel of the page
+
+    bool operator==(const transfer_set&) const = default;
 };
 
 struct compositor::soft_mask {
@@ -249,6 +285,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     active = true;
     groups.clear();
     masks.clear();
+    transfer_sets.clear();
     mask_bytes = 0;
     set_params({});
     page_group_seen = false;
@@ -513,6 +550,48 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
     return rip_status::ok;
 }
 
+bool compositor::is_own_family(const channels& space) const { return space.family == spaces.front()->family; }
+
+// Finds the transfer functions that the next mark's colours have not gone through yet.
+void compositor::find_transfers(const rip_context* ctx) {
+    transfers = 0;
+    const param_cache* params_now = ctx->gs->params;
+    if (!params_now || is_own_family(*top()->space))
+        return;
+    transfer_set found;
+    bool has_any = false;
+    const channels& own = *spaces.front();
+    for (size_t c = 0; c < std::min(found.tables.size(), static_cast<size_t>(own.layout.process)); ++c)
+        if (const slot_table* table = params_now->entries[param_transfer_red + own.all[c].index]) {
+            std::copy_n(table->bytes(), found.tables[c].emplace().size(), found.tables[c]->begin());
+            has_any = true;
+        }
+    if (!has_any)
+        return;
+    // The marks of a page have few different functions, and the last ones mostly go on.
+    auto known = std::find(transfer_sets.rbegin(), transfer_sets.rend(), found);
+    if (known == transfer_sets.rend() && transfer_sets.size() < UINT16_MAX) {
+        transfer_sets.push_back(found);
+        known = transfer_sets.rbegin();
+    }
+    transfers = static_cast<uint16_t>(transfer_sets.rend() - known);
+}
+
+// Takes colours that have just been converted to the output's colorants through the functions that await them.
+void compositor::apply_transfers(const uint16_t* sets, int32_t count, conversion& room) const {
+    const auto n = static_cast<size_t>(count);
+    for (size_t i = 0; i < n; ++i) {
+        if (!sets[i])
+            continue;
+        const transfer_set& set = transfer_sets[sets[i] - 1U];
+        for (size_t c = 0; c < set.tables.size(); ++c)
+            if (set.tables[c]) {
+                uint16_t& level = room.converted[c * n + i];
+                level = static_cast<uint16_t>((*set.tables[c])[blend_to_byte(level)] * 257);
+            }
+    }
+}
+
 // Paints a finished group as one mark.
 rip_status compositor::merge(rip_context* ctx, layer& group) {
     layer& into = *top();
@@ -520,6 +599,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
     conversion room;
     std::vector<const uint16_t*> planes(from.all.size());
     opacity = unit16(params.fill_alpha);
+    transfers = 0; // those of its marks count
     uint16_t own[blend_run], shapes[blend_run];
     for (const auto [x, y, n] : group.tiles()) {
         const layer_pixels at = group.find(x, y);
@@ -538,9 +618,12 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
         }
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, from, to, source, n, room));
+        const uint16_t* sets = group.sets_at(x, y);
+        if (sets && is_own_family(to))
+            apply_transfers(std::exchange(sets, nullptr), n, room);
         source.alpha = alphas(x, y, n, alpha, own);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-        blend_run_at(into, x, y, n, source);
+        blend_run_at(into, x, y, n, source, sets);
     }
     return rip_status::ok;
 }
@@ -564,12 +647,12 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
     set_params(ended.params);
     const std::unique_ptr<layer> group = pop_layer();
     layer& into = *top();
-    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1;
+    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1, sets_plane = count + 2;
     const pixel_box& box = group->box;
     const auto width = static_cast<size_t>(std::max(box.x1 - box.x0, 0));
-    // One row of the cells, and a run of the pixels that show them: the colours, alpha and shape.
-    std::vector<uint16_t> row(width * static_cast<size_t>(count + 2)),
-        run(size_t{blend_run} * static_cast<size_t>(count + 2));
+    // One row of the cells, and a run of the pixels that show them: the colours, alpha, shape and transfer functions.
+    std::vector<uint16_t> row(width * static_cast<size_t>(count + 3)),
+        run(size_t{blend_run} * static_cast<size_t>(count + 3));
     const auto plane_of_run = [&run](int plane) { return run.data() + ptrdiff_t{plane} * blend_run; };
     std::vector<const uint16_t*> planes;
     for (int c = 0; c < count; ++c)
@@ -592,9 +675,12 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
             copy(at.alpha(), alpha_plane);
             if (const uint16_t* const shape = group->shape(at))
                 copy(shape, shape_plane);
+            if (const uint16_t* const sets = group->sets_at(x, y))
+                copy(sets, sets_plane);
         });
     };
     opacity = unit16(params.fill_alpha);
+    transfers = 0; // those of the cells' marks count
     blend_source source{};
     source.mode = params.mode;
     source.colour = planes.data();
@@ -609,7 +695,10 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                       return;
                   each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
                       const int32_t* const columns = cells.columns.data() + (x - cells.x0);
-                      for (int plane = 0; plane <= (group->has_shape ? shape_plane : alpha_plane); ++plane) {
+                      for (int plane = 0; plane <= sets_plane; ++plane) {
+                          if ((plane == shape_plane && !group->has_shape) ||
+                              (plane == sets_plane && group->transfer_sets.empty()))
+                              continue;
                           const uint16_t* const from = row.data() + static_cast<size_t>(plane) * width;
                           uint16_t* const to = plane_of_run(plane);
                           for (int32_t i = 0; i < n; ++i) {
@@ -620,7 +709,8 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                       const uint16_t* const shape = group->has_shape ? plane_of_run(shape_plane) : nullptr;
                       source.alpha = alphas(x, y, n, plane_of_run(alpha_plane), own);
                       source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-                      blend_run_at(into, x, y, n, source);
+                      blend_run_at(into, x, y, n, source,
+                                   group->transfer_sets.empty() ? nullptr : plane_of_run(sets_plane));
                   });
               });
     spare.push_back(std::move(group->memory));
@@ -757,6 +847,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
     }
     flat_length = 0;
     opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
+    find_transfers(ctx);
 }
 
 // The alphas of a run: the mark's own times its opacity and the soft mask.
@@ -788,7 +879,8 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
 }
 
 // The run lies in one tile.
-void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source) {
+void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source,
+                              const uint16_t* sets) {
     if (!l.knockout && !l.has_shape && all_clear(source.alpha, n))
         return;
     if (source.mode != blend_mode::normal ||
@@ -801,6 +893,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     target.group_alpha = l.group_alpha(at);
     target.shape = l.shape(at);
     target.knockout = l.knockout;
+    l.take_sets(x, y, n, sets, transfers, source.alpha, target.group_alpha ? target.group_alpha : target.alpha);
     if (const layer_pixels beneath = l.knockout ? l.backdrop(x, y) : layer_pixels{}) {
         target.first_colour = beneath.colour(0);
         target.first_alpha = beneath.alpha();
@@ -817,6 +910,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
             const layer_pixels at = l.make_opaque(x, y, n);
             for (size_t c = 0; c < count; ++c)
                 fill_levels(at.colour(static_cast<int>(c)), n, *colour[c]);
+            l.take_sets(x, y, n, nullptr, transfers);
         });
         return;
     }
@@ -888,7 +982,7 @@ void compositor::fill_cover(const region& within, cover_of kind) {
     });
 }
 
-std::vector<band_writer>& compositor::begin_image() {
+std::vector<band_writer>& compositor::begin_image(const rip_context* ctx) {
     const channels& space = *top()->space;
     const size_t width = static_cast<size_t>(band.x1 - band.x0 + 3) / 4 * 4,
                  plane = width * static_cast<size_t>(band.y1 - band.y0);
@@ -911,6 +1005,7 @@ std::vector<band_writer>& compositor::begin_image() {
         w.priv = &w.halftoned; // set by the first row: the image paints this channel
     }
     opacity = unit16(params.fill_alpha);
+    find_transfers(ctx);
     return image_writers;
 }
 
@@ -949,6 +1044,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
         const layer_pixels at = l.make_opaque(x, y, n);
+        l.take_sets(x, y, n, nullptr, transfers);
         // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
         const bool narrows = has_byte_planes(page) && l.space == spaces.front().get() && !l.is_mask;
         for (int c = 0; c < count; ++c) {

@@ -82,7 +82,7 @@ public:
     void fill_cover(const region& within, cover_of kind);
 
     // The samples of an image go to one writer for each channel.
-    std::vector<band_writer>& begin_image();
+    std::vector<band_writer>& begin_image(const rip_context* ctx);
     void cover_image_row(const region& clip, const image_row_place& place, int32_t count);
     void fill_image(const region& within);
 
@@ -114,7 +114,12 @@ private:
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
     std::unique_ptr<layer> pop_layer();
-    void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source);
+    // `sets` names the transfer functions of each pixel. Null stands for those of the current mark.
+    void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
+                      const uint16_t* sets = nullptr);
+    bool is_own_family(const channels& space) const;
+    void find_transfers(const rip_context* ctx);
+    void apply_transfers(const uint16_t* sets, int32_t count, conversion& room) const;
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     bool changes_pixels() const;
     bool is_clear() const;
@@ -131,6 +136,9 @@ private:
     std::vector<std::unique_ptr<layer>> layers; // The first one is the page.
     std::vector<level_buffer> spare;            // These planes are left over from groups that have ended.
     std::vector<open_group> groups;
+    // The transfer functions of the band's marks. A layer's pixels name a set by its place here, counted from 1.
+    struct transfer_set;
+    std::vector<transfer_set> transfer_sets;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
     bool page_group_seen = false;
@@ -148,6 +156,7 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
+    uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
     // The current colour, as a run of each channel. So many pixels of each run have been filled.
     std::vector<uint16_t> flat_planes;
