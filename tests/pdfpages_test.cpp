@@ -653,6 +653,18 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
     });
 }
 
+// A page's list keeps the samples of such images once, as far as they agree.
+TEST_F(PdfPages, imagesThatBeginAlikeAreToldApart) {
+    const auto put = [](int cell, const char* name) {
+        return " q 10 0 0 30 " + std::to_string(10 * cell) + " 0 cm /" + name + " Do Q";
+    };
+    check({{"last rows",
+            put(0, "A") + put(1, "B") + put(2, "B") + put(3, "A") + put(4, "C") + put(5, "A"),
+            {image(1, 3, rgb, "FF0000 FF0000 0000FF"), image(1, 3, rgb, "FF0000 FF0000 00FFFF"),
+             image(1, 3, rgb, "FF0000 00FFFF 0000FF")},
+            "BCCBBB.."}});
+}
+
 TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     // The profile is linear, so that its 0.21 is a middle gray.
     const std::string profile = readProfile("scrgb.icc");

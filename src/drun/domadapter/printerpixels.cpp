@@ -69,8 +69,8 @@ public:
             picture.skipScanLines(firstRow);
             mask.skipScanLines(firstRow);
         }
-        // For each pixel, the sums of the components and how many samples are painted. There is one more than the row
-        // has, for the parts of 0 that belong to the next.
+        // For each pixel, these hold the sums of the components and how many samples are painted. The last sample
+        // shares nothing with a next pixel, but adds its part of 0 to one behind the row.
         const size_t values = m_channels + 1;
         std::vector<float> line((m_width + 1) * values), sums(line.size());
         const float samplesPerPixel = float(columns) / float(m_width) * float(rows) / float(m_height);
@@ -186,7 +186,7 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shar
         return std::max(uint32_t(std::lround(samples * scale)), uint32_t{1});
     };
     const uint32_t width = reduce(frame->getWidth(), across), height = reduce(frame->getHeight(), down);
-    // The area that is seen, in pixels of the picture.
+    // Finds the pixels of the picture that are seen.
     Rect area = seen;
     Matrix toBrush;
     if (!invertMatrix(placed->getTransform(), toBrush))

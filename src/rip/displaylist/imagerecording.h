@@ -10,6 +10,7 @@
 #include "rip/images/image.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -23,6 +24,8 @@ struct row_groups {
     uint32_t group_rows = 1; // Each group but the last one has so many rows.
     std::vector<dl_position> groups;
     uint8_t* group = nullptr; // This group is being filled.
+    // An earlier image of the same size has its rows here. As long as the new ones are equal, they aren't kept again.
+    std::vector<dl_position> twin;
 
     void start(size_t bytes, int32_t count);
 };
@@ -40,6 +43,7 @@ struct image_recording {
     uint32_t sample_bytes = 1;      // One pixel takes so many bytes.
     std::vector<uint8_t> tile_rows; // Up to 128 rows wait here until they are cut into tiles.
     row_groups samples, mask;
+    std::optional<size_t> first_row; // the hash of the samples' first row, unless the image is tiled
 };
 
 } // namespace rip

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <string_view>
 #include <utility>
 
 namespace rip {
@@ -624,6 +626,36 @@ uint8_t* next_row(rip_context* ctx, dl_stream& stream, row_groups& g, rip_status
     return g.group + in_group * g.row_bytes;
 }
 
+// Takes a row if the earlier image has the same one. At the first that differs, the rows before it are copied, and the
+// image goes on by itself.
+rip_status find_in_twin(rip_context* ctx, dl_stream& stream, row_groups& g, const uint8_t* row, bool& found) {
+    const auto place_of = [&g](const std::vector<dl_position>& groups, uint32_t index) {
+        dl_position at = groups[index / g.group_rows];
+        at.offset += static_cast<uint32_t>(index % g.group_rows * g.row_bytes);
+        return at;
+    };
+    rip_status error = rip_status::ok;
+    if (row) {
+        const uint8_t* known = stream.at(ctx, place_of(g.twin, static_cast<uint32_t>(g.written)), &error);
+        if (!known)
+            return error;
+        found = std::memcmp(known, row, g.row_bytes) == 0;
+        if (found) {
+            ++g.written;
+            return rip_status::ok;
+        }
+    }
+    const std::vector<dl_position> twin = std::exchange(g.twin, {});
+    const auto equal_rows = static_cast<uint32_t>(std::exchange(g.written, 0));
+    for (uint32_t i = 0; i < equal_rows; ++i) {
+        uint8_t* to = next_row(ctx, stream, g, &error);
+        if (!to)
+            return error;
+        RETURN_IF_FAILED(stream.copy(ctx, place_of(twin, i), to, g.row_bytes));
+    }
+    return rip_status::ok;
+}
+
 // 128 rows of pixels become tiles of 128 columns, each column a run of 128 pixels.
 rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) {
     const size_t pixel = r.sample_bytes, side = tile_side;
@@ -661,6 +693,11 @@ rip_status put_samples(rip_context* ctx, dl_stream& stream, image_recording& r, 
             std::memset(to, 0xFF, g.row_bytes);
         ++g.written;
         return in_group + 1 == tile_side || g.written == g.rows ? write_tiles(ctx, stream, r) : rip_status::ok;
+    }
+    if (!g.twin.empty()) {
+        bool found = false;
+        if (const rip_status status = find_in_twin(ctx, stream, g, row, found); found || failed(status))
+            return status;
     }
     rip_status error = rip_status::ok;
     uint8_t* to = next_row(ctx, stream, g, &error);
@@ -779,6 +816,13 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
     if (!s.image)
         return rip_status::ok;
     image_recording& r = *s.image;
+    if (image->has_row && image->row_data && !r.tiled && r.samples.written == 0) {
+        const std::string_view first(reinterpret_cast<const char*>(image->row_data), r.samples.row_bytes);
+        r.first_row = std::hash<std::string_view>{}(first);
+        if (const auto twin = s.last_samples.find({r.samples.row_bytes, r.samples.rows, *r.first_row});
+            twin != s.last_samples.end())
+            r.samples.twin = twin->second;
+    }
     if (image->has_row && image->row_data)
         if (const rip_status status = put_samples(ctx, s.samples, r, image->row_data); status != rip_status::ok)
             return status;
@@ -792,6 +836,7 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     const std::unique_ptr<image_recording> r = std::move(s.image);
     if (!r)
         return rip_status::ok;
+    const int32_t height_begun = r->samples.rows;
     // Data that ended early: a plain image ends there too, and a masked one goes on with a mask that paints nothing.
     if (r->image.kind == image_kind::image && r->samples.written < r->samples.rows) {
         if (r->samples.written == 0)
@@ -811,6 +856,10 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
         if (const rip_status status = put_mask(ctx, s.mask_samples, r->mask, nullptr); status != rip_status::ok)
             return status;
 
+    if (!r->samples.twin.empty())
+        r->samples.groups = std::move(r->samples.twin);
+    else if (r->first_row && r->samples.rows == height_begun)
+        s.last_samples[{r->samples.row_bytes, r->samples.rows, *r->first_row}] = r->samples.groups;
     const colour_record* colour = r->image.colour ? &r->colour_copy : nullptr;
     const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
     const size_t groups = r->samples.groups.size(), mask_groups = r->mask.groups.size();

@@ -40,6 +40,7 @@ void dl_store::clear(bool all) {
     dot_styles.clear();
     records.clear(ctx, all);
     samples.clear(ctx, true);
+    last_samples.clear();
     mask_samples.clear(ctx, true);
     extents.clear();
     marks = 0;

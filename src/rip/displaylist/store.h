@@ -7,8 +7,10 @@
 #include "rip/displaylist/stream.h"
 #include "rip/transparency/compositor.h"
 
+#include <map>
 #include <memory>
 #include <string>
+#include <tuple>
 #include <unordered_set>
 #include <vector>
 
@@ -88,6 +90,10 @@ struct dl_store {
     ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
 
     std::unique_ptr<image_recording> image;
+    // Pages often draw one image many times. Its samples are found by the bytes of a row, the number of rows and the
+    // hash of the first row. Of several such images the last one counts.
+    using image_key = std::tuple<size_t, int32_t, size_t>;
+    std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
 
     // In a pattern's cell, each mask with dots finer than the pixels has its style here, for all marks and bands. The
