@@ -190,8 +190,7 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
               "] /Y [/Separation /All /DeviceGray " + inverse + "] >>"},
          {"/Separation /Gold", "/Separation /All", "/OP true /OPM 1"}},
         {"Lab",
-         {"/L cs 50 60 -40 scn 0 0 8 2 re f",
-          "/ColorSpace << /L [/Lab << /WhitePoint [.9642 1 .8249] >>] >>"},
+         {"/L cs 50 60 -40 scn 0 0 8 2 re f", "/ColorSpace << /L [/Lab << /WhitePoint [.9642 1 .8249] >>] >>"},
          {"/Lab", "/Range [ -100 100 -100 100 ]", "50 60 -40 scn"}},
         {"a transfer function ends with its mark",
          {"q /A gs .2 g 0 0 4 2 re f Q .2 g 4 0 4 2 re f", "/ExtGState << /A << /TR " + inverse + " >> >>"},
@@ -327,7 +326,7 @@ TEST_F(PDFOutputPaint, palettesAndSpotsKeepTheirLabProfile) {
     auto length = cmsUInt32Number(profile.size());
     ASSERT_TRUE(cmsSaveProfileToMem(lab, profile.data(), &length));
     cmsCloseProfile(lab);
-    const CSource source{
+    CSource source{
         .content = "/C cs 54 81 70 scn 0 0 2 4 re f /X cs 0 scn 2 0 3 4 re f /S cs 5 0 3 4 re f",
         .resources = "/ColorSpace << /C 5 0 R /X [/Indexed 5 0 R 0 <8ad1c6>] /S [/Separation /Ruby 5 0 R "
                      "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [100 0 0] /C1 [54 81 70] >>] >>",
@@ -337,6 +336,18 @@ TEST_F(PDFOutputPaint, palettesAndSpotsKeepTheirLabProfile) {
     EXPECT_PRED_FORMAT2(IsSubstring, "\x8a\xd1\xc6", text);
     EXPECT_EQ(countOf(text, "/Ruby /DeviceRGB"), 0);
     EXPECT_EQ(write(open(source), {{"convertallcolors", "true"}}).picture(), "RRRRRRRR/RRRRRRRR/RRRRRRRR/RRRRRRRR");
+
+    // In PostScript the profile's colours go from 0 to 1, and so must those of a shading.
+    source.content = "/A sh";
+    const auto constant = [](const std::string& color) {
+        return "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [" + color + "] /C1 [" + color + "] >> ";
+    };
+    source.resources = "/Shading << /A << /ShadingType 2 /ColorSpace 5 0 R /Coords [0 0 8 0] /Function "
+                       "<< /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1] /Functions [" +
+                       constant("54 81 70") + constant("88 -79 81") + "] >> >> >>";
+    const PDFFile printed = write(open(source), {{"convertallobjectstotargetcolorspace", "false"}}, eFormatPostScript);
+    const std::string row = PDFFile(printed.run("ps2pdf -dAutoRotatePages=/None $F -")).picture().substr(0, 8);
+    EXPECT_EQ(row.substr(0, 3) + row.substr(5), "RRRGGG");
 }
 
 TEST_F(PDFOutputPaint, clippedContentIsRetainedOnRequest) {

@@ -281,6 +281,17 @@ TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
     }
 }
 
+// The stamp doesn't turn with its page, so it covers the cyan part beside its rectangle and not the magenta one in it.
+TEST_F(PDFStandards, flattenedAppearancesShowWhatTheyCover) {
+    const Source stamped{
+        .content = "1 0 1 rg 2 0 2 1 re f 0 1 1 rg 2 1 1 2 re f",
+        .page = "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [2 0 4 1] /AP << /N 6 0 R >> >>]",
+        .objects = {stream("/Subtype /Form /BBox [0 0 2 1] /Resources << /ExtGState << /G << /BM /Multiply >> >> >>",
+                           "/G gs 1 1 0 rg 0 0 2 1 re f")},
+    };
+    EXPECT_EQ(write(stamped, {{"preset", "PDF/A-1b"}}).picture(), "..../..../MGG./M...");
+}
+
 TEST_F(PDFStandards, annotationsThatVanishAreTold) {
     const Source annotations{
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "

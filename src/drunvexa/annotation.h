@@ -195,6 +195,9 @@ inline bool annotationPrints(uint32_t flags) {
 inline bool annotationStaysUpright(IAnnotation& annotation) {
     return annotation.getFlags() & IAnnotation::eFlagNoRotate || annotation.getType() == IAnnotation::eText;
 }
+// On a turned page, viewers turn such an annotation back about the upper left corner of its rectangle. For the others
+// this is the identity.
+DIZ::Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation);
 inline constexpr DIZ::CLossKind lossAnnotation{"annotation is damaged and was left out",
                                                "annotations are damaged and were left out"};
 

@@ -61,13 +61,6 @@ int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const 
     return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
 }
 
-// Undoes the page's rotation about the upper left corner.
-Matrix getUprightTurn(IPage& page, const Rect& rect) {
-    const int32_t quarters = page.getRotate() / 90 % 4;
-    const Matrix turn = concat(Matrix{1, 0, 0, 1, -rect.x, -rect.y}, getQuarterTurns((4 - quarters) % 4, 0, 0));
-    return concat(turn, Matrix{1, 0, 0, 1, rect.x, rect.y});
-}
-
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
 void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
@@ -116,8 +109,8 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
         else
             throw;
     }
-    if (group && annotationStaysUpright(*annotation))
-        group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(page, annotation->getRect())));
+    if (group)
+        group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
     if (group && annotation->getOptionalContentDetails(nullptr))
         group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
     return group;

@@ -57,7 +57,8 @@ struct tile_frame {
     dl_tiles tiles;
     dl_tiles image_tiles; // See dl_player::image_tiles.
     int32_t i, j;
-    int32_t part; // Of the cell i, j, this part is painted next: see missing_pixels.
+    int32_t part;   // Of the cell i, j, this part is painted next: see missing_pixels.
+    bool is_stroke; // The cells fill a stroke.
     bool began, ended;
     bool shares_pixels;   // False if each pixel is to show one cell only.
     bool may_miss_pixels; // False if missing_pixels needn't look.
@@ -71,7 +72,7 @@ struct tile_frame {
         if (ended)
             return rip_status::ok;
         if (!std::exchange(began, true)) {
-            tr_group_params group{-1, 0, 0};
+            tr_group_params group{-1, 0, is_stroke ? tr_group_stroke : 0};
             const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
             if (status == rip_status::again || failed(status))
                 return status;
@@ -167,7 +168,7 @@ struct tile_frame {
                 cell += direction;
             columns[static_cast<size_t>(x - x0)] = std::min(x + own - tiles.column_dx(cell), repeated.x1 - 1);
         }
-        tr_repeated_cells cells{x0, columns};
+        tr_repeated_cells cells{is_stroke, x0, columns};
         const rip_status status = dev_control_next(ctx, control::cells_end, &cells, sizeof cells, node);
         return status == rip_status::handled ? rip_status::ok : status;
     }
@@ -581,7 +582,7 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
     return rip_status::ok;
 }
 
-rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_node* node) {
+rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
     const tiling_data& t = *pattern->tiling;
     gstate* gs = ctx->gs;
     if (!t.cell)
@@ -613,6 +614,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_no
         return rip_status::execstackoverflow;
     frame->pattern = pattern;
     frame->node = node;
+    frame->is_stroke = is_stroke;
     frame->tiles = tiles;
     frame->image_tiles = image_tiles;
     frame->i = tiles.i0;

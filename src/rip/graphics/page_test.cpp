@@ -130,6 +130,18 @@ TEST_F(PageTest, Images) {
     close();
 }
 
+// Devices that take no regions get whole rows through a clip, and colours from beneath the mask must not show.
+TEST_F(PageTest, SamplesBesideAMaskAreThoseOfTheirNeighbours) {
+    open(8, 4);
+    ctx->gs->device_chain->flags &= ~uint32_t{dev_takes_regions};
+    draw(1, {"123456", "234567"}, {".#..#.", "......"});
+    EXPECT_EQ(pixels(), "........\n"
+                        "..2..5..\n"
+                        "........\n"
+                        "........\n");
+    close();
+}
+
 TEST_F(PageTest, MasksOfWholeSamples) {
     open(8, 6);
     draw(1, {"123456", "234567", "345678", "456789"}, {"#.#", ".#."});

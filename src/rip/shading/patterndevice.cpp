@@ -106,6 +106,7 @@ struct paint_frame {
     rip_path* bounds; // of what a shading has to cover; counted, or null: the clip
     fill_rule rule;
     step at;
+    bool is_stroke; // The path is the outline of a stroke.
     bool saved, in_group;
     rip_status result;
 
@@ -152,7 +153,7 @@ struct paint_frame {
                     RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
                 else
                     RETURN_IF_FAILED(drop_sampled_functions(ctx));
-                return pattern_tiles_begin(ctx, pattern, node);
+                return pattern_tiles_begin(ctx, pattern, is_stroke, node);
             }
             const shading_record& s = *pattern->shading;
             if (s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty())
@@ -186,8 +187,9 @@ struct paint_frame {
         leave_pattern_space(ctx, gs->colour);
         const shading_record& s = *pattern->shading;
         const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
-        int32_t group[3] = {rgb ? 3 : -1, -1, 2 | tr_group_opaque};
-        RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, group, sizeof group, node));
+        tr_group_params group{rgb ? 3 : -1, -1,
+                              tr_group_isolated | tr_group_opaque | (is_stroke ? tr_group_stroke : 0)};
+        RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, &group, sizeof group, node));
         in_group = true;
         at = step::shade;
         if (!s.background)
@@ -234,7 +236,7 @@ struct paint_frame {
 
 // Takes over the references to shape and bounds.
 rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, rip_path* path, fill_rule rule,
-                 rip_path* bounds) {
+                 rip_path* bounds, bool is_stroke = false) {
     auto* frame = s.pattern ? ps_push_frame<paint_frame>(ctx, 0, "@paintpattern"_n) : nullptr;
     if (!frame) {
         ps_unref(ctx, path);
@@ -247,6 +249,7 @@ rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, rip_p
     frame->path = path;
     frame->rule = rule;
     frame->bounds = bounds;
+    frame->is_stroke = is_stroke;
     return rip_status::again;
 }
 
@@ -356,7 +359,7 @@ rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
     } else {
         return rip_status::ok;
     }
-    return outline ? paint(ctx, s, below(node), outline, fill_rule::nonzero, nullptr) : rip_status::VMerror;
+    return outline ? paint(ctx, s, below(node), outline, fill_rule::nonzero, nullptr, true) : rip_status::VMerror;
 }
 
 // A clip is not painted.

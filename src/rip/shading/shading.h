@@ -36,7 +36,7 @@ using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_bo
 extern shading_painter* const shading_painters[8]; // The index is the ShadingType, 1 to 7.
 
 // Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
-rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, dev_node* node);
+rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node);
 
 extern const dev_class pattern_device; // Its name is "@pattern".
 

@@ -453,7 +453,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
     const bool is_mask = group.flags & tr_group_softmask;
     const bool plain = tr_is_plain(params);
-    open_group opened{params, true};
+    open_group opened{params, true, (group.flags & tr_group_stroke) != 0};
     layer& outer = *top();
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
     const channels& space = has_own_space(ctx, group, is_page)
@@ -497,7 +497,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (group->is_mask)
         keep_mask(*group, id);
     else
-        status = merge(ctx, *group);
+        status = merge(ctx, *group, ended.is_stroke);
     spare.push_back(std::move(group->memory));
     return status;
 }
@@ -593,12 +593,12 @@ void compositor::apply_transfers(const uint16_t* sets, int32_t count, conversion
 }
 
 // Paints a finished group as one mark.
-rip_status compositor::merge(rip_context* ctx, layer& group) {
+rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     layer& into = *top();
     const channels &from = *group.space, &to = *into.space;
     conversion room;
     std::vector<const uint16_t*> planes(from.all.size());
-    opacity = unit16(params.fill_alpha);
+    set_opacity(is_stroke);
     transfers = 0; // those of its marks count
     uint16_t own[blend_run], shapes[blend_run];
     for (const auto [x, y, n] : group.tiles()) {
@@ -679,7 +679,7 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                 copy(sets, sets_plane);
         });
     };
-    opacity = unit16(params.fill_alpha);
+    set_opacity(cells.is_stroke);
     transfers = 0; // those of the cells' marks count
     blend_source source{};
     source.mode = params.mode;
@@ -829,6 +829,8 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 
 // ----- marks
 
+void compositor::set_opacity(bool stroke) { opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha); }
+
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
     const bool bytes = has_byte_planes(page);
@@ -846,6 +848,7 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
             colour[c] = static_cast<uint16_t>(bytes ? high_byte_twice(level) : level + (level >= 32768));
     }
     flat_length = 0;
+    set_opacity(stroke);
     opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
     find_transfers(ctx);
 }

@@ -94,6 +94,7 @@ private:
     struct open_group {
         tr_params params; // The finished group is painted with these.
         bool has_layer;
+        bool is_stroke = false; // See tr_group_stroke.
     };
 
     layer* top() { return layers.back().get(); }
@@ -106,7 +107,7 @@ private:
     rip_status masked_image(rip_context* ctx, tr_image_step step);
     void remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count);
     void keep_mask(layer& group, int32_t id);
-    rip_status merge(rip_context* ctx, layer& group);
+    rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
     static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
                               int32_t count, conversion& room);
@@ -121,6 +122,7 @@ private:
     void find_transfers(const rip_context* ctx);
     void apply_transfers(const uint16_t* sets, int32_t count, conversion& room) const;
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
+    void set_opacity(bool stroke); // of the next mark
     bool changes_pixels() const;
     bool is_clear() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);

@@ -52,6 +52,8 @@ inline constexpr int32_t tr_group_converts = 0x200;
 // A group whose space has as many components as the output is usually composited in the output's space, but not with
 // this flag.
 inline constexpr int32_t tr_group_exact_space = 0x400;
+// The group is a stroke that shows a pattern, so it has the opacity of strokes. Other groups have that of fills.
+inline constexpr int32_t tr_group_stroke = 0x800;
 
 // This value comes with control::softmasked_image. The soft mask is sent first, as a gray image. If there is a matte
 // colour, control::image_matte and an image of that colour follow. The image itself comes last.
@@ -60,6 +62,7 @@ enum class tr_image_step : int32_t { end, mask, image };
 // This record comes with control::cells_end. The marks since cells_begin are a column of a pattern's cells. The pixel x
 // of the clip shows their pixel columns[x - x0].
 struct tr_repeated_cells {
+    bool is_stroke; // See tr_group_stroke.
     int32_t x0;
     std::span<const int32_t> columns;
 };

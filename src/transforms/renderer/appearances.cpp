@@ -23,6 +23,7 @@ namespace {
 struct CShownAnnotation {
     shared_ptr<IAnnotationAppearance> appearance;
     Rect rect;
+    Matrix turn; // Viewers show what lies in the rectangle turned by this matrix.
     float opacity;
 };
 
@@ -41,24 +42,38 @@ bool overlap(Rect a, const Rect& b) {
     return !a.isEmpty();
 }
 
+Rect getShownArea(const CShownAnnotation& annotation) {
+    Rect area = annotation.rect;
+    transformRectBounds(annotation.turn, area);
+    return area;
+}
+
 // What an annotation covers: the page's content, and the annotations before it.
 struct CBackdrop {
     const CPageEdit& edit;
     std::vector<CShownAnnotation> annotations;
 
-    // Returns a page the size of the rectangle, with the parts that lie there.
-    shared_ptr<IDOMFixedPage> copy(IEDLClassFactory* factory, const Rect& rect) const {
+    // Returns a page the size of the annotation's rectangle, with the parts that the annotation covers.
+    shared_ptr<IDOMFixedPage> copy(IEDLClassFactory* factory, const CShownAnnotation& above) const {
         const shared_ptr<IDOMFixedPage> content = edit.getContent();
-        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, rect.width, rect.height);
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, above.rect.width, above.rect.height);
+        const Rect rect = getShownArea(above);
+        Matrix turnBack;
+        invertMatrix(above.turn, turnBack);
         if (const shared_ptr<IDOMTransparencyGroup> group = content->getPageGroup())
             page->setPageGroup(group);
-        const shared_ptr<IDOMGroup> backdrop = IDOMGroup::create(factory, {1, 0, 0, 1, -rect.x, -rect.y});
+        const shared_ptr<IDOMGroup> backdrop =
+            IDOMGroup::create(factory, concat(turnBack, Matrix{1, 0, 0, 1, -above.rect.x, -above.rect.y}));
         for (IDOMNode* child = content->firstChild(); child; child = child->nextSibling())
             if (overlap(child->getBounds(true, true), rect))
                 child->cloneTreeInto(factory, backdrop);
-        for (const CShownAnnotation& annotation : annotations)
-            if (overlap(annotation.rect, rect))
-                backdrop->appendChild(placeAppearance(factory, annotation, annotation.rect));
+        for (const CShownAnnotation& annotation : annotations) {
+            if (!overlap(getShownArea(annotation), rect))
+                continue;
+            const shared_ptr<IDOMGroup> turned = IDOMGroup::create(factory, annotation.turn);
+            turned->appendChild(placeAppearance(factory, annotation, annotation.rect));
+            backdrop->appendChild(turned);
+        }
         page->appendChild(backdrop);
         return page;
     }
@@ -74,7 +89,7 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     stage->setProperty("Annotation", PValue(true));
     stage->setProperty("AnnotationState", PValue(true));
     stage->appendChild(placeAppearance(factory, shown, box));
-    const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, rect);
+    const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, shown);
     page->appendChild(stage);
 
     bool changed = false;
@@ -100,6 +115,7 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
         const auto markup = settings.flattenTransparency ? dynamicCast<IMarkupAnnotation>(annotation) : nullptr;
         const float opacity = markup ? markup->getOpacity() : 1;
         const Rect rect = annotation->getRect();
+        const Matrix turn = getUprightTurn(*annotation, edit.getPage().getRotate());
         shared_ptr<IAnnotationAppearance> visible;
         if (!(annotation->getFlags() & unseen) && annotation->hasNormalAppearance())
             visible =
@@ -108,12 +124,12 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
             if (opacity == 1 && !renderer.needsRendering(appearance->getForm()))
                 continue;
             const shared_ptr<IDOMForm> form =
-                renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, opacity});
+                renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, turn, opacity});
             annotation->addAppearance(IAnnotationAppearance::create(factory, form, appearance->getAppearanceType(),
                                                                     appearance->getStateName()));
         }
         if (visible)
-            backdrop.annotations.push_back({visible, rect, opacity});
+            backdrop.annotations.push_back({visible, rect, turn, opacity});
         if (markup)
             markup->setOpacity(1);
     }

@@ -3,6 +3,7 @@
 
 #include "drunvexa/pdfdoc/annotations/annotationcommon.h"
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
+#include "drunvexa/page.h"
 
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
@@ -299,6 +300,15 @@ shared_ptr<IAnnotationReference> IAnnotationReference::create(const CPDFFarRefer
 
 IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype) {
     return IAnnotation::eAnnotationType(std::ranges::find(subtypes, subtype) - subtypes);
+}
+
+Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
+    const int32_t quarters = (pageRotation / 90 % 4 + 4) % 4;
+    if (quarters == 0 || !annotationStaysUpright(annotation))
+        return {};
+    const Rect rect = annotation.getRect();
+    const Matrix turn = concat(Matrix{1, 0, 0, 1, -rect.x, -rect.y}, getQuarterTurns(4 - quarters, 0, 0));
+    return concat(turn, Matrix{1, 0, 0, 1, rect.x, rect.y});
 }
 
 shared_ptr<IAnnotation> IAnnotation::create(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
