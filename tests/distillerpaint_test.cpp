@@ -1,5 +1,6 @@
 // Colours and images of PostScript jobs in the distiller's PDF files.
 #include "distilled.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -300,10 +301,8 @@ TEST(DistillerPaint, dataKeepsItsFilterOnRequest) {
         64 64 1 [0 1] x (r) file /RunLengthDecode filter row)";
     const std::string parameters = "/InlineImageThreshold 0 /EncodeMonoImages true /MonoImageFilter /FlateEncode";
     EXPECT_EQ(countOf(page(job, parameters).bytes, "/RunLengthDecode"), 0);
-    setenv("VEXA_ALLOW_PREFERRED_FOR_MONO", "1", 1);
-    const PDFFile file = page(job, parameters);
-    unsetenv("VEXA_ALLOW_PREFERRED_FOR_MONO");
-    EXPECT_EQ(countOf(file.bytes, "/RunLengthDecode"), 1);
+    const platform::scoped_environment setting("VEXA_ALLOW_PREFERRED_FOR_MONO", "1");
+    EXPECT_EQ(countOf(page(job, parameters).bytes, "/RunLengthDecode"), 1);
 }
 
 TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {

@@ -1,5 +1,6 @@
 // Text and fonts in the distiller's files, as Poppler reads and draws them.
 #include "distilled.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -62,12 +63,12 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
             % Two stems, the same counter mask three times, and a square.
             /CharStrings << /.notdef <0e> /a <8b9ff8609f01 14 c0 14 c0 14 c0 8b16 f888f888fc8806 0e> >>
         >> definefont 10 scalefont setfont 9 9 moveto (a) show)";
-    EXPECT_EQ(countOf(distil(job).text(), "\x14\xc0"), 3);
-    setenv("D_REMOVE_DUPLICATE_CNTRMASK", "1", 1);
+    const PDFFile whole = distil(job);
+    EXPECT_EQ(countOf(whole.text(), "\x14\xc0"), 3);
+    const platform::scoped_environment setting("D_REMOVE_DUPLICATE_CNTRMASK", "1");
     const PDFFile file = distil(job);
-    unsetenv("D_REMOVE_DUPLICATE_CNTRMASK");
     EXPECT_EQ(countOf(file.text(), "\x14\xc0"), 1);
-    EXPECT_EQ(file.picture(), distil(job).picture());
+    EXPECT_EQ(file.picture(), whole.picture());
 }
 
 // A page model gives positions more exactly than a printer driver does.
@@ -75,9 +76,8 @@ TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
     const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";
     EXPECT_PRED_FORMAT2(IsSubstring, "(a)-12(b)", distil(job).content());
     for (const auto& [digits, expected] : {std::pair{"", "(a)-12(b)"}, {"1", "(a)-12.3(b)"}, {"-1", "(a)-12.34(b)"}}) {
-        setenv("D_KERN_PRECISION_DIGITS", digits, 1);
+        const platform::scoped_environment setting("D_KERN_PRECISION_DIGITS", digits);
         EXPECT_PRED_FORMAT2(IsSubstring, expected, distil(job, {}, true).content());
-        unsetenv("D_KERN_PRECISION_DIGITS");
     }
 }
 

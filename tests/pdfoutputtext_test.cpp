@@ -15,11 +15,9 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
-
-#include <fstream>
-#include <sstream>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -30,13 +28,7 @@ namespace {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
-std::string readFile(const std::string& path) {
-    std::stringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();
-    return bytes.str();
-}
-
-const std::string trueType = readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+const std::string trueType = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
 
 // With another number at this place of its OS/2 table.
 std::string trueTypeWith(size_t place, std::string_view bytes) {
@@ -62,7 +54,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "/D 13 0 R >> /Pattern << /P 18 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
         "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
-        stream("", readFile("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
+        stream("", platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
         "<< /Type /Font /Subtype /TrueType /BaseFont /Mono /Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99 "
         "/Widths [602 602 602] /FontDescriptor << /Flags 33 /FontFile2 7 0 R >> >>",
         stream("", program),
@@ -264,9 +256,8 @@ TEST_F(PDFOutputText, unknownCharactersOfAMissingFontKeepTheirCIDs) {
     EXPECT_EQ(file.complaints(), "");
     for (const char* text : {"<1388>", "<138913881388>"})
         EXPECT_PRED_FORMAT2(IsSubstring, text, file.content());
-    setenv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE", "1", 1);
+    const platform::scoped_environment setting("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE", "1");
     const std::string without = write(open(source), settings).content();
-    unsetenv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE");
     EXPECT_PRED_FORMAT2(IsNotSubstring, "1389", without);
 }
 

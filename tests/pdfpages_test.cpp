@@ -14,6 +14,7 @@
 #include "drunvexa/input.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -52,10 +53,7 @@ char letterOf(int red, int green, int blue) {
     return '?';
 }
 
-std::string readProfile(const std::string& name) {
-    std::ifstream file(PROFILES "/" + name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
+std::string readProfile(const std::string& name) { return platform::read_bytes(PROFILES "/" + name); }
 
 class PdfPages : public testing::Test {
 protected:
@@ -782,6 +780,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ nonsense }"), form(then)},
          ".......R",
          "2 colours or patterns are damaged"},
+        {"a colour without all of its inks",
+         "1 0 0 rg 0.1 0 0.7 k" + cells(0),
+         {},
+         "R.......",
+         "1 colour or pattern is damaged"},
         {"unknown operators", "1 x 2 y" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"marked content without a tag", "BMC /P BDC 5 MP" + then, {}, ".......R", "3 drawing commands are damaged"},
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
@@ -1121,9 +1124,10 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
-    setenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1", 1);
-    EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
-    unsetenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT");
+    {
+        const platform::scoped_environment setting("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1");
+        EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
+    }
     EXPECT_FALSE(show("Unknown-XB", "/StemV 84") == plain);
     EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
 

@@ -8,11 +8,10 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
 #include "rip/pdf/exec_state.h"
+#include "platform/testhost.h"
 
 #include <cstdint>
-#include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <random>
 #include <string>
 #include <vector>
@@ -181,8 +180,7 @@ TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
 // Made with qpdf: the square, with the passwords "user" and "owner".
 TEST_F(PdfReader, opensEncryptedFiles) {
     for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
-        std::ifstream file(std::string("tests/pdf/") + name + ".pdf", std::ios::binary);
-        const std::string text(std::istreambuf_iterator<char>(file), {});
+        const std::string text = platform::read_bytes(std::string("tests/pdf/") + name + ".pdf");
         for (const char* given : {"/user ", "/owner "}) {
             password = given;
             EXPECT_EQ(draw(text), squarePicture) << name << given;
@@ -513,9 +511,8 @@ TEST_F(PdfReader, fauxFontsHaveTheHeightsOfTheirDescriptors) {
 TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
     const std::string file = PdfText(onePage("BT /Courier 4 Tf (H) Tj ET")).withTable();
     EXPECT_NE(draw(file, "1", "/RepairBrokenPDF false").find("undefined"), std::string::npos);
-    setenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE", "1", 1);
+    const platform::scoped_environment setting("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE", "1");
     const std::string picture = draw(file, "1", "/RepairBrokenPDF false");
-    unsetenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE");
     EXPECT_TRUE(picture.starts_with("........") && picture.find('#') != picture.npos) << picture;
 }
 

@@ -251,15 +251,17 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
 // Readers draw such fields themselves, which they must not do with archives.
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     const Source fields{
-        .page = "/MediaBox [0 0 200 40] /Annots [6 0 R 8 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 0 Tf 0 g) >>",
+        .page = "/MediaBox [0 0 200 40] /Annots [6 0 R 8 0 R 9 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R] /DA (/F 0 Tf 0 g) >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
                     "<< /FT /Ch /Ff 131072 /T (b) /V (chosen) /Kids [8 0 R] >>",
-                    "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>"},
+                    "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>",
+                    "<< /Subtype /Widget /F 4 /Rect [0 20 90 40] /FT /Btn /Ff 65536 /T (c) /MK << /CA (pressed) >> >>"},
     };
     for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
         const PDFFile file = write(fields, {{"preset", level}});
-        EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"), "typed chosen ");
+        EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
+                  " pressed typed chosen ");
         EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
     }
 }

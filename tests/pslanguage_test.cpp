@@ -5,6 +5,7 @@
 #include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
 #include "rip/tables.h"
+#include "platform/testhost.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -13,7 +14,6 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <random>
 #include <string>
 #include <thread>
@@ -22,11 +22,6 @@
 namespace {
 
 const std::string folder = "tests/ps";
-
-std::string readFile(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 std::vector<std::string> programs() {
     std::vector<std::string> names;
@@ -38,7 +33,7 @@ std::vector<std::string> programs() {
 }
 
 std::string run(PsInstance& instance, const std::string& name) {
-    bool alive = instance.runJob(readFile(folder + "/" + name + ".ps"));
+    bool alive = instance.runJob(platform::read_bytes(folder + "/" + name + ".ps"));
     return instance.takeOutput() + (alive ? "" : "[the job server has ended]\n");
 }
 
@@ -50,12 +45,12 @@ class PsProgram : public testing::TestWithParam<std::string> {};
 TEST_P(PsProgram, writesWhatItMust) {
     PsInstance instance(folder + "/lib");
     ASSERT_TRUE(instance.context);
-    std::string expected = readFile(folder + "/" + GetParam() + ".out");
+    std::string expected = platform::read_bytes(folder + "/" + GetParam() + ".out");
     EXPECT_EQ(run(instance, GetParam()), expected);
     EXPECT_EQ(run(instance, GetParam()), expected) << "in the second run";
 
     // The scanner and the operators that read wait in the middle of everything.
-    for (char c : readFile(folder + "/" + GetParam() + ".ps"))
+    for (char c : platform::read_bytes(folder + "/" + GetParam() + ".ps"))
         instance.feed(std::string(1, c));
     instance.runJob("");
     EXPECT_EQ(instance.takeOutput(), expected) << "fed byte by byte";
@@ -73,7 +68,7 @@ TEST(PsPrograms, runInEightInstancesAtOnce) {
             PsInstance instance(folder + "/lib");
             for (size_t i = 0; i < names.size(); ++i) {
                 const std::string& name = names[(i + t * 3) % names.size()];
-                if (run(instance, name) != readFile(folder + "/" + name + ".out"))
+                if (run(instance, name) != platform::read_bytes(folder + "/" + name + ".out"))
                     failures[t] += name + " ";
             }
         });
@@ -86,8 +81,8 @@ TEST(PsPrograms, runInEightInstancesAtOnce) {
 // Memory ends at each allocation in turn: the job fails in whatever way, and the next one works.
 TEST(PsPrograms, surviveEachFailingAllocation) {
     for (const char* name : {"composite", "control", "dictionaries", "resources", "save", "scanner"}) {
-        std::string text = readFile(folder + "/" + name + ".ps");
-        std::string expected = readFile(folder + "/" + name + ".out");
+        std::string text = platform::read_bytes(folder + "/" + name + ".ps");
+        std::string expected = platform::read_bytes(folder + "/" + name + ".out");
         PsInstance instance(folder + "/lib");
         instance.runJob("");
         for (uint64_t nth = 1; instance.takeOutput() != expected; nth += 1 + nth / 16) {
@@ -256,7 +251,7 @@ private:
 // The language tests with wrong bytes in them.
 static std::string damagedProgram(uint32_t seed, const std::vector<std::string>& names) {
     std::mt19937 random(seed);
-    std::string text = readFile(folder + "/" + names[random() % names.size()] + ".ps");
+    std::string text = platform::read_bytes(folder + "/" + names[random() % names.size()] + ".ps");
     for (size_t i = random() % 100; i < text.size(); i += 1 + random() % 200)
         text[i] = random() % 3 ? text[random() % text.size()] : static_cast<char>(random());
     return (random() % 2 ? "1 setobjectformat " : "") + text;

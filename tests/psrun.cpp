@@ -7,6 +7,8 @@
 // unless the current folder is /tmp or lies above it. Folders are made as needed.
 #include "psinstance.h"
 
+#include "platform/file.h"
+#include "platform/pendingfile.h"
 #include "rip/kernel/filesystem.h"
 
 #include <cstdio>
@@ -14,6 +16,18 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+
+namespace {
+
+// The file gets its name when it is whole.
+bool writeFile(const char* name, const std::string& bytes) {
+    platform::pending_file pending;
+    platform::file file;
+    return pending.create(name) && file.open(pending.path(), platform::open_write) &&
+           file.write(bytes.data(), bytes.size()) && file.close() && pending.publish();
+}
+
+} // namespace
 
 int main(int argc, char** argv) {
     std::string library = PS_LIBRARY;
@@ -60,7 +74,9 @@ int main(int argc, char** argv) {
         if (!instance.runJob(text))
             return 1;
     }
-    if (outputName)
-        std::ofstream(outputName, std::ios::binary) << instance.readFile(written);
+    if (outputName && !writeFile(outputName, instance.readFile(written))) {
+        fprintf(stderr, "psrun: cannot write %s\n", outputName);
+        return 2;
+    }
     return 0;
 }

@@ -3,6 +3,8 @@
 
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/outputfile.h"
+#include "platform/file.h"
 
 #include <stdexcept>
 
@@ -22,8 +24,18 @@ int main(int argc, char** argv) {
                 throw std::invalid_argument("Expected key=value: " + setting);
             distiller->setParameter(setting.substr(0, equals), setting.substr(equals + 1));
         }
-        distiller->distill(DIZ::IInputStream::createFromFile(root.get(), argv[1]),
-                           DIZ::IOutputStream::createToFile(root.get(), argv[2], false));
+        COutputFile output(root.get(), argv[2]);
+        try {
+            distiller->distill(DIZ::IInputStream::createFromFile(root.get(), argv[1]), output.getStream());
+        } catch (const DIZ::IEDLError& error) {
+            // The pages that were finished before an error make a complete file, unless the disk is full.
+            platform::file_info written;
+            if (error.getErrorCode() != DIZ::errWrite && platform::get_file_info(output.getTemporaryPath(), written) &&
+                written.size > 0)
+                output.commit();
+            throw;
+        }
+        output.commit();
         return 0;
     } catch (...) {
         printMessage(describeException());

@@ -15,8 +15,6 @@
 #include "dom/nodes/dompage.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
-#include "platform/file.h"
-#include "platform/paths.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/scanners/spotinks.h"
 
@@ -29,14 +27,6 @@ using namespace DIZ;
 using namespace DrunVexa;
 
 namespace {
-
-// Our temporary files have no names, so they need no folder of their own, which a kill would leave behind.
-std::string findTempFolder() {
-    const std::string folder = platform::temp_folder();
-    if (platform::file probe; !probe.open_temporary(folder) && platform::is_directory(folder))
-        throwError(errOpenForWrite, "a temporary file in " + folder + " (" + platform::system_error_text(errno) + ")");
-    return folder;
-}
 
 // The most pixels along a side that a JPEG file can hold, and that the engine's coordinates can when they are
 // supersampled.
@@ -104,7 +94,7 @@ private:
     }
 
     const CRenderOptions& m_options;
-    shared_ptr<IDrunVexa> m_root = IDrunVexa::create(findTempFolder());
+    shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through

@@ -24,8 +24,8 @@ public:
     // IPage::getPrintingAnnotations do.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
-    // Gives a field without appearances those that show its value, if it has any. The form tells what the field
-    // inherits.
+    // Gives a field without appearances those that show its value or caption, if it has any. The form tells what the
+    // field inherits.
     void addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
 
 private:
@@ -33,6 +33,7 @@ private:
 
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
+    void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);
 
     const shared_ptr<IDrunVexa> m_root;

@@ -65,8 +65,8 @@ public:
     DIZ::IEDLClassFactory* getFactory() override { return this; }
     shared_ptr<DIZ::CMessageHandler> getMessageHandler() override;
     shared_ptr<DIZ::CLiteMessageHandler> getLiteMessageHandler() override;
-    bool setTempDirectory(const CEDLString& directory) override { return session().setTempDirectory(directory); }
-    bool getTempDirectory(CEDLString& directory) override { return session().getTempDirectory(directory); }
+    bool setTempDirectory(const CEDLString& directory) override;
+    bool getTempDirectory(CEDLString& directory) override;
     bool setSecondDirectory(const CEDLString& directory) override { return session().setSecondDirectory(directory); }
     bool getSecondDirectory(CEDLString& directory) override { return session().getSecondDirectory(directory); }
     shared_ptr<DIZ::IEDLTempStore> getTempStore() override { return session().getTempStore(); }
@@ -109,10 +109,12 @@ private:
     std::unique_ptr<CImageCache> m_images;
     std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
 
-    DIZ::CEDLCriticalSection m_fontMapLock; // It guards the next three members once the root is initialised.
-    CEDLString m_cacheDirectory;            // The path ends with '/'.
-    CEDLString m_privateDirectory; // This folder, if there is one, was made by the root and is removed with it.
-    bool m_fontMapBuilt = false;   // It is set once this process has brought the map up to date.
+    DIZ::CEDLCriticalSection m_folderLock; // It guards the next four members once the root is initialised.
+    CEDLString m_cacheDirectory;           // The path ends with '/'.
+    CEDLString m_privateDirectory;         // This folder, if there is one, was made by the root and is removed with it.
+    bool m_fontMapBuilt = false;           // It is set once this process has brought the map up to date.
+    // It is set while the session's temporary folder is the one that all programs share.
+    bool m_sharesTempDirectory = false;
 
     DIZ::CEDLCriticalSection m_registryLock; // It guards the two registries.
     std::set<CPage*> m_loadedPages;

@@ -80,13 +80,14 @@ std::string data_folder() { return folder_setting("XDG_DATA_HOME", below_home("/
 
 std::string temp_folder() { return folder_setting("TMPDIR", "/tmp"); }
 
-std::string runtime_folder() {
+std::string runtime_folder(bool make) {
     const std::string user = std::to_string(geteuid());
     for (const std::string& folder : {folder_setting("XDG_RUNTIME_DIR", ""), "/run/user/" + user})
         if (!folder.empty() && only_mine(folder))
             return folder;
     const std::string folder = temp_folder() + "/vexa-" + user;
-    mkdir(folder.c_str(), 0700);
+    if (make)
+        mkdir(folder.c_str(), 0700);
     // Somebody else may have taken the name.
     return only_mine(folder) ? folder : std::string();
 }

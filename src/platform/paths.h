@@ -12,8 +12,8 @@ std::string cache_folder(); // It is XDG_CACHE_HOME, or else ~/.cache.
 std::string data_folder();  // It is XDG_DATA_HOME, or else ~/.local/share.
 std::string temp_folder();  // It is TMPDIR, or else /tmp.
 // This folder holds the signals between this user's processes and is closed to other users. The path is empty when
-// there is no safe place.
-std::string runtime_folder();
+// there is no safe place, or when the folder is missing and shall not be made.
+std::string runtime_folder(bool make = true);
 
 // These return the existing folders in which fonts and ICC profiles are installed, the system's before the user's.
 // Their sub-folders hold files too: see find_files.

@@ -1,6 +1,8 @@
 #include "platform/paths.h"
 
+#include "platform/file.h"
 #include "platform/signal.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -12,6 +14,16 @@ TEST(Paths, absolute) {
     for (const auto& c : cases)
         EXPECT_EQ(absolute_path(c.path), c.absolute) << c.path;
     EXPECT_EQ(absolute_path("x"), join_path(absolute_path("."), "x"));
+}
+
+TEST(Signal, lookingForOneLeavesNothingBehind) {
+    const std::string folder = testing::TempDir() + "vexa_signal_" + std::to_string(getpid());
+    ASSERT_TRUE(make_directory(folder));
+    {
+        const scoped_environment runtime("XDG_RUNTIME_DIR", ""), temporary("TMPDIR", folder);
+        EXPECT_FALSE(named_signal().open("vexa_test"));
+    }
+    EXPECT_TRUE(remove_directory(folder)) << "it isn't empty";
 }
 
 TEST(Signal, reachesOthersWhileItExists) {

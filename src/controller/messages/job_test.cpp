@@ -4,6 +4,7 @@
 #include "controller/session.h"
 #include "controller/messages/messagehandler.h"
 #include "controller/messages/litemessage.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -132,9 +133,7 @@ TEST_F(Job, stopsWhenToldTo) {
 
     char folder[] = "/tmp/vexatestXXXXXX"; // the signal is not for other jobs of this user
     ASSERT_NE(mkdtemp(folder), nullptr);
-    const char* runtime = getenv("XDG_RUNTIME_DIR");
-    std::string before = runtime ? runtime : "";
-    setenv("XDG_RUNTIME_DIR", folder, 1);
+    const platform::scoped_environment runtime("XDG_RUNTIME_DIR", folder);
     platform::named_signal signal;
     ASSERT_TRUE(signal.create(platform::abort_job_signal));
     job = new CRCObjectSingle<CJob>(session);
@@ -147,9 +146,5 @@ TEST_F(Job, stopsWhenToldTo) {
     signal.reset();
     EXPECT_EQ(job->run(0), 0);
     platform::named_signal::remove(platform::abort_job_signal);
-    if (runtime)
-        setenv("XDG_RUNTIME_DIR", before.c_str(), 1);
-    else
-        unsetenv("XDG_RUNTIME_DIR");
     platform::remove_directory(folder);
 }

@@ -2,6 +2,7 @@
 
 #include "controller/edlerror.h"
 #include "platform/thread.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -72,10 +73,9 @@ TEST(ThreadPool, takesItsLimitFromTheEnvironment) {
         int limit;
     } cases[] = {{"3", 3}, {"0", processors}, {"-2", processors}, {"3x", processors}};
     for (auto c : cases) {
-        setenv("VEXA_THREADPOOL_NUM_THREADS", c.value, 1);
+        const platform::scoped_environment setting("VEXA_THREADPOOL_NUM_THREADS", c.value);
         EXPECT_EQ(CThreadPool::create(0)->getThreadLimit(), c.limit) << c.value;
         EXPECT_EQ(CThreadPool::create(2)->getThreadLimit(), 2);
     }
-    unsetenv("VEXA_THREADPOOL_NUM_THREADS");
     EXPECT_THROW(CThreadPool::create(-1), CEDLError);
 }

@@ -5,24 +5,18 @@
 #include "dom/resources/domfonttype3.h"
 #include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/writer.h"
+#include "platform/testhost.h"
 
 #include <fstream>
-#include <sstream>
 
 namespace DrunVexa {
 namespace {
 
 using namespace DIZ;
 
-std::string readFile(const std::string& path) {
-    std::stringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();
-    return bytes.str();
-}
-
 // As subsets have it: the tables that name the font and its characters are gone.
 std::string strippedTrueType() {
-    std::string font = readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
     for (const char* tag : {"cmap", "name", "post", "OS/2"})
         font[font.find(tag) + 3] = '_';
     return font;
@@ -79,11 +73,12 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         char32_t character;
         bool hasNames, hasCIDMap, hasDescriptor;
     } cases[] = {
-        {"Type 1", simple, readFile("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true, false, true},
-        {"OpenType", simple, readFile("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R', true, false,
-         true},
-        {"TrueType", simple, readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R', true, false,
-         false},
+        {"Type 1", simple, platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true,
+         false, true},
+        {"OpenType", simple, platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R',
+         true, false, true},
+        {"TrueType", simple, platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R',
+         true, false, false},
         {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true, false},
         {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false, false},
     };

@@ -4,6 +4,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
+#include "controller/streams/tempstore.h"
 #include "controller/testerrors.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
@@ -14,8 +15,11 @@
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domtarget.h"
+#include "platform/file.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -96,6 +100,24 @@ TEST_F(DocumentModel, onlyOneRootInAProcess) {
     EXPECT_EQ(errorOf([] { IDrunVexa::create(); }), errPanic);
     root.reset();
     EXPECT_EQ(errorOf([&] { root = IDrunVexa::create(); }), 0);
+}
+
+// A kill would leave it behind.
+TEST_F(DocumentModel, theTemporaryFolderIsMadeForWhoAsksForIt) {
+    root.reset();
+    const CEDLString shared = testing::TempDir() + "vexa_root_" + std::to_string(getpid());
+    ASSERT_TRUE(platform::make_directory(shared));
+    const platform::scoped_environment temporary("TMPDIR", shared);
+    std::vector<std::string> names;
+    root = IDrunVexa::create({}, testing::TempDir());
+    EXPECT_TRUE(root->getTempStore());
+    EXPECT_TRUE(platform::list_directory(shared, names) && names.empty());
+    CEDLString own, again;
+    EXPECT_TRUE(root->getTempDirectory(own) && root->getTempDirectory(again));
+    EXPECT_EQ(own, again);
+    EXPECT_TRUE(own.starts_with(shared + "/") && platform::is_directory(own)) << own;
+    root.reset();
+    EXPECT_TRUE(platform::remove_directory(shared)) << "it isn't empty";
 }
 
 TEST_F(DocumentModel, readsNoFurtherThanAsked) {

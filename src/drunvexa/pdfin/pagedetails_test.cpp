@@ -11,6 +11,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "common/libfont/fontlibrary.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -163,10 +164,9 @@ TEST_F(PageDetails, theFileIsOpenedAfreshBeyondTheResourceLimit) {
                                            {6, helvetica}});
     // An engine makes each font once.
     for (const auto& [limit, sameEngine] : {std::pair{"1", false}, std::pair{"0", true}}) {
-        setenv("D_PDF_RESOURCE_LIMIT", limit, 1);
+        const platform::scoped_environment setting("D_PDF_RESOURCE_LIMIT", limit);
         const shared_ptr<IPage> page = open(objects)->getPage(0);
         const auto first = page->getTextRuns(), second = page->getTextRuns();
-        unsetenv("D_PDF_RESOURCE_LIMIT");
         EXPECT_EQ(textOf(first), textOf(second));
         EXPECT_EQ(first.at(0)->getGlyphs()->getFont() == second.at(0)->getGlyphs()->getFont(), sameEngine) << limit;
     }

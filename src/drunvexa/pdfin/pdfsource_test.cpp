@@ -18,6 +18,7 @@
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domtarget.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -56,7 +57,7 @@ TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
                             "ab\x01\x26\0\xc4",
                             13);
     for (const bool byEngine : {false, true}) {
-        setenv("DV_USE_INTERPRETER_FOR_FLATE", byEngine ? "1" : "", 1);
+        const platform::scoped_environment setting("DV_USE_INTERPRETER_FOR_FLATE", byEngine ? "1" : "");
         open(with(onePage,
                   {{1, "<< /Type /Catalog /Pages 2 0 R /Data 8 0 R >>"}, {8, stream(packed, "/Filter /FlateDecode")}}));
         const shared_ptr<IPDFObjectStore> store = m_assembly->getDocument(0)->getObjectStore();
@@ -67,7 +68,6 @@ TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
         IInputStream::readAllToString(object->getInputStream(), data);
         EXPECT_EQ(data, "ab");
     }
-    unsetenv("DV_USE_INTERPRETER_FOR_FLATE");
 }
 
 TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
@@ -171,7 +171,7 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     std::filesystem::create_directories(folder + "/comma");
     std::ofstream(folder + "/comma/LC_NUMERIC", std::ios::binary)
         .write(reinterpret_cast<const char*>(commaForPoint), sizeof commaForPoint);
-    setenv("LOCPATH", folder.c_str(), 1);
+    const platform::scoped_environment locales("LOCPATH", folder);
     ASSERT_TRUE(std::setlocale(LC_NUMERIC, "comma"));
     ASSERT_STREQ(std::localeconv()->decimal_point, ",");
 
@@ -188,7 +188,6 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     const shared_ptr<IDOMMetadata> properties = m_assembly->getCoreProperties();
     EXPECT_TRUE(properties->getValue(IDOMMetadata::ePDFVersion, "Version", version));
     std::setlocale(LC_NUMERIC, "C");
-    unsetenv("LOCPATH");
     std::filesystem::remove_all(folder);
 
     EXPECT_EQ(std::vector(pixel, pixel + 3), (std::vector<uint8_t>{51, 102, 153}));

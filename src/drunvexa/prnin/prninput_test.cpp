@@ -10,6 +10,7 @@
 #include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/documents/dommetadata.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 
@@ -115,11 +116,10 @@ TEST_F(PrnInput, theEnvironmentCanForceQuotedControlCodes) {
     const std::string job =
         pjlJob("", "POSTSCRIPT", "%!PS\n(\x01\x44) length 1 eq {1 0 0 setrgbcolor} if clippath fill showpage\n");
     EXPECT_EQ(coloursOf(open(job)), "#");
-    setenv(variable, "true", 1);
+    const platform::scoped_environment forced(variable, "true");
     EXPECT_EQ(coloursOf(IInput::create(root, eFormatPRN)->open(sequential(job))), "r");
-    setenv(variable, "yes", 1);
+    const platform::scoped_environment wrong(variable, "yes");
     EXPECT_EQ(errorOf([&] { IInput::create(root, eFormatPRN); }), errGeneralConfiguration);
-    unsetenv(variable);
 }
 
 TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {

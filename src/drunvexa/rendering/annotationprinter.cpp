@@ -139,14 +139,31 @@ void CAnnotationPrinter::addFieldAppearances(const shared_ptr<IWidgetAnnotation>
 }
 
 // The copy's default appearance may change, because it has to tell the size of the text.
+// A push button has no value. It shows its caption.
+void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
+    if (!look)
+        return;
+    const CEDLString caption = look->getNormalCaption();
+    const CDefaultAppearanceFont named =
+        parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
+    const shared_ptr<IDOMFont> font = chooseFont(named.name, caption);
+    const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), *copy, font, caption);
+    copy->createBasicAppearances(form, {}, font, 0, float(size * pointsToPageUnits));
+    addFrame(m_root.get(), *copy);
+}
+
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
+    const bool isButton = form->getFieldType(copy) == IFieldEntries::eButton;
+    if (isButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
+        return drawPushButton(copy, form);
     const IFieldEntries::Texts values = form->getValue(copy);
     if (values.empty() || values.front().empty())
         return;
-    if (form->getFieldType(copy) == IFieldEntries::eButton) {
+    if (isButton) {
         if (copy->getAppearanceState().empty())
             copy->setAppearanceState(values.front());
-        if (values.front() != "Off" && !(form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton))
+        if (values.front() != "Off")
             copy->createBasicAppearances(form, values.front(), nullptr, 0, 0);
         return;
     }

@@ -141,7 +141,30 @@ void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
     const CEDLString base = given.empty() ? platform::temp_folder() : given;
     if (!platform::is_directory(base))
         throwError(errDirectoryNotFound, base);
-    m_tempDirectory = given.empty() ? makePrivateDirectory(base) : given;
+    m_tempDirectory = base;
+    m_sharesTempDirectory = given.empty();
+    if (platform::file probe; m_sharesTempDirectory && !probe.open_temporary(base))
+        throwError(errGeneral, "Could not create temporary directory inside " + base + " (" +
+                                   platform::system_error_text(errno) + ")");
+}
+
+bool CDrunVexa::setTempDirectory(const CEDLString& directory) {
+    CEDLLock lock(m_folderLock);
+    if (!session().setTempDirectory(directory))
+        return false;
+    m_sharesTempDirectory = false;
+    return true;
+}
+
+// Our own temporary files have no names, so they need no folder of their own, which a kill would leave behind. It is
+// made for the first caller who asks where to put others.
+bool CDrunVexa::getTempDirectory(CEDLString& directory) {
+    CEDLLock lock(m_folderLock);
+    if (m_sharesTempDirectory) {
+        session().setTempDirectory(makePrivateDirectory(m_tempDirectory));
+        m_sharesTempDirectory = false;
+    }
+    return session().getTempDirectory(directory);
 }
 
 void CDrunVexa::chooseCacheDirectory(const CEDLString& given) {
@@ -240,7 +263,7 @@ void CDrunVexa::evictSourceImages(uint64_t sourceSerial) {
 }
 
 CEDLString CDrunVexa::getFontMapPath() {
-    CEDLLock lock(m_fontMapLock);
+    CEDLLock lock(m_folderLock);
     factory(); // throws before initialisation
     const auto build = [this] {
         CFontMap map(this, m_cacheDirectory + fontMapName);

@@ -7,6 +7,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "drunvexa/root/imagecache.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -116,10 +117,9 @@ TEST_F(PDFImages, flateVariables) {
     const auto isKept = [&] { return cache.getImageDecompressor(data) == cache.getImageDecompressor(data); };
     EXPECT_FALSE(isKept());
     for (const char* variable : {"DV_SHOULD_CACHE_FLATE", "DV_USE_INTERPRETER_FOR_FLATE"}) {
-        setenv(variable, "1", 1);
+        const platform::scoped_environment setting(variable, "1");
         EXPECT_TRUE(isKept()) << variable;
         EXPECT_EQ(rowsOf(image(packed, {eImageFlate})), "abcdef") << variable;
-        unsetenv(variable);
         cache.clear();
         root->clearCaches();
     }

@@ -52,6 +52,8 @@ public:
             return file_step::ready;
         if (writes && flush(ctx) != file_step::ready && !abandon)
             return file_step::failed;
+        if (writes && !abandon && !error && !handle->complete(ctx))
+            return trouble(ctx);
         handle.reset();
         avail = 0;
         if (delete_on_close && ctx->files)

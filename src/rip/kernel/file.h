@@ -48,6 +48,10 @@ enum file_mode : uint32_t {
     mode_truncate = 0x10,
     mode_temporary = 0x20, // The file is deleted when it is closed.
     mode_map = 0x40,
+    // For a new file: on a disk it gets its name when it is closed, and not at all when it is abandoned or a write
+    // fails.
+    mode_whole = 0x80,
+    mode_output = mode_write | mode_create | mode_truncate | mode_whole, // This is how devices write their pages.
 };
 
 // The buffer is seen from both sides: readers take from `ptr` and lower `avail`; writers put at `ptr`, up to

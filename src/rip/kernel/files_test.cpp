@@ -145,6 +145,21 @@ TEST_F(Files, hostFilesAreMadeReadAndRemoved) {
 }
 
 // Reads, writes, seeks and truncations at random, beside a plain string.
+TEST_F(Files, outputsOfDevicesGetTheirNameWhenTheyAreWhole) {
+    for (const bool abandon : {true, false}) {
+        const ps_holder file(ctx, ps_file_open(ctx, "%os%own", mode_output));
+        ASSERT_TRUE(ps_is_file(file.get()));
+        EXPECT_EQ(ps_file_write(ctx, ps_as_file(file.get()), "new"), rip_status::ok);
+        EXPECT_EQ(ps_file_flush(ctx, ps_as_file(file.get())), rip_status::ok);
+        EXPECT_EQ(get(inside + "/own"), "own");
+        EXPECT_EQ(ps_file_close(ctx, ps_as_file(file.get()), abandon), rip_status::ok);
+        EXPECT_EQ(get(inside + "/own"), abandon ? "own" : "new");
+    }
+    std::vector<std::string> left;
+    ASSERT_TRUE(platform::list_directory(inside, left));
+    EXPECT_EQ(left, (std::vector<std::string>{"own", "sub"}));
+}
+
 TEST_F(Files, buffersAgreeWithThePlainBytes) {
     for (std::string_view name : {"%ram%x", "%os%x"}) {
         ps_value value = ps_file_open(ctx, name, mode_read | mode_write | mode_create | mode_truncate);

@@ -40,6 +40,8 @@ public:
     // Writes all n bytes, or returns false.
     virtual bool write(rip_context* ctx, const uint8_t* from, int64_t n) = 0;
     virtual bool flush(rip_context*) { return true; }
+    // Called when all is written. A file that was opened with mode_whole gets its name here.
+    virtual bool complete(rip_context*) { return true; }
     // Positions are asked for only when can_seek().
     virtual bool can_seek() const { return true; }
     virtual bool seek(rip_context* ctx, int64_t position) = 0;

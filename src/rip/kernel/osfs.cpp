@@ -3,6 +3,7 @@
 #include "platform/environment.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/pendingfile.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
@@ -16,8 +17,8 @@ namespace {
 
 class os_handle final : public fs_handle {
 public:
-    os_handle(platform::file opened, std::string temporary)
-        : file(std::move(opened)), temporary(std::move(temporary)) {}
+    os_handle(platform::file opened, std::string temporary, std::unique_ptr<platform::pending_file> pending)
+        : file(std::move(opened)), temporary(std::move(temporary)), pending(std::move(pending)) {}
     ~os_handle() override {
         file.close();
         if (!temporary.empty())
@@ -36,6 +37,7 @@ public:
     bool seek(rip_context*, int64_t position) override { return file.seek(position) || trouble(0); }
     int64_t size(rip_context*) override { return file.size(); }
     bool truncate(rip_context*, int64_t length) override { return file.truncate(length) || trouble(0); }
+    bool complete(rip_context*) override { return !pending || pending->publish() || trouble(0); }
     const char* failure_text() const override { return text.c_str(); }
 
 private:
@@ -45,7 +47,8 @@ private:
     }
 
     platform::file file;
-    std::string temporary; // removed in the end
+    std::string temporary;                           // removed in the end
+    std::unique_ptr<platform::pending_file> pending; // Only a file that was opened with mode_whole has one.
     std::string text;
 };
 
@@ -92,12 +95,20 @@ public:
         if (writes && mode & mode_truncate)
             flags |= platform::open_truncate;
         platform::file file;
-        if (!file.open(path, flags)) {
+        std::unique_ptr<platform::pending_file> pending;
+        if (mode & mode_whole && !platform::is_special_file(path)) {
+            pending = std::make_unique<platform::pending_file>();
+            if (!pending->create(path)) {
+                *error = report(ctx, name);
+                return nullptr;
+            }
+        }
+        if (!file.open(pending ? pending->path() : path, flags)) {
             *error = errno == ENOENT || errno == ENOTDIR ? rip_status::undefinedfilename : report(ctx, name);
             return nullptr;
         }
         bool keeps = !(mode & mode_temporary) || platform::environment("DEBUGTEMPFILES").has_value();
-        return std::make_unique<os_handle>(std::move(file), keeps ? std::string() : path);
+        return std::make_unique<os_handle>(std::move(file), keeps ? std::string() : path, std::move(pending));
     }
 
     rip_status status(rip_context*, std::string_view name, fs_status& status) override {

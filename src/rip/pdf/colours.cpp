@@ -197,8 +197,14 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     pdf_colour& paint = state->gs->paint(variant & 1);
     paint.colour.flags &= ~uint32_t{colour_marked};
     static constexpr int counts[] = {1, 3, 4};
-    if (!ps_has_operands(ctx, counts[variant >> 1]))
+    const int count = counts[variant >> 1];
+    if (!ps_has_operands(ctx, count))
         return rip_status::stackunderflow;
+    // A damaged colour leaves the last one in force, and so its space.
+    float component;
+    for (int i = 0; i < count; ++i)
+        if (!ps_get_float(ctx->op[-i], &component))
+            return rip_status::typecheck;
     RETURN_IF_FAILED(
         pdf_colour_space_install(ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour));
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);

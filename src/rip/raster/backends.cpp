@@ -363,7 +363,7 @@ rip_status file_plane::create_file(const plane_info& info) {
     std::string name;
     if (rip_status status = plane_file_name(ctx, info, name); status != rip_status::ok)
         return status;
-    const ps_value file = ps_file_open(ctx, name, mode_write | mode_create | mode_truncate);
+    const ps_value file = ps_file_open(ctx, name, mode_output);
     if (file.is_error())
         return file.status();
     target = file;

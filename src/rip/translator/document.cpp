@@ -34,7 +34,7 @@ xlat_document::xlat_document(xlat_job& owner, bool encapsulated) : job(owner), e
 xlat_document::~xlat_document() { ps_unref(job.ctx, file); }
 
 rip_status xlat_document::open(const std::string& name) {
-    const ps_value opened = ps_file_open(job.ctx, name, mode_write | mode_create | mode_truncate);
+    const ps_value opened = ps_file_open(job.ctx, name, mode_output);
     if (!ps_is_file(opened))
         return opened.status();
     file = ps_as_file(opened);

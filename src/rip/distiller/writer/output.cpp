@@ -28,8 +28,7 @@ std::string dist_header_text(dist_state& state) {
 rip_status dist_output_open(dist_state& state) {
     if (state.writer->file)
         return rip_status::ok;
-    RETURN_IF_FAILED(take_file(ps_file_open(state.ctx, state.file_name, mode_write | mode_create | mode_truncate),
-                               state.writer->file));
+    RETURN_IF_FAILED(take_file(ps_file_open(state.ctx, state.file_name, mode_output), state.writer->file));
     if (!state.update)
         return dist_output_write(state, dist_header_text(state));
     state.writer->position = state.update->length;
