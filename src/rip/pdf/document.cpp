@@ -58,6 +58,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
+    doc->counted_nodes.~unordered_set();
     doc->fonts.~unordered_map();
     doc->font_answers.~vector();
     doc->xref.~vector();
