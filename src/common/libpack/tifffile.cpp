@@ -30,7 +30,9 @@ void CTIFFFile::open(const char* mode) {
     TIFFOpenOptionsSetWarningHandlerExtR(options, ignore, this);
     using File = CTIFFFile*;
     m_tiff = TIFFClientOpenExt(
-        "", mode, this, [](thandle_t h, void* data, tmsize_t n) { return tmsize_t(File(h)->transfer(data, n)); },
+        "", mode, this,
+        // libtiff adds what was read to its place in the buffer, so a failed read must not be -1.
+        [](thandle_t h, void* data, tmsize_t n) { return std::max<tmsize_t>(0, File(h)->transfer(data, n)); },
         [](thandle_t h, void* data, tmsize_t n) { return tmsize_t(File(h)->transfer(data, n)); },
         [](thandle_t h, toff_t offset, int whence) { return toff_t(File(h)->seek(int64_t(offset), whence)); },
         [](thandle_t) { return 0; }, [](thandle_t h) { return toff_t(File(h)->size()); }, nullptr, nullptr, options);
