@@ -1,6 +1,7 @@
 #include "drun/domadapter/functions.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "drun/domadapter/enginevalues.h"
@@ -14,6 +15,9 @@ namespace DIZ::domadapter {
 using namespace rip;
 
 namespace {
+
+constexpr CLossKind lossFunction{"function of a colour fails and gave a wrong one",
+                                 "functions of colours fail and gave wrong ones"};
 
 class CEngineFunction final : public function {
 public:
@@ -38,6 +42,7 @@ protected:
                 return rip_status::undefinedresult;
             // A program that divides by zero, for instance, spoils its own colour and not the page.
             std::fill_n(out, outputs, 0.0F);
+            reportLossOf(lossFunction, m_source.get());
         }
         if (m_scaled)
             for (int i = 0; i < 3; ++i)
