@@ -96,17 +96,6 @@ bool replay_pass::cleanup(cont_frame& frame, cleanup_reason reason) {
     return true;
 }
 
-rip_path* clip_of_region(rip_context* ctx, region* shape) { // takes over the reference
-    rip_path* clip = path_new(ctx, 0);
-    if (!clip) {
-        ps_unref(ctx, shape);
-        return nullptr;
-    }
-    clip->region = shape;
-    path_stroke_outline(ctx, clip);
-    return clip;
-}
-
 // What the band may show: its rows within the page's initial clip.
 rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) {
     const int32_t low = std::max(band.y0, band.area.y0);

@@ -4,6 +4,7 @@
 // a hatch stay whole.
 #include "rip/displaylist/finedots.h"
 
+#include "rip/images/bitrows.h"
 #include "rip/raster/image_rows.h"
 
 #include <algorithm>
@@ -81,8 +82,6 @@ template<class F> bool is_on_line(double place, double growth, F&& is_dot_painte
             return grows;
     return !grows;
 }
-
-void paint_bit(std::vector<uint8_t>& bits, size_t i) { bits[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8); }
 
 } // namespace
 
@@ -188,15 +187,18 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
     if (!mask.empty() && cell_colour.empty())
         find_cell_colour();
     const bool shows_cell = !mask.empty() && style.as == dot_style::kind::tone;
+    const double most = bits == 8 ? 255 : 65535;
     for (size_t i = 0; i < width; ++i) {
         const int32_t x = x0 + static_cast<int32_t>(i);
         const double painted = mask.empty() ? 1 : shows_cell ? 0 : mean_of(x, n, values);
         for (size_t c = 0; c < n; ++c) {
-            const double mean = painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c];
+            // Where the mask paints nothing, both means may be rounding errors.
+            const double mean =
+                std::clamp(painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c], 0.0, most) + half;
             if (bits == 8) {
-                pixels[i * n + c] = static_cast<uint8_t>(std::min(mean, 255.0) + half);
+                pixels[i * n + c] = static_cast<uint8_t>(mean);
             } else {
-                const auto value = static_cast<uint16_t>(std::min(mean, 65535.0) + half);
+                const auto value = static_cast<uint16_t>(mean);
                 std::memcpy(&pixels[(i * n + c) * 2], &value, sizeof value);
             }
         }
@@ -312,7 +314,7 @@ void fine_dots::draw_lines(int32_t x0, int32_t x1, int32_t y) {
         const bool is_near =
             near_line[static_cast<size_t>(wrap(static_cast<int64_t>(std::floor(column)), across.count))];
         if (grows ? is_near || is_beside() : is_near && is_beside())
-            paint_bit(mask_pixels, static_cast<size_t>(x - x0));
+            bitrow_set(mask_pixels.data(), x - x0);
     }
 }
 
@@ -328,7 +330,7 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     for (int32_t x = x0; x < x1; ++x) {
         const double threshold = threshold_at(x, y);
         if (shapes ? mean_of(x, 0, 1) > style.level + (threshold - 0.5) * threshold_play : style.level > threshold)
-            paint_bit(mask_pixels, static_cast<size_t>(x - x0));
+            bitrow_set(mask_pixels.data(), x - x0);
     }
     return mask_pixels.data();
 }

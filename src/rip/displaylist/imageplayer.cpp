@@ -1,6 +1,7 @@
 #include "rip/displaylist/imageplayer.h"
 
 #include "rip/displaylist/imagerecording.h"
+#include "rip/images/bitrows.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -237,20 +238,20 @@ void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
 }
 
 rip_status image_player::read_dots() {
-    const auto wide = static_cast<size_t>(dots->turned ? dots->up.count : dots->across.count);
+    const int32_t wide = dots->turned ? dots->up.count : dots->across.count;
     rip_status error = rip_status::ok;
     for (int32_t r = 0; r < own_rows; ++r) {
         const uint8_t* from = record.tiled ? turned_row(r, &error) : sample_row(r, &error);
         if (!from)
             return error;
-        dots->samples.insert(dots->samples.end(), from, from + wide * pixel_bytes);
+        dots->samples.insert(dots->samples.end(), from, from + static_cast<size_t>(wide) * pixel_bytes);
     }
     for (int32_t r = 0; r < own_mask_rows; ++r) {
         const uint8_t* from = mask_row(r, &error);
         if (!from)
             return error;
-        for (size_t x = 0; x < wide; ++x)
-            dots->mask.push_back(from[x / 8] >> (7 - x % 8) & 1);
+        for (int32_t x = 0; x < wide; ++x)
+            dots->mask.push_back(bitrow_get(from, x));
     }
     if (!own_mask_rows)
         return rip_status::ok;
@@ -283,8 +284,11 @@ const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits, s
         return repeated.data();
     }
     // Eight copies fill whole bytes, which are then repeated.
-    for (size_t to = 0, from = 0; to < bits * std::min<size_t>(count, 8); ++to, from = from + 1 == bits ? 0 : from + 1)
-        repeated[to / 8] |= static_cast<uint8_t>((row_of_one[from / 8] >> (7 - from % 8) & 1) << (7 - to % 8));
+    const auto width = static_cast<int32_t>(bits);
+    for (int32_t copy = 0; copy < std::min(copies, 8); ++copy)
+        for (int32_t i = 0; i < width; ++i)
+            if (bitrow_get(row_of_one, i))
+                bitrow_set(repeated.data(), copy * width + i);
     for (size_t i = bits; i < (bits * count + 7) / 8; ++i)
         repeated[i] = repeated[i - bits];
     return repeated.data();

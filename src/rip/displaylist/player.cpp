@@ -11,13 +11,6 @@
 namespace rip {
 namespace {
 
-void set_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd) { // takes a reference of its own
-    gstate* gs = ctx->gs;
-    ps_ref(clip);
-    ps_unref(ctx, std::exchange(gs->clip, clip));
-    gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | evenodd;
-}
-
 // A skipped mark, or a device that took it whole.
 rip_status done(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
 
@@ -36,6 +29,26 @@ rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
             break;
     }
     return all ? rip_status::ok : rip_status::VMerror;
+}
+
+rip_path* clip_of_region(rip_context* ctx, region* shape) {
+    rip_path* clip = path_new(ctx, 0);
+    if (!clip) {
+        ps_unref(ctx, shape);
+        return nullptr;
+    }
+    clip->region = shape;
+    path_stroke_outline(ctx, clip);
+    return clip;
+}
+
+rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_node* node) {
+    gstate* gs = ctx->gs;
+    ps_ref(clip);
+    ps_unref(ctx, std::exchange(gs->clip, clip));
+    gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | evenodd;
+    gs->serial = gs_new_serial(ctx);
+    return done(dev_fwd_slot8(ctx, reason_setgstate, node));
 }
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
@@ -326,21 +339,15 @@ rip_status dl_player::apply_page_clip(dl_position at) {
         region* shape = nullptr;
         if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
             return status;
-        clip = path_new(ctx, 0);
-        if (!clip) {
-            ps_unref(ctx, shape);
+        clip = clip_of_region(ctx, shape);
+        if (!clip)
             return rip_status::VMerror;
-        }
-        clip->region = shape;
-        path_stroke_outline(ctx, clip);
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
         ps_unref(ctx, kept.clip);
         kept = {at, clip};
     }
-    set_clip(ctx, clip, at ? 0 : start_clip_rule);
-    ctx->gs->serial = gs_new_serial(ctx);
-    return dev_fwd_slot8(ctx, reason_setgstate, node);
+    return dl_use_clip(ctx, clip, at ? 0 : start_clip_rule, node);
 }
 
 rip_status dl_player::apply_tile_clip(dl_position at) {

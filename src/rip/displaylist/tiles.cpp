@@ -93,18 +93,18 @@ struct tile_frame {
             path_stroke_outline(ctx, gs->clip);
             region* const pixels = region_new_rect(ctx, repeated.x0, whole(std::floor(gs->clip->box.y0)), repeated.x1,
                                                    whole(std::ceil(gs->clip->box.y1)));
-            rip_path* const strip = pixels ? path_new(ctx, 0) : nullptr;
-            if (!strip) {
-                ps_unref(ctx, pixels);
+            if (!pixels)
                 return rip_status::VMerror;
-            }
             if (!pixels->empty()) // The empty region is everybody's.
                 pixels->rule = fill_rule::any;
-            strip->region = pixels;
-            path_stroke_outline(ctx, strip);
+            rip_path* const strip = clip_of_region(ctx, pixels);
+            const ps_holder held(ctx, strip);
+            if (!strip)
+                return rip_status::VMerror;
+            ps_ref(gs->clip);
             repeated.mark_clip = gs->clip;
             repeated.mark_clip_rule = gs->state_flags & state_clip_evenodd;
-            return use_clip(ctx, strip, 0);
+            return dl_use_clip(ctx, strip, 0, node);
         }
         case begin: {
             const rip_status status = dev_control_next(ctx, control::cells_begin, nullptr, 0, node);
@@ -127,28 +127,16 @@ struct tile_frame {
             // The mark's clip is in force again.
             repeated.at = none;
             ended = true;
-            RETURN_IF_FAILED(use_clip(ctx, std::exchange(repeated.mark_clip, nullptr), repeated.mark_clip_rule));
+            RETURN_IF_FAILED(dl_use_clip(ctx, repeated.mark_clip, repeated.mark_clip_rule, node));
             return repeat_column(ctx);
         }
         case unclip: // Nobody repeats pixels here.
             repeated.at = none;
-            return use_clip(ctx, std::exchange(repeated.mark_clip, nullptr), repeated.mark_clip_rule);
+            return dl_use_clip(ctx, repeated.mark_clip, repeated.mark_clip_rule, node);
         case none:
             break;
         }
         return rip_status::ok;
-    }
-
-    // Takes over the reference to the clip.
-    rip_status use_clip(rip_context* ctx, rip_path* clip, uint32_t rule) const {
-        gstate* gs = ctx->gs;
-        rip_path* const old = std::exchange(gs->clip, clip);
-        if (old != repeated.mark_clip)
-            ps_unref(ctx, old);
-        gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | rule;
-        gs->serial = gs_new_serial(ctx);
-        const rip_status status = dev_fwd_slot8(ctx, reason_setgstate, node);
-        return status == rip_status::handled ? rip_status::ok : status;
     }
 
     rip_status repeat_column(rip_context* ctx) const {
@@ -451,8 +439,8 @@ repeated_column choose_column(const rip_context* ctx, const display_list& cell, 
     const float step = tiles.column_step(), pitch = std::abs(step);
     const bool fits_pixels = step == std::round(step);
     // Simulated overprint has to know each place where a spot ink is.
-    if (!page || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) || cell.flags & unfit ||
-        !tiles.is_upright() || pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
+    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || !tiles.is_upright() || pitch < 1 ||
+        (cell.flags & dl_has_image && !fits_pixels))
         return column;
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);

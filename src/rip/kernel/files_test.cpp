@@ -144,7 +144,6 @@ TEST_F(Files, hostFilesAreMadeReadAndRemoved) {
     EXPECT_FALSE(fs::exists(inside + "/temporary"));
 }
 
-// Reads, writes, seeks and truncations at random, beside a plain string.
 TEST_F(Files, outputsOfDevicesGetTheirNameWhenTheyAreWhole) {
     for (const bool abandon : {true, false}) {
         const ps_holder file(ctx, ps_file_open(ctx, "%os%own", mode_output));
@@ -160,6 +159,7 @@ TEST_F(Files, outputsOfDevicesGetTheirNameWhenTheyAreWhole) {
     EXPECT_EQ(left, (std::vector<std::string>{"own", "sub"}));
 }
 
+// Reads, writes, seeks and truncations at random, beside a plain string.
 TEST_F(Files, buffersAgreeWithThePlainBytes) {
     for (std::string_view name : {"%ram%x", "%os%x"}) {
         ps_value value = ps_file_open(ctx, name, mode_read | mode_write | mode_create | mode_truncate);

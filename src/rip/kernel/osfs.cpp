@@ -96,14 +96,9 @@ public:
             flags |= platform::open_truncate;
         platform::file file;
         std::unique_ptr<platform::pending_file> pending;
-        if (mode & mode_whole && !platform::is_special_file(path)) {
+        if (mode & mode_whole && !platform::is_special_file(path))
             pending = std::make_unique<platform::pending_file>();
-            if (!pending->create(path)) {
-                *error = report(ctx, name);
-                return nullptr;
-            }
-        }
-        if (!file.open(pending ? pending->path() : path, flags)) {
+        if ((pending && !pending->create(path)) || !file.open(pending ? pending->path() : path, flags)) {
             *error = errno == ENOENT || errno == ENOTDIR ? rip_status::undefinedfilename : report(ctx, name);
             return nullptr;
         }

@@ -352,8 +352,7 @@ private:
         for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
             const jpx_rect area = tile_area(i);
             jpx_tile_decoder tile = image->begin_tile(i);
-            jpx_rect strip = area;
-            for (; strip.y0 < area.y1; strip.y0 = strip.y1) {
+            for (jpx_rect strip = area; strip.y0 < area.y1; strip.y0 = strip.y1) {
                 strip.y1 = std::min(area.y1, strip.y0 + rows_at_once(area));
                 const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&opacity, 1});
                 for_each_pixel(strip, decoded[static_cast<size_t>(opacity)], mask, [&](int x, int y, int32_t value) {

@@ -282,7 +282,7 @@ private:
                     for (int32_t y = shown.first; y < shown.end; ++y, from += width, to += stride)
                         dequantise(from, width, part.band.step, to);
                     if (block.area.y1 > next)
-                        decoder.kept.emplace(&block, std::exchange(values, {}));
+                        decoder.kept.emplace(&block, std::move(values));
                 }
             }
     }
