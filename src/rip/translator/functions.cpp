@@ -82,21 +82,25 @@ ps_value open_calculator(rip_context* ctx, ps_value given) {
 }
 
 // Other interpreters end the job when a procedure leaves more than its results, or fails where the engine goes on. So
-// the text of such a calculator isn't copied. `meaning` is the compiled program.
+// the text of such a calculator isn't copied.
 bool is_sound_procedure(ps_value program, const function& meaning) {
     if (!ps_is_array(program) || !ps_is_executable(program) ||
         calculator_result_count(*program.as<ps_array>(), meaning.inputs()) != meaning.outputs)
         return false;
+    const std::vector<float_range> range(static_cast<size_t>(meaning.outputs), {0, 1});
+    std::shared_ptr<const function> calculator;
+    if (failed(calculator_compile(*program.as<ps_array>(), meaning.domain, range, calculator)))
+        return false;
     // Divisions by zero and the like lie at the ends of the inputs, or in the middle between them.
     constexpr size_t most_points = 6561;
-    std::vector<float> in(meaning.domain.size()), out(static_cast<size_t>(meaning.outputs));
+    std::vector<float> in(meaning.domain.size()), out(range.size());
     size_t points = 1;
     for (size_t i = 0; i < in.size(); ++i)
         points = std::min(points * 3, most_points);
     for (size_t point = 0; point < points; ++point) {
         for (size_t i = 0, rest = point; i < in.size(); ++i, rest /= 3)
             in[i] = std::lerp(meaning.domain[i].lo, meaning.domain[i].hi, static_cast<float>(rest % 3) / 2);
-        if (failed(meaning(in.data(), out.data())))
+        if (failed((*calculator)(in.data(), out.data())))
             return false;
     }
     return true;
