@@ -2,13 +2,13 @@
 // wherever the list lies.
 #include "psinstance.h"
 
+#include "platform/testhost.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
-#include <fstream>
-#include <iterator>
 #include <random>
 #include <string>
 #include <vector>
@@ -28,8 +28,7 @@ struct BandPages : testing::Test {
                         "p;height=" + std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file +
                         options + ") >> setpagedevice\n" + program + "\nshowpage\n");
         EXPECT_EQ(instance.takeOutput(), "");
-        std::ifstream in(file, std::ios::binary);
-        const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+        const std::string bytes = platform::read_bytes(file);
         std::remove(file.c_str());
         constexpr size_t header = 48, size = size_t{width} * height;
         EXPECT_EQ(bytes.size(), header + size);

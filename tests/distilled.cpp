@@ -1,6 +1,7 @@
 #include "distilled.h"
 
 #include "psinstance.h"
+#include "platform/testhost.h"
 #include "rip/kernel/domjob.h"
 
 #include <cstdio>
@@ -43,8 +44,7 @@ int countOf(const std::string& text, const std::string& part) {
 }
 
 std::string trueTypeFont() {
-    std::ifstream in("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+    const std::string bytes = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf");
     std::string job = "/sfnts [<";
     for (size_t i = 0; i < bytes.size(); ++i) {
         job += i > 0 && i % 32768 == 0 ? "> <" : "";

@@ -1,12 +1,13 @@
 // Image filters as PostScript programs use them: over procedures that cut the data anywhere, and over TIFF files.
 #include "psinstance.h"
 
+#include "platform/testhost.h"
+
 #include <gtest/gtest.h>
 #include <tiffio.h>
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <unistd.h>
 
 namespace {
@@ -155,8 +156,7 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
         }
     }
     TIFFClose(tiff);
-    std::ifstream file(path, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    const std::string bytes = platform::read_bytes(path);
     std::filesystem::remove(path);
     return bytes;
 }

@@ -20,9 +20,7 @@
 
 #include <bit>
 #include <cstdlib>
-#include <fstream>
 #include <numeric>
-#include <sstream>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -1080,14 +1078,13 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
 }
 
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
-    std::stringstream program;
-    program << std::ifstream("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", std::ios::binary).rdbuf();
+    const std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
     const auto show = [&](const std::string& encoding, const char* flags = "32") {
         return render(
             onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
                     {std::string("<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags ") +
                          flags + " /FontFile2 7 0 R >> /Encoding " + encoding + " >>",
-                     stream("", program.str())}));
+                     stream("", program)}));
     };
     const std::vector<uint8_t> usual = show("/WinAnsiEncoding");
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);

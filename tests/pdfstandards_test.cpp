@@ -295,17 +295,29 @@ TEST_F(PDFStandards, flattenedAppearancesShowWhatTheyCover) {
 }
 
 TEST_F(PDFStandards, annotationsThatVanishAreTold) {
-    const Source annotations{
+    const Source ink{
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
     };
-    for (const auto& [level, loss] : {std::pair("PDF/A-2b", "1 annotation has no appearance and was left out"),
-                                      std::pair("PDF/X-4", "1 annotation lies on the printed page")}) {
+    const Source fieldWithoutType{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] >>",
+        .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 4 4] /T (a) /V (typed) >>"},
+    };
+    const struct {
+        const Source& source;
+        const char *level, *loss;
+    } cases[] = {
+        {ink, "PDF/A-2b", "1 annotation has no appearance and was left out"},
+        {ink, "PDF/X-4", "1 annotation lies on the printed page"},
+        {fieldWithoutType, "PDF/A-2b", "1 annotation is damaged and was left out"},
+    };
+    for (const auto& c : cases) {
         CLossReport losses;
         const CLossScope scope(&losses);
-        write(annotations, {{"preset", level}});
-        ASSERT_EQ(losses.describe().size(), 1u) << level;
-        EXPECT_HAS(losses.describe()[0], loss);
+        write(c.source, {{"preset", c.level}});
+        ASSERT_EQ(losses.describe().size(), 1u) << c.loss;
+        EXPECT_HAS(losses.describe()[0], c.loss);
     }
 }
 

@@ -3,13 +3,13 @@
 #include "distilled.h"
 #include "psinstance.h"
 
+#include "platform/testhost.h"
 #include "rip/colour/cms.h"
 #include "rip/graphics/device.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <fstream>
 #include <sstream>
 
 using testing::IsNotSubstring;
@@ -101,10 +101,7 @@ void expectAlike(const Pages& found, const Pages& expected, const char* renderer
             << renderer << ", page " << i + 1;
 }
 
-std::string scenes() {
-    std::ifstream file("tests/translatorscenes.ps");
-    return trueTypeFont() + std::string(std::istreambuf_iterator<char>(file), {});
-}
+std::string scenes() { return trueTypeFont() + platform::read_bytes("tests/translatorscenes.ps"); }
 
 const Pages& pagesOfScenes() {
     static const Pages pages = drawnByUs(scenes());

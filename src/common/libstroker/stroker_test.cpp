@@ -263,7 +263,6 @@ TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
     EXPECT_EQ(windingAround(*outline, {5, 5}), 0);
 }
 
-// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, AStrokedNodeBecomesAFilledOne) {
     const auto line = IDOMPathNode::createStroked(
         factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0"),
@@ -278,6 +277,7 @@ TEST_F(StrokerTest, AStrokedNodeBecomesAFilledOne) {
     EXPECT_FALSE(strokePathNode(factory, *filled, Matrix(), 96));
 }
 
+// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;
     style.thickness = 0;

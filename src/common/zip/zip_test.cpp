@@ -5,10 +5,10 @@
 #include "controller/session.h"
 #include "controller/streams/teststreams.h"
 #include "platform/paths.h"
+#include "platform/testhost.h"
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <unistd.h>
 
 namespace DIZ {
@@ -63,9 +63,7 @@ protected:
     }
 
     void save(const CEDLString& name, const CEDLString& bytes) { std::ofstream(folder + name) << bytes; }
-    CEDLString load(const CEDLString& name) {
-        return (std::ostringstream() << std::ifstream(folder + name).rdbuf()).str();
-    }
+    CEDLString load(const CEDLString& name) { return platform::read_bytes(folder + name); }
     bool run(const CEDLString& command) { return std::system(("cd " + folder + " && " + command).c_str()) == 0; }
 
     shared_ptr<CSession> session = new CRCObjectSingle<CSession>;

@@ -60,7 +60,7 @@ private:
 
     // Each worker runs this. It returns when the pool ends and nothing is queued any more.
     void work() {
-        platform::prefer_large_heap_pages(); // Most items read or change pages.
+        platform::prefer_large_heap_pages(); // Most items read or change a document's pages.
         std::unique_lock lock(m_lock);
         for (;;) {
             ++m_idle;

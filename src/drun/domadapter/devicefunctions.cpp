@@ -12,6 +12,7 @@
 #include "rip/images/image.h"
 
 #include <array>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -102,6 +103,19 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters)
     else
         co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
     co_await engine(gs_pop(m_ctx));
+}
+
+// The functions in force are those of a mark. Its mask has none, and the nodes of a pattern's cell bring their own.
+CPaintTask CPainter::dropDeviceFunctions() {
+    const std::pair<ps_value, ps_value> setters[] = {{state().transfer[0], "settransfer"_xn},
+                                                     {state().undercolor_removal, "setundercolorremoval"_xn},
+                                                     {state().black_generation, "setblackgeneration"_xn}};
+    for (const auto& [function, setter] : setters) {
+        if (function == ps_no_value)
+            continue;
+        check(ps_push(m_ctx, ps_null));
+        co_await engine(ps_exec(m_ctx, setter));
+    }
 }
 
 } // namespace DIZ::domadapter

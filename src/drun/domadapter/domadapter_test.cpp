@@ -20,6 +20,7 @@
 #include "dom/resources/domimage.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domshading.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -40,6 +41,7 @@
 #include <algorithm>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace DIZ {
@@ -85,15 +87,15 @@ protected:
         return IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, values);
     }
 
-    // Red, green and blue of all pixels.
-    std::vector<uint8_t> render(const shared_ptr<IDOMFixedPage>& page) {
+    // Red, green and blue of all pixels, or with 32 bits black and the other inks.
+    std::vector<uint8_t> render(const shared_ptr<IDOMFixedPage>& page, int bits = 24) {
         const int width = int(page->getWidth()), height = int(page->getHeight());
-        std::vector<uint8_t> pixels(size_t(width) * size_t(height) * 3, 7);
+        std::vector<uint8_t> pixels(size_t(width) * size_t(height) * size_t(bits / 8), 7);
         char device[300];
         snprintf(device, sizeof device,
-                 "<< /OutputDevice (filebanddirect;dpi=96;width=%dp;height=%dp;bits=24;buffer=%p;stride=%d;"
-                 "pixelstride=3) >> setpagedevice\n",
-                 width, height, static_cast<void*>(pixels.data()), width * 3);
+                 "<< /OutputDevice (filebanddirect;dpi=96;width=%dp;height=%dp;bits=%d;buffer=%p;stride=%d;"
+                 "pixelstride=%d) >> setpagedevice\n",
+                 width, height, bits, static_cast<void*>(pixels.data()), width * bits / 8, bits / 8);
         run(device);
         m_messages.clear(); // of the start
         EXPECT_EQ(pushSDKObject(m_context, page.get()), rip::rip_status::ok);
@@ -435,6 +437,46 @@ TEST_F(DOMAdapterTest, paintsShadings) {
         page = IDOMFixedPage::create(factory, 8, 2);
         page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,1 0,1 Z"), pattern));
         EXPECT_EQ(draw(page), place.pixels) << place.x;
+    }
+    EXPECT_EQ(m_messages, "");
+}
+
+// Without profiles, the mark's black generation makes inks of its colours. The background of a shading is one of them,
+// and what a pattern's cell shows isn't.
+TEST_F(DOMAdapterTest, marksKeepTheirBlackGenerationToThemselves) {
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
+    IDOMExponentialFunction::Data constant;
+    constant.domain = {0, 1};
+    constant.numOutputs = 1;
+    constant.c0 = constant.c1 = {0};
+    const shared_ptr<IEDLObject> noBlack = IDOMExponentialFunction::create(factory, constant);
+    constant.numOutputs = 3;
+    constant.c0 = constant.c1 = {1, 1, 1};
+    const float gray[] = {0.5F, 0.5F, 0.5F};
+    IDOMShadingPatternType2Brush::Data axis;
+    axis.shadingType = 2;
+    axis.colorSpace = space;
+    axis.background = IDOMColor::createFromArray(factory, space, 1, gray);
+    axis.startPoint = {20, 0};
+    axis.endPoint = {30, 0};
+    axis.function = IDOMExponentialFunction::create(factory, constant);
+    const shared_ptr<IDOMBrush> shading =
+        createFromRecord<IDOMShadingPatternBrush>(factory, classid::CDOMShadingPatternType2Brush, axis);
+    const auto cell = IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(0.5F, 0.5F, 0.5F));
+    const shared_ptr<IDOMBrush> tiles =
+        IDOMTilingPatternBrush::create(factory, cell, Rect{0, 0, 1, 1}, IDOMTilingPatternBrush::eColored, nullptr, 1, 1,
+                                       IDOMTilingPatternBrush::eConstantSpacing, Matrix());
+    for (const bool comesFirst : {false, true}) {
+        const auto blackOf = [&](const shared_ptr<IDOMBrush>& brush) {
+            const auto page = IDOMFixedPage::create(factory, 2, 1);
+            page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), brush));
+            page->appendChild(IDOMPathNode::create(factory, path("M 1,0 L 2,0 2,1 1,1 Z"), brush));
+            (comesFirst ? page->firstChild() : page->lastChild())->setProperty("BG", PValue(noBlack));
+            const std::vector<uint8_t> inks = render(page, 32);
+            return std::pair<int, int>(inks[0], inks[4]);
+        };
+        EXPECT_EQ(blackOf(shading), comesFirst ? std::pair(0, 128) : std::pair(128, 0));
+        EXPECT_EQ(blackOf(tiles), std::pair(128, 128));
     }
     EXPECT_EQ(m_messages, "");
 }

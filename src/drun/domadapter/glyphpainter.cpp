@@ -100,7 +100,6 @@ private:
 
 struct CExtent {
     Point low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
-    Point size() const { return {high.x - low.x, high.y - low.y}; }
 };
 
 CExtent findExtent(const CDOMPointsList& outline, const Matrix& matrix) {
@@ -120,9 +119,8 @@ CExtent findExtent(const CDOMPointsList& outline, const Matrix& matrix) {
 bool isPatternCell(const CDOMPointsList& outline) {
     constexpr int mostPartsOfLetter = 7;
     constexpr double leastPaint = 0.25; // of a side
-    const CExtent extent = findExtent(outline, Matrix());
-    const auto [low, high] = extent;
-    const Point size = extent.size();
+    const auto [low, high] = findExtent(outline, Matrix());
+    const Point size{high.x - low.x, high.y - low.y};
     double left = 0, right = 0, bottom = 0, top = 0;
     int parts = 0;
     Point first, last;

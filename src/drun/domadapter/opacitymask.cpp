@@ -169,14 +169,6 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area);
 }
 
-// The transfer functions in force are those of the masked mark. The mask itself has none.
-CPaintTask CPainter::dropTransferFunctions() {
-    if (state().transfer[0] == ps_no_value)
-        co_return;
-    check(ps_push(m_ctx, ps_null));
-    co_await engine(ps_exec(m_ctx, "settransfer"_xn));
-}
-
 CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const bool luminosity = mask->getMaskType() == IDOMSoftMaskBrush::eLuminosity;
@@ -187,7 +179,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
     clipAround(area);
-    co_await dropTransferFunctions();
+    co_await dropDeviceFunctions();
 
     // The group is drawn aside...
     tr_group_params params{-1, -1,

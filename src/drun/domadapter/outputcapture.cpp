@@ -188,7 +188,7 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
     check(gs_push(m_ctx));
-    co_await dropTransferFunctions();
+    co_await dropDeviceFunctions();
     // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
     const shared_ptr<IDOMColorSpace> initial = space ? space : IDOMColorSpaceDeviceGray::create(m_page.factory);
     co_await setColorSpace(initial);

@@ -97,6 +97,7 @@ private:
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
+    CPaintTask dropDeviceFunctions();
 
     // ----- transparency (transparency.cpp)
     // Sets how a node's marks are composited. The caller puts the old parameters back.
@@ -119,7 +120,6 @@ private:
     // ----- opacity masks (opacitymask.cpp)
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
     CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
-    CPaintTask dropTransferFunctions();
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
     bool isClipToPaper(const rip_path& rectangle) const;

@@ -393,8 +393,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         key.add(matrix);
         key.add(state().ctm);
     }
-    // The nodes of a coloured cell bring their own transfer functions. Those of the mark go with the mark's colour.
-    const bool dropsTransfer = !uncolored && state().transfer[0] != ps_no_value;
+    // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
+    const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
     if (uncolored)
         key.add(state().transfer);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
@@ -421,15 +421,15 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
-        if (dropsTransfer) {
+        if (dropsFunctions) {
             check(gs_push(m_ctx));
-            co_await dropTransferFunctions();
+            co_await dropDeviceFunctions();
         }
         {
             const CListLimit limit(m_ctx, m_page.patternListLimit);
             co_await setPattern(pattern.dict, matrix, &made);
         }
-        if (dropsTransfer)
+        if (dropsFunctions)
             co_await engine(gs_pop(m_ctx));
         if (m_page.output) // each stream has its own
             m_page.blackPointCompensation = eBPCNone;
@@ -474,7 +474,7 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         key.add(state().ctm);
         if (!m_page.output) { // The engine keeps the background as the device has it.
             key.add(state().transfer);
-            key.add(state().rendering_intent);
+            key.add(std::array{state().black_generation, state().undercolor_removal, state().rendering_intent});
             key.add(std::array{state().overprint(), state().overprint_mode()});
         }
         if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {

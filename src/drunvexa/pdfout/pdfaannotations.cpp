@@ -103,8 +103,10 @@ private:
         }
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
-        if (widget && m_context.form && m_context.form->hasWidget(widget) && widget->getAppearances().empty())
-            attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); });
+        if (widget && m_context.form && m_context.form->hasWidget(widget) && widget->getAppearances().empty()) {
+            if (!attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); }))
+                reportLoss(lossAnnotation);
+        }
         const std::optional<uint32_t> button = getButtonFlags(widget);
         if (button && !(*button & IFieldEntries::eFieldPushButton))
             return fixPDFAButtonAppearances(*annotation);

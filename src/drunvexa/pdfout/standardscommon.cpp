@@ -51,7 +51,7 @@ void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, co
     }
 }
 
-// Takes what lies in other files, and embedded files unless they are kept.
+// Removes the links to data in other files, and embedded files unless they are kept.
 void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& top, bool keepsFiles) {
     for (std::vector waiting{top}; !waiting.empty();) {
         const shared_ptr<IPDFObject> next = std::move(waiting.back());

@@ -138,7 +138,6 @@ void CAnnotationPrinter::addFieldAppearances(const shared_ptr<IWidgetAnnotation>
     widget->setAppearanceState(copy->getAppearanceState());
 }
 
-// The copy's default appearance may change, because it has to tell the size of the text.
 // A push button has no value. It shows its caption.
 void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
@@ -153,6 +152,7 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
     addFrame(m_root.get(), *copy);
 }
 
+// The copy's default appearance may change, because it has to tell the size of the text.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
     const bool isButton = form->getFieldType(copy) == IFieldEntries::eButton;
     if (isButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)

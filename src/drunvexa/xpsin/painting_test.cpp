@@ -3,10 +3,9 @@
 
 #include "common/libcmm/builtinprofiles.h"
 #include "dom/jobs/domjobtk.h"
+#include "platform/testhost.h"
 
-#include <fstream>
 #include <png.h>
-#include <sstream>
 
 using namespace DIZ;
 
@@ -91,9 +90,7 @@ protected:
     }
 
 private:
-    const CEDLString m_font =
-        (std::ostringstream() << std::ifstream("/usr/share/fonts/opentype/urw-base35/NimbusSans-Bold.otf").rdbuf())
-            .str();
+    const CEDLString m_font = platform::read_bytes("/usr/share/fonts/opentype/urw-base35/NimbusSans-Bold.otf");
 };
 
 } // namespace
