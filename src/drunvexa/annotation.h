@@ -191,6 +191,11 @@ IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype)
 inline bool annotationPrints(uint32_t flags) {
     return (flags & (IAnnotation::eFlagPrint | IAnnotation::eFlagHidden)) == IAnnotation::eFlagPrint;
 }
+inline bool annotationIsSeen(uint32_t flags) {
+    return !(flags & (IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView));
+}
+// Returns the normal appearance in the current state, or null if there is none.
+shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation);
 // Notes behave as if they had the NoRotate flag.
 inline bool annotationStaysUpright(IAnnotation& annotation) {
     return annotation.getFlags() & IAnnotation::eFlagNoRotate || annotation.getType() == IAnnotation::eText;

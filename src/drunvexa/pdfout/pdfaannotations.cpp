@@ -41,11 +41,11 @@ bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
     }
 }
 
-// Null when it has none. Readers draw an annotation without an appearance from its properties; in PDF/A they must not,
-// so that drawing is made here.
-shared_ptr<Appearance> findNormalAppearance(IAnnotation& annotation) {
-    if (annotation.hasNormalAppearance())
-        return annotation.getAppearance(Appearance::eAppearanceNormal, annotation.getAppearanceState());
+// Returns null if there is none. Readers draw an annotation without an appearance from its properties; in PDF/A they
+// must not, so that drawing is made here.
+shared_ptr<Appearance> findOrMakeAppearance(IAnnotation& annotation) {
+    if (shared_ptr<Appearance> own = findNormalAppearance(annotation))
+        return own;
     shared_ptr<Appearance> made;
     if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty()) {
         if (!attempt([&] { made = markup->generateAppearance(); }))
@@ -159,7 +159,7 @@ private:
     void keepOneAppearance(IAnnotation& annotation, const CEDLString& state) const {
         if (!state.empty())
             annotation.setAppearanceState(state);
-        shared_ptr<Appearance> shown = findNormalAppearance(annotation);
+        shared_ptr<Appearance> shown = findOrMakeAppearance(annotation);
         for (const shared_ptr<Appearance>& other : annotation.getAppearances()) {
             if (!shown && other->getAppearanceType() == Appearance::eAppearanceNormal && other->getStateName().empty())
                 shown = other;
@@ -178,10 +178,9 @@ private:
 } // namespace
 
 void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page) {
-    constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
     const CAnnotationRules rules(context);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
-        const bool isSeen = !(annotation->getFlags() & unseen);
+        const bool isSeen = annotationIsSeen(annotation->getFlags());
         if (isSeen && rules.mend(annotation))
             continue;
         page.removeAnnotation(annotation);

@@ -36,12 +36,6 @@ CEDLString findStandardFontName(const CEDLString& resourceName) {
     return "Helvetica";
 }
 
-shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) {
-    if (!annotation.hasNormalAppearance())
-        return nullptr;
-    return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
-}
-
 // For a field that leaves the size of its text open. In whole points.
 int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
                     const CEDLString& text) {

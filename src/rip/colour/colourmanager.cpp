@@ -448,27 +448,11 @@ rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     return in_converted_colour(ctx, node, [&] { return dev_fwd_slot9(ctx, run, node->next); });
 }
 
-// The image as the next devices see it; the caller's record is put back at the end.
-class converted_image {
-public:
-    converted_image(image_record& record, colour_manager& manager) : image(record), before(record) {
-        image.colour = &manager.image.colour;
-        image.bits = manager.image.bits;
-        image.ncomps = manager.image.ncomps;
-    }
-    ~converted_image() {
-        image.colour = before.colour;
-        image.bits = before.bits;
-        image.ncomps = before.ncomps;
-        image.row_data = before.row_data;
-    }
-    converted_image(const converted_image&) = delete;
-    converted_image& operator=(const converted_image&) = delete;
-
-private:
-    image_record& image;
-    const image_record before;
-};
+void convert_record(image_record& image, colour_manager& manager) {
+    image.colour = &manager.image.colour;
+    image.bits = manager.image.bits;
+    image.ncomps = manager.image.ncomps;
+}
 
 rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     colour_manager& manager = manager_of(node);
@@ -480,7 +464,8 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
         return status;
     if (!manager.image.open)
         return dev_fwd_slot10(ctx, image, node->next);
-    const converted_image guard(*image, manager);
+    const image_record_guard guard(*image);
+    convert_record(*image, manager);
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
@@ -491,7 +476,8 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
     if (!manager.image.open || !image->has_row)
         return dev_fwd_slot12(ctx, image, node->next);
     manager.convert_samples(ctx, image->row_data, image->bits, image->width);
-    const converted_image guard(*image, manager);
+    const image_record_guard guard(*image);
+    convert_record(*image, manager);
     image->row_data = manager.image.row.data();
     return dev_fwd_slot12(ctx, image, node->next);
 }

@@ -101,9 +101,9 @@ private:
                 diffuse_row(from.row(y), to.row(y), x0, x1, static_cast<uint8_t>(to.invert[0]), error.data());
             };
             if (shown.empty())
-                diffuse_run(first, end);
+                return diffuse_run(first, end);
             int32_t x0, x1 = first;
-            while (!shown.empty() && bitrow_find_run(shown_row(from, y), x1, end, x0, x1))
+            while (bitrow_find_run(shown_row(from, y), x1, end, x0, x1))
                 diffuse_run(x0, x1);
         });
     }
@@ -203,33 +203,11 @@ void forget(rip_context* ctx, dev_node* node) {
     ps_unref(ctx, static_cast<region*>(std::exchange(node->data, nullptr)));
 }
 
-// While it lives, the devices behind see the image without its mask.
-class unmasked_image {
-public:
-    explicit unmasked_image(image_record& record)
-        : image(record), kind(record.kind), width(record.mask_width), height(record.mask_height),
-          width0(record.mask_width0), height0(record.mask_height0), has_row(record.has_mask_row) {
-        image.kind = image_kind::image;
-        image.mask_width = image.mask_height = image.mask_width0 = image.mask_height0 = 0;
-        image.has_mask_row = false;
-    }
-    ~unmasked_image() {
-        image.kind = kind;
-        image.mask_width = width;
-        image.mask_height = height;
-        image.mask_width0 = width0;
-        image.mask_height0 = height0;
-        image.has_mask_row = has_row;
-    }
-    unmasked_image(const unmasked_image&) = delete;
-    unmasked_image& operator=(const unmasked_image&) = delete;
-
-private:
-    image_record& image;
-    const image_kind kind;
-    const int32_t width, height, width0, height0;
-    const bool has_row;
-};
+void remove_mask(image_record& image) {
+    image.kind = image_kind::image;
+    image.mask_width = image.mask_height = image.mask_width0 = image.mask_height0 = 0;
+    image.has_mask_row = false;
+}
 
 rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     forget(ctx, node);
@@ -247,7 +225,8 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
         return rip_status::VMerror;
     node->data = inside; // counted
     dither_job_of(*output).begin_image(*image, *output, *inside);
-    const unmasked_image guard(*image);
+    const image_record_guard guard(*image);
+    remove_mask(*image);
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
@@ -273,7 +252,8 @@ rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* no
         RETURN_IF_FAILED(show_mask_row(ctx, *image, node));
     if (!image->has_row)
         return rip_status::ok;
-    const unmasked_image guard(*image);
+    const image_record_guard guard(*image);
+    remove_mask(*image);
     RETURN_IF_FAILED(select_plane(ctx, image_samples, node));
     const rip_status status = dev_fwd_slot12(ctx, image, node->next);
     RETURN_IF_FAILED(select_plane(ctx, line_art, node));

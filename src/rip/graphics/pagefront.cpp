@@ -98,29 +98,10 @@ rip_status front_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 
 // ----- images
 
-class opaque_image {
-public:
-    opaque_image(image_record& record, front_state& state)
-        : image(record), colour(record.colour), row(record.row_data), ncomps(record.ncomps) {
-        image.colour = &state.image_colour;
-        image.ncomps = state.image_colour.dn_count;
-        if (!state.row.empty())
-            image.row_data = state.row.data();
-    }
-    ~opaque_image() {
-        image.colour = colour;
-        image.row_data = row;
-        image.ncomps = ncomps;
-    }
-    opaque_image(const opaque_image&) = delete;
-    opaque_image& operator=(const opaque_image&) = delete;
-
-private:
-    image_record& image;
-    colour_record* colour;
-    const uint8_t* row;
-    int32_t ncomps;
-};
+void make_opaque(image_record& image, front_state& state) {
+    image.colour = &state.image_colour;
+    image.ncomps = state.image_colour.dn_count;
+}
 
 rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     front_state& state = front_of(node);
@@ -131,8 +112,8 @@ rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* no
         return dev_fwd_slot10(ctx, image, node->next);
     }
     state.image_colour = over_plates(state);
-    state.row.clear();
-    const opaque_image guard(*image, state);
+    const image_record_guard guard(*image);
+    make_opaque(*image, state);
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
@@ -164,7 +145,9 @@ rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* nod
             for (size_t b = 0; b < bytes; ++b)
                 state.row[(x * plates + p) * bytes + b] = static_cast<uint8_t>(~light[x * bytes + b]);
     }
-    const opaque_image guard(*image, state);
+    const image_record_guard guard(*image);
+    make_opaque(*image, state);
+    image->row_data = state.row.data();
     // The transfer functions have been applied.
     param_cache* const tables = std::exchange(ctx->gs->params, nullptr);
     const rip_status status = dev_fwd_slot12(ctx, image, node->next);

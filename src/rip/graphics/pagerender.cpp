@@ -850,8 +850,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
             page.composited = std::make_unique<compositor>(ctx, page);
             page.composited->start(ctx, true);
         }
-        return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
-                                                          : rip_status::ok;
+        [[fallthrough]];
     case control::cells_begin:
     case control::cells_end:
         return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)

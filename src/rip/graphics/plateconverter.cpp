@@ -306,28 +306,11 @@ rip_status plates_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     return dev_fwd_slot9(ctx, run, node->next);
 }
 
-// The image as the next devices see it; the caller's record is put back at the end.
-class converted_image {
-public:
-    converted_image(image_record& record, plate_converter& converter)
-        : image(record), colour(record.colour), bits(record.bits), ncomps(record.ncomps) {
-        image.colour = &converter.image_colour;
-        image.bits = converter.image_bits;
-        image.ncomps = converter.image_colour.dn_count;
-    }
-    ~converted_image() {
-        image.colour = colour;
-        image.bits = bits;
-        image.ncomps = ncomps;
-    }
-    converted_image(const converted_image&) = delete;
-    converted_image& operator=(const converted_image&) = delete;
-
-private:
-    image_record& image;
-    colour_record* colour;
-    int32_t bits, ncomps;
-};
+void convert_record(image_record& image, plate_converter& converter) {
+    image.colour = &converter.image_colour;
+    image.bits = converter.image_bits;
+    image.ncomps = converter.image_colour.dn_count;
+}
 
 rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     plate_converter& converter = converter_of(node);
@@ -341,7 +324,8 @@ rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* n
     converter.image_ready = true;
     converter.image_colour = plate_converter::over(converter.image_route.plates);
     converter.image_bits = image->bits == 16 && dev_chain_precision(ctx, node->next) == 16 ? 16 : 8;
-    const converted_image guard(*image, converter);
+    const image_record_guard guard(*image);
+    convert_record(*image, converter);
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
@@ -354,11 +338,10 @@ rip_status plates_image_data(rip_context* ctx, image_record* image, dev_node* no
     if (!image->has_row)
         return dev_fwd_slot12(ctx, image, node->next);
     converter.convert_row(*image->colour, image->row_data, image->bits, image->width);
-    const uint8_t* samples = std::exchange(image->row_data, converter.row.data());
-    const converted_image guard(*image, converter);
-    const rip_status status = dev_fwd_slot12(ctx, image, node->next);
-    image->row_data = samples;
-    return status;
+    const image_record_guard guard(*image);
+    convert_record(*image, converter);
+    image->row_data = converter.row.data();
+    return dev_fwd_slot12(ctx, image, node->next);
 }
 
 rip_status plates_image_end(rip_context* ctx, dev_node* node) {

@@ -107,6 +107,24 @@ struct image_record {
     }
 };
 
+// A stage holds this guard while the devices below it see a record that it has rewritten. What they tell in the record
+// stays; all else is put back.
+class image_record_guard {
+public:
+    explicit image_record_guard(image_record& record) : image(record), before(record) {}
+    ~image_record_guard() {
+        before.skip_data = image.skip_data;
+        before.downsampled = image.downsampled;
+        image = before;
+    }
+    image_record_guard(const image_record_guard&) = delete;
+    image_record_guard& operator=(const image_record_guard&) = delete;
+
+private:
+    image_record& image;
+    image_record before;
+};
+
 // Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
 // (variant 0), `imagemask` (1) or `colorimage` (2). `colour` replaces the current colour unless it is null. The answer
 // `again` means that the frame which reads and delivers the rows has been pushed.

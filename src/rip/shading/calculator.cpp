@@ -522,8 +522,6 @@ struct stack_height {
         if (values < operands)
             return {};
         switch (i.code) {
-        case operation::true_:
-        case operation::false_:
         case operation::dup:
             return {values + 1};
         case operation::exch:

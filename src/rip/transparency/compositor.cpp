@@ -321,7 +321,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     cover_pixels.resize(static_cast<size_t>(cover.stride) * height + 8); // marks leave zeros behind
     cover.buffer = cover_pixels.data();
 
-    push_layer(true, false, *spaces[0]);
+    push_layer(band, true, false, *spaces[0]);
     if (over_marks)
         take_painted_marks();
 }
@@ -419,9 +419,8 @@ rip_status compositor::use_space(rip_context* ctx) {
     return dev_control(ctx, control::front_converter_on, &space, sizeof space);
 }
 
-void compositor::push_layer(bool isolated, bool knockout, const channels& space) {
+void compositor::push_layer(const pixel_box& box, bool isolated, bool knockout, const channels& space) {
     layer* const outer = layers.empty() ? nullptr : top();
-    const pixel_box box = outer ? common(common(pixel_box_of(clip_now()), outer->box), band) : band;
     tiled_layer* beneath = nullptr;
     if (!isolated && outer)
         beneath = outer->knockout ? outer->start : outer;
@@ -464,9 +463,10 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     open_group opened{params, true, (group.flags & tr_group_stroke) != 0};
     layer& outer = *top();
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
-    const channels& space = has_own_space(ctx, group, is_page)
-                                ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space)
-                                : *outer.space;
+    const channels& space =
+        has_own_space(ctx, group, is_page)
+            ? space_of(ctx, group.space & cspace_ncomps, group.profile, group.flags & tr_group_exact_space)
+            : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
         bytes += l->memory.size * sizeof(uint16_t);
@@ -481,7 +481,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         opened.has_layer = false; // it makes no difference
     }
     if (opened.has_layer) {
-        push_layer(isolated || is_mask, knockout, space);
+        push_layer(common(pixel_box_of(clip_now()), outer.box), isolated || is_mask, knockout, space);
         top()->is_mask = is_mask;
         top()->by_alpha = is_mask && group.space == 0;
     }
@@ -640,12 +640,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
 
 // The cells go into a group of their own, which isn't limited to what the groups around it show.
 rip_status compositor::begin_cells() {
-    const layer& outer = *top();
-    const bool needs_shape = outer.knockout || outer.has_shape;
-    auto cells = std::make_unique<layer>(common(pixel_box_of(clip_now()), band), outer.space->layout.count, nullptr,
-                                         needs_shape, spare);
-    cells->space = outer.space;
-    layers.push_back(std::move(cells));
+    push_layer(common(pixel_box_of(clip_now()), band), true, false, *top()->space);
     groups.push_back({params, true});
     set_params(within_group(params));
     return rip_status::handled;
@@ -864,7 +859,6 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
     }
     flat_length = 0;
     set_opacity(stroke);
-    opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
     find_transfers(ctx);
 }
 
@@ -1022,7 +1016,7 @@ std::vector<band_writer>& compositor::begin_image(const rip_context* ctx) {
         w.buffer = reinterpret_cast<uint8_t*>(image_pixels.values.get() + plane * c);
         w.priv = &w.halftoned; // set by the first row: the image paints this channel
     }
-    opacity = unit16(params.fill_alpha);
+    set_opacity(false);
     find_transfers(ctx);
     return image_writers;
 }

@@ -5,7 +5,6 @@
 // around it. Soft masks are groups whose result is kept until the band is done.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/graphics/control.h"
 #include "rip/graphics/page.h"
 #include "rip/raster/band_writer.h"
@@ -20,6 +19,8 @@
 #include <vector>
 
 namespace rip {
+
+struct colorant_query;
 
 // True if marks that are painted with these parameters simply cover what lies beneath them.
 bool tr_is_plain(const tr_params& params);
@@ -48,8 +49,6 @@ private:
     std::vector<bool> differs; // It has an entry for each open group.
     bool page_group_seen = false;
 };
-
-struct tr_repeated_cells;
 
 class compositor {
 public:
@@ -113,7 +112,7 @@ private:
                               int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
-    void push_layer(bool isolated, bool knockout, const channels& space);
+    void push_layer(const pixel_box& box, bool isolated, bool knockout, const channels& space);
     std::unique_ptr<layer> pop_layer();
     // These are the transfer functions that await a run of pixels: each has a set, and the share of its colour that
     // goes through it. Null pointers stand for the whole colour and the set of the current mark.

@@ -69,7 +69,7 @@ struct CTransformCommon::CCacheKey {
 
 CTransformCommon::CTransformCommon(Ref<IDrunVexa> root, Ref<IAbort> abort, const CTransformOptions& options)
     : m_root(root), m_factory(root.get()), m_monitor(IProgressMonitor::create(abort)), m_options(options),
-      m_cache(std::make_shared<CTransformCache>()) {
+      m_cache(std::make_unique<CTransformCache>()) {
     if (!root)
         throwError(errBadArguments);
 }

@@ -165,7 +165,7 @@ private:
     DIZ::IEDLClassFactory* const m_factory;
     shared_ptr<IProgressMonitor> m_monitor; // never null
     CTransformOptions m_options;
-    std::shared_ptr<CTransformCache> m_cache;
+    const std::unique_ptr<CTransformCache> m_cache;
 };
 
 // Joins the walk to a transform's interface.

@@ -109,17 +109,14 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
     const CRenderSettings settings = renderer.getSettings();
     if (settings.probingMode)
         return;
-    constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
     CBackdrop backdrop{edit, {}};
     for (const shared_ptr<IAnnotation>& annotation : edit.getPage().getAnnotations()) {
         const auto markup = settings.flattenTransparency ? dynamicCast<IMarkupAnnotation>(annotation) : nullptr;
         const float opacity = markup ? markup->getOpacity() : 1;
         const Rect rect = annotation->getRect();
         const Matrix turn = getUprightTurn(*annotation, edit.getPage().getRotate());
-        shared_ptr<IAnnotationAppearance> visible;
-        if (!(annotation->getFlags() & unseen) && annotation->hasNormalAppearance())
-            visible =
-                annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState());
+        const shared_ptr<IAnnotationAppearance> visible =
+            annotationIsSeen(annotation->getFlags()) ? findNormalAppearance(*annotation) : nullptr;
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances()) {
             if (opacity == 1 && !renderer.needsRendering(appearance->getForm()))
                 continue;

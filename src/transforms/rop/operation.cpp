@@ -204,10 +204,9 @@ shared_ptr<IDOMNode> CRopOperation::createImageResult(const CRopBuffer& destinat
     CRopImageWriter writer(m_root, m_space, area, m_group.isMasked() && !fillsGaps);
     for (int32_t y = area.y; y < area.y + area.height; ++y) {
         combineRun(destination, y, area.x, area.x + area.width);
-        for (size_t x = 0; fillsGaps && x < size_t(area.width); ++x)
-            if (m_mask[x] == transparentPixel)
-                copyPixel(&m_destination[x * m_numComponents], m_numComponents, &m_result[x * m_numComponents]);
-        writer.writeRow(m_result.data(), m_mask.data());
+        if (fillsGaps)
+            copyWhereOpaque(m_mask.data(), m_result.data(), m_numComponents, area.width, m_destination.data());
+        writer.writeRow(fillsGaps ? m_destination.data() : m_result.data(), m_mask.data());
     }
     shared_ptr<IDOMNode> result = repaintSource(&m_root, *m_group.source, writer.finish(fromDevice));
     result->setProperty(printerPixelsKey, PValue(true));

@@ -21,8 +21,8 @@ namespace {
 // Operations that spread over more pixels than this, which is an A2 sheet at 600 dpi, are computed on coarser ones.
 constexpr double mostPixels = 140e6;
 constexpr int32_t longestSide = 500000; // shapes reach no farther
-constexpr uint32_t mostImages =
-    4000; // Even the smallest takes some 15 kB, and a page of text may have ten times as many.
+// Even the smallest image takes some 15 kB, and a page of text may have ten times as many.
+constexpr uint32_t mostImages = 4000;
 
 bool isPlainPaint(const CRopGroup& group) { return group.code == ropCopyPaint && !group.isMasked(); }
 bool isReader(const CRopGroup& group) { return getRop(group.code)->usesDestination(); }
@@ -106,9 +106,9 @@ struct CRopScan {
 };
 
 // Walks one page in painting order, and gives each group the cheapest result that looks right: a masked image at its
-// own resolution, the source in a solid colour, or the source filled with an image of computed pixels. Such images may
-// hold as many pixels as the page, and be `mostImages`; further operations are merged in the backdrop. So however many
-// operations a page has, its computed images stay within a few times its own size.
+// own resolution, the source in a solid colour, or the source filled with an image of computed pixels. There may be
+// `mostImages` such images, with as many pixels as the page; further operations are merged in the backdrop. So however
+// many operations a page has, its computed images stay within a few times its own size.
 class CPageFlattener {
 public:
     CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan)

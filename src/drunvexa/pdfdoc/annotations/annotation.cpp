@@ -302,6 +302,12 @@ IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype)
     return IAnnotation::eAnnotationType(std::ranges::find(subtypes, subtype) - subtypes);
 }
 
+shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) {
+    if (!annotation.hasNormalAppearance())
+        return nullptr;
+    return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
+}
+
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
     const int32_t quarters = (pageRotation / 90 % 4 + 4) % 4;
     if (quarters == 0 || !annotationStaysUpright(annotation))
