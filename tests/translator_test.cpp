@@ -215,6 +215,16 @@ TEST(Translator, halftonesArePreserved) {
     EXPECT_FALSE(runOn(translate("level3", job), screen) == expected);
 }
 
+// The pattern is made before the job sets its functions, and is still the colour when the image comes.
+TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
+    const std::string job = R"(
+        << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
+           /PaintProc { pop 0.2 setgray 0 0 20 20 rectfill } >> matrix makepattern
+        { 1 exch sub } settransfer setpattern 0 0 50 100 rectfill
+        50 0 translate 50 100 scale 1 1 8 matrix { <33> } image showpage)";
+    expectAlike(drawnByUs(translate("level3;preservetransfers", job)), drawnByUs(job), "our interpreter");
+}
+
 TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
     const std::string make = R"(
         /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25

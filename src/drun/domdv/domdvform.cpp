@@ -32,8 +32,8 @@ const rip::pdf_stream* getFormStream(const rip::form_record& form) {
     return stream.is_object(rip::type_pdf_stream) ? stream.as<rip::pdf_stream>() : nullptr;
 }
 
-// Forms without resources of their own use those of the content around them, and look different on another page.
-
+// Returns the resources of the content around a form, or null. A form that has none of its own uses them, and looks
+// different where others are in force.
 const rip::pdf_resources* getResourcesAround(rip::rip_context* ctx) {
     const rip::pdf_exec_state* content = rip::pdf_current_exec(ctx);
     return content ? content->resources : nullptr;

@@ -33,7 +33,7 @@ struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
-    static constexpr size_t numbersOfShape = 6; // of d1; d0 has two
+    static constexpr size_t numbersOfShape = 6; // The operator d1 has so many operands, and d0 has two.
     // Begins a page of the size that the page device has. Throws errUndefined if the device's matrix can't be inverted.
     static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
     explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);

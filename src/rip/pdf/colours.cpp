@@ -201,10 +201,8 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, count))
         return rip_status::stackunderflow;
     // A damaged colour leaves the last one in force, and so its space.
-    float component;
-    for (int i = 0; i < count; ++i)
-        if (!ps_get_float(ctx->op[-i], &component))
-            return rip_status::typecheck;
+    float components[4];
+    RETURN_IF_FAILED(ps_pop_floats(ctx, ctx->op - count + 1, components, count));
     RETURN_IF_FAILED(
         pdf_colour_space_install(ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour));
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);

@@ -688,7 +688,8 @@ private:
             return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
         // A table of characters and names for the codes say more than the flag, which many writers always set.
-        const bool symbolic = flags & font_description::symbolic && !(named && face->has_charmap(3, 1));
+        const bool tells_characters = named && face->has_charmap(3, 1);
+        const bool symbolic = flags & font_description::symbolic && !tells_characters;
         const auto by_code = [&]() -> uint32_t {
             const cmap_entry* symbols = face->tables()->find_cmap(3, 0);
             const uint32_t found = symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;
@@ -702,7 +703,7 @@ private:
             if (glyph != ps_no_value)
                 return by_character(glyph);
             // Differences without a base leave this code out.
-            return named && !symbolic && face->has_charmap(3, 1) ? by_usual_name() : 0;
+            return tells_characters ? by_usual_name() : 0;
         };
         uint32_t found = symbolic || !named ? by_code() : by_names();
         if (!found)

@@ -162,7 +162,7 @@ public:
                 continue;
             const std::unique_ptr<xlat_samples> samples = mask.encode(canvas);
             RETURN_IF_FAILED(samples->data.status());
-            RETURN_IF_FAILED(writer.begin_mark());
+            RETURN_IF_FAILED(writer.begin_mark(&*colour));
             writer.set_colour(*colour);
             writer.open_level();
             writer.set_matrix(canvas.from_engine(square));

@@ -288,7 +288,7 @@ rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<c
         const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
         if (!colour)
             continue;
-        RETURN_IF_FAILED(writer.follow_state());
+        RETURN_IF_FAILED(writer.follow_state(&*colour));
         if (invisible) {
             writer.open_level();
             writer.out << "0 0 0 0 rea W\n";

@@ -161,7 +161,7 @@ void xlat_writer::close_levels() {
     flush();
 }
 
-rip_status xlat_writer::follow_state() {
+rip_status xlat_writer::follow_state(const xlat_colour* colour) {
     clips.back().follow(canvas.ctx->gs->clip, *this);
     xlat_screening wanted = mirror.screening;
     if (canvas.kind == xlat_canvas_kind::cell && !canvas.cell_transfer) {
@@ -171,10 +171,9 @@ rip_status xlat_writer::follow_state() {
     } else if (canvas.kind != xlat_canvas_kind::cell && canvas.kind != xlat_canvas_kind::glyph) {
         RETURN_IF_FAILED(xlat_current_screening(canvas.job, wanted));
         // A coloured cell is painted with the functions that are in force when its pattern is made.
-        const colour_record& colour = canvas.ctx->gs->colour;
-        const tiling_data* tiling = colour.is_pattern() && colour.pattern ? colour.pattern->tiling : nullptr;
-        if (tiling && tiling->paint_type == 1)
-            wanted.transfer = xlat_cell_transfer(canvas.job, *colour.pattern);
+        const pattern_record* pattern = colour && colour->pattern ? canvas.ctx->gs->colour.pattern : nullptr;
+        if (pattern && pattern->tiling && pattern->tiling->paint_type == 1)
+            wanted.transfer = xlat_cell_transfer(canvas.job, *pattern);
     }
     if (wanted != mirror.screening) {
         flush();
@@ -183,8 +182,8 @@ rip_status xlat_writer::follow_state() {
     return out.status();
 }
 
-rip_status xlat_writer::begin_mark() {
-    RETURN_IF_FAILED(follow_state());
+rip_status xlat_writer::begin_mark(const xlat_colour* colour) {
+    RETURN_IF_FAILED(follow_state(colour));
     flush();
     allow_break();
     return out.status();
@@ -308,7 +307,7 @@ void xlat_writer::tile(const rip_path* path, fill_rule rule, const xlat_colour& 
 }
 
 rip_status xlat_writer::fill(const rip_path* path, fill_rule rule, const xlat_colour& colour) {
-    RETURN_IF_FAILED(follow_state());
+    RETURN_IF_FAILED(follow_state(&colour));
     if (colour.pattern && canvas.job.options.level == 1) {
         tile(path, rule, colour);
         return out.status();
@@ -327,7 +326,7 @@ rip_status xlat_writer::fill(const rip_path* path, fill_rule rule, const xlat_co
 rip_status xlat_writer::stroke(const rip_path* path, const xlat_colour& colour) {
     const gstate& gs = *canvas.ctx->gs;
     const stroke_pen pen(canvas.from_engine(gs.ctm));
-    RETURN_IF_FAILED(follow_state());
+    RETURN_IF_FAILED(follow_state(&colour));
     set_matrix(pen.shape);
     if (colour.resource && colour.resource->is_cie)
         set_intent(gs.rendering_intent);

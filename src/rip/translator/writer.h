@@ -41,10 +41,10 @@ public:
     // ----- for the other kinds of marks
 
     // Brings the clip, the halftone and the transfer functions up to date. A waiting path or run is written only if
-    // they change.
-    rip_status follow_state();
+    // they change. The colour is the one that the mark is painted with, or null if it brings its own, as an image does.
+    rip_status follow_state(const xlat_colour* colour);
     // Does the same, and writes the waiting path or run in any case.
-    rip_status begin_mark();
+    rip_status begin_mark(const xlat_colour* colour = nullptr);
     void flush();
     // If these change anything, they write the waiting path or run first.
     void set_matrix(const rip_matrix& m);

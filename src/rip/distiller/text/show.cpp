@@ -120,12 +120,16 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
     return rip_status::handled;
 }
 
+// After an error this is false too; whoever then draws the text meets that error again.
+bool paints_without_pattern(dist_content& content) {
+    dist_colour colour;
+    return !failed(dist_current_colour(content, colour)) && !colour.pattern;
+}
+
 // Some readers draw the outlines of text black where their colour is a pattern, and others forget their dashes. The
 // text of a page model has always been shown that way.
 bool readers_agree_on_outlines(dist_content& content) {
-    dist_colour colour;
-    return content.ctx->dom ||
-           (!content.ctx->gs->dash && !failed(dist_current_colour(content, colour)) && !colour.pattern);
+    return content.ctx->dom || (!content.ctx->gs->dash && paints_without_pattern(content));
 }
 
 // The glyphs of a font with PaintType 2 are stroked with the font's own line width.
@@ -164,10 +168,7 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
 
 // Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool takes_procedures(dist_content& content, const text_code& shown) {
-    if (content.kind == dist_content_kind::glyph || !is_usable(shown.matrix))
-        return false;
-    dist_colour colour;
-    return !content.colour_allowed || (!failed(dist_current_colour(content, colour)) && !colour.pattern);
+    return content.kind != dist_content_kind::glyph && is_usable(shown.matrix) && paints_without_pattern(content);
 }
 
 rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, device_point& kept_width) {

@@ -53,7 +53,8 @@ dist_object& dist_obj_new_stream(dist_state& state, dist_dict dictionary = {});
 // Makes the object a stream, unless it is one.
 dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object);
 
-// Writes the object unless it is written, and releases its value and data. dist_obj_write_keep keeps the value.
+// Writes the object unless it is written, and releases its value and data. dist_obj_write_keep keeps the value. Until
+// the job draws or settles the form of the file, both leave the object to the end of the job.
 rip_status dist_obj_write(dist_state& state, dist_object& object);
 rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
 // When an equal object (value and data) has been offered before, `object` becomes that one. Nothing may refer to the
