@@ -1,7 +1,7 @@
 // The services of the operating system as the SDK uses them: failures become SDK errors. Paths are UTF-8.
 #pragma once
 
-#include "controller/text/edlstring.h"
+#include "controller/edlerror.h"
 
 #include <cstdint>
 
@@ -38,5 +38,13 @@ void setDebugCallback(DebugCallback callback, void* context);
 bool hasDebugCallback();
 int32_t dizDebugMessage(const char* function, const char* text) noexcept;
 [[gnu::format(printf, 2, 3)]] int32_t dizDebugMessagef(const char* function, const char* format, ...) noexcept;
+
+// Throws an error whose text many faults share. The debug message tells which one it was.
+template<class... P>
+[[noreturn, gnu::cold]] void throwExplained(ErrorSite site, const char* function, const char* reason,
+                                            const P&... parameters) {
+    dizDebugMessage(function, reason);
+    throwError(site, parameters...);
+}
 
 } // namespace DIZ

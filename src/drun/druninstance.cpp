@@ -88,23 +88,18 @@ void startEngine() {
     static std::once_flag once;
     std::call_once(once, [] {
         if (failed(rip::rip_init()))
-            refuse(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
+            throwExplained(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
     });
 }
 
 } // namespace
-
-void refuse(int32_t code, const char* function, const char* reason) {
-    dizDebugMessage(function, reason);
-    throwError(code);
-}
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
     : m_session(session), m_files(session), m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
-        refuse(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
+        throwExplained(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
 }
 
 CDrunInstance::~CDrunInstance() {
@@ -163,8 +158,8 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
     const bool starts = rip::rip_start(m_context, m_devices.data()) == 0;
     if (!starts || failed(registerDOMOperators(m_context))) {
         m_running = false;
-        refuse(errUndefined, "DIZ::CDrunInstance::startDrun",
-               starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
+        throwExplained(errUndefined, "DIZ::CDrunInstance::startDrun",
+                       starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
     }
     runPostScript("");
 }

@@ -15,9 +15,6 @@ namespace DIZ {
 
 struct CPageContext;
 
-// Throws an error whose code many faults share. The message tells a developer which one it was.
-[[noreturn]] void refuse(int32_t code, const char* function, const char* reason);
-
 // A job starts the interpreter with these. The records belong to the job and must outlive the instance.
 struct CDrunStart {
     const char* startFile = nullptr;             // Null chooses the usual start-up file.

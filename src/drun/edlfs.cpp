@@ -193,7 +193,7 @@ private:
 
 void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name) {
     if (!stream)
-        refuse(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
+        throwExplained(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
     m_files[name] = stream;
     m_writeFailure = nullptr; // It was an earlier job's.
 }

@@ -86,7 +86,7 @@ void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& pag
         uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height)
         throwError(errBadArguments);
     if (parameters.antiAliasing > 15)
-        refuse(errBadArguments, operation, "Anti Aliased out of range (max 15)");
+        throwExplained(errBadArguments, operation, "Anti Aliased out of range (max 15)");
     if (parameters.depth != 8 && parameters.depth != 16)
         throwError(errBadArguments);
     if (parameters.optionalContent && parameters.optionalContentEvent == DrunVexa::eOptionalContentNone)
@@ -101,13 +101,13 @@ void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& pag
     case eColorSpaceIndexed:
     case eColorSpaceDeviceN:
     case eColorSpaceLAB:
-        refuse(errUndefined, operation, "Unsupported space for rendering!");
+        throwExplained(errUndefined, operation, "Unsupported space for rendering!");
     default:
         break;
     }
     if (parameters.alpha && (contains(parameters.retainedSpots, CEDLString(alphaSpot)) ||
                              contains(parameters.processColorants, CEDLString(alphaSpot))))
-        refuse(errBadArguments, operation, "The specified Spot colour name VEXAAlphaAsSpot is reserved.");
+        throwExplained(errBadArguments, operation, "The specified Spot colour name VEXAAlphaAsSpot is reserved.");
 }
 
 Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
@@ -166,7 +166,7 @@ void requireProcessOnly(const char* operation, const CRenderParameters& paramete
         throwError(errBadArguments);
     const uint32_t components = parameters.colorSpace->getNumComponents();
     if (components != 1 && components != 3 && components != 4)
-        refuse(errUndefined, operation, complaint);
+        throwExplained(errUndefined, operation, complaint);
 }
 
 shared_ptr<IDOMImage> inverted(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
@@ -265,15 +265,14 @@ void CRenderJob::setTrueTypeNotDef(bool show) { m_engine.setTrueTypeNotDef(show)
 
 CRenderJob::CProfileFile CRenderJob::getProfileFile(const shared_ptr<IDOMICCProfile>& profile) {
     if (!profile)
-        refuse(errUndefined, "DIZ::CDrunInstance::getProfileStreamAndNameForSpace", "Could not get profile!");
+        throwExplained(errUndefined, "DIZ::CDrunInstance::getProfileStreamAndNameForSpace", "Could not get profile!");
     // Equal profiles have equal names, however often they are bound.
     char name[32];
     snprintf(name, sizeof name, "%" PRIx64 ".icc", profile->hashOrThrow());
     const shared_ptr<IInputStream> stream = profile->getStream();
-    if (!stream) {
-        dizDebugMessage("DIZ::CDrunInstance::getProfileStreamAndName", "Could not get stream from profile!");
-        throwError(errBadColorSpace, "Could not obtain stream from an IDOMICCProfile");
-    }
+    if (!stream)
+        throwExplained(errBadColorSpace, "DIZ::CDrunInstance::getProfileStreamAndName",
+                       "Could not get stream from profile!", "Could not obtain stream from an IDOMICCProfile");
     return {name, stream};
 }
 
@@ -543,7 +542,7 @@ shared_ptr<IDOMImage> CRenderJob::renderAntiAliasedPage(const Monitor& monitor, 
     constexpr const char* operation = "DIZ::CDrunInstance::renderAntiAliasedPage";
     checkParameters(operation, page, parameters);
     if (samples < 1 || samples > 16)
-        refuse(errBadArguments, operation, "Super sample size out of range (max 15)");
+        throwExplained(errBadArguments, operation, "Super sample size out of range (max 15)");
     const CStoredStreams file = bindOutput("out.raw");
     const CEDLString options =
         "antialiased;bits=24;format=vexaraw;filename=%%diz%%out.raw;filter=box;supersample=" + std::to_string(samples);

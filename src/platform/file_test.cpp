@@ -2,6 +2,8 @@
 
 #include "platform/memory.h"
 #include "platform/paths.h"
+#include "platform/pendingfile.h"
+#include "platform/testhost.h"
 
 #include <csignal>
 #include <cstring>
@@ -75,6 +77,29 @@ TEST_F(FileTest, vanishingFilesLeaveNothingWhenTheProcessIsKilled) {
     waitpid(child, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status));
     EXPECT_TRUE(find_files(folder).empty());
+}
+
+// Nobody can make a file in the folder, but anybody may write this one.
+TEST_F(FileTest, pendingFilesOverwriteWhatTheyCantReplace) {
+    const std::string path = folder + "/deep/output";
+    file old;
+    ASSERT_TRUE(old.open(path, open_write | open_create) && old.write("older and longer", 16) && old.close());
+    ASSERT_EQ(chmod(path.c_str(), 0666) | chmod((folder + "/deep").c_str(), 0555), 0);
+    const bool is_root = geteuid() == 0; // Root may write everywhere.
+    ASSERT_EQ(is_root ? seteuid(65534) : 0, 0);
+    {
+        pending_file dropped, kept, fresh;
+        EXPECT_FALSE(fresh.create(folder + "/deep/new"));
+        EXPECT_TRUE(dropped.create(path));
+        EXPECT_TRUE(kept.create(path));
+        file out;
+        EXPECT_TRUE(out.open(kept.path(), open_write) && out.write("new", 3) && out.close());
+        EXPECT_EQ(read_bytes(path), "older and longer");
+        EXPECT_TRUE(kept.publish());
+    }
+    ASSERT_EQ(is_root ? seteuid(0) : 0, 0);
+    EXPECT_EQ(read_bytes(path), "new");
+    EXPECT_EQ(chmod((folder + "/deep").c_str(), 0755), 0);
 }
 
 TEST(Memory, reservedRangesAreZeroOnceCommitted) {

@@ -1,11 +1,14 @@
 #include "platform/pendingfile.h"
 
 #include "platform/file.h"
+#include "platform/paths.h"
 #include "platform/random.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <unistd.h>
+#include <vector>
 
 namespace platform {
 
@@ -38,32 +41,78 @@ bool add_name_replacing(const std::string& path, const std::string& name) {
     return false;
 }
 
+bool may_overwrite(const std::string& name) {
+    file_info info;
+    return get_file_info(name, info) && !info.directory && info.writable;
+}
+
+// Room for the whole content is reserved before the old one is touched, so that a full disk costs nothing.
+bool overwrite(const std::string& name, const std::string& content) {
+    file from, to;
+    if (!from.open(content, open_read) || !to.open(name, open_write))
+        return false;
+    const int64_t size = from.size();
+    if (size > 0 && fallocate(to.handle(), FALLOC_FL_KEEP_SIZE, 0, size) != 0 && errno != EOPNOTSUPP)
+        return false;
+    std::vector<char> block(1 << 20);
+    for (int64_t at = 0; at < size;) {
+        const int64_t got = from.read(block.data(), block.size());
+        if (got <= 0 || !to.write(block.data(), size_t(got)))
+            return false;
+        at += got;
+    }
+    return to.truncate(size) && to.close();
+}
+
 } // namespace
 
-pending_file::~pending_file() {
+pending_file::~pending_file() { discard(); }
+
+void pending_file::discard() {
     if (m_nameless >= 0)
-        ::close(m_nameless);
+        ::close(std::exchange(m_nameless, -1));
     else if (!m_path.empty())
         remove_file(m_path);
+    m_path.clear();
 }
 
 bool pending_file::create(const std::string& name) {
     m_name = name;
-    m_nameless = ::open(folder_around(name).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+    m_overwrites = false;
+    if (create_in(folder_around(name)))
+        return true;
+    const int reason = errno;
+    m_overwrites = may_overwrite(name);
+    if (m_overwrites && create_in(temp_folder() + "/"))
+        return true;
+    errno = reason;
+    return false;
+}
+
+bool pending_file::create_in(const std::string& folder) {
+    m_nameless = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
     if (m_nameless >= 0) {
         m_path = "/proc/self/fd/" + std::to_string(m_nameless);
         if (file_exists(m_path))
             return true;
         ::close(std::exchange(m_nameless, -1)); // Without /proc it could be neither opened nor named.
     }
-    m_path = make_unique_file(folder_around(name), ".vexa", ".part", true);
+    m_path = make_unique_file(folder, ".vexa", ".part", true);
     return !m_path.empty();
 }
 
 bool pending_file::publish() {
-    if (!(m_nameless >= 0 ? add_name_replacing(m_path, m_name) : rename_file(m_path, m_name)))
+    if (!m_overwrites) {
+        if (m_nameless >= 0 ? add_name_replacing(m_path, m_name) : rename_file(m_path, m_name)) {
+            m_path.clear();
+            return true;
+        }
+        if (errno != EBUSY) // That is a file on which another is mounted, as containers do.
+            return false;
+    }
+    if (!overwrite(m_name, m_path))
         return false;
-    m_path.clear();
+    discard();
     return true;
 }
 

@@ -7,6 +7,9 @@ namespace platform {
 
 // Until it is published the file has no name, so nothing stays behind however the process ends. Where the file system
 // has no nameless files it has a hidden name, which the destructor removes.
+//
+// A file that can be written but not replaced, because its folder is closed to this user, is overwritten in the end.
+// Only then can a kill leave it half written.
 class pending_file {
 public:
     pending_file() = default;
@@ -18,11 +21,15 @@ public:
     bool create(const std::string& name);
     // Returns the path by which this process opens the file meanwhile. It is empty before `create` and after `publish`.
     const std::string& path() const { return m_path; }
-    // Gives the file its name, and replaces a file of that name in one step.
+    // Gives the file its name, and replaces a file of that name in one step if it can be replaced.
     bool publish();
 
 private:
+    bool create_in(const std::string& folder); // with its final slash
+    void discard();
+
     std::string m_name, m_path;
+    bool m_overwrites = false;
     int m_nameless = -1; // The descriptor that keeps a nameless file alive.
 };
 

@@ -428,10 +428,8 @@ CEDLString CCFFFont::getStringForSID(double sid) const {
     if (sid >= 0 && sid < double(standardCount))
         return standardStrings[size_t(sid)];
     auto place = size_t(std::max(sid, 0.0)) - standardCount;
-    if (sid < 0 || place >= m_strings.size()) {
-        dizDebugMessage("CCFFFont::getNameForSID", "No STRINGS index entry for non-standard SID!");
-        throwError(errUndefined);
-    }
+    if (sid < 0 || place >= m_strings.size())
+        throwExplained(errUndefined, "CCFFFont::getNameForSID", "No STRINGS index entry for non-standard SID!");
     return m_strings[place];
 }
 

@@ -22,8 +22,7 @@ using Font::TTMetric;
 namespace {
 
 [[noreturn]] void fail(const char* message) {
-    dizDebugMessage("DIZ::COTFFont::initFromOpenTypeFont", message);
-    throwError(errFontProcessing);
+    throwExplained(errFontProcessing, "DIZ::COTFFont::initFromOpenTypeFont", message);
 }
 
 // The name of a table in messages, such as "os2" for 'OS/2'.

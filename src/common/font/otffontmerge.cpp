@@ -234,10 +234,8 @@ uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& mer
     }
     if (m_isCIDKeyed && m_cidOrdering == "Identity" && glyph->cid >= 0 && m_glyphByCID.contains(uint16_t(glyph->cid)))
         glyph->cid = allocateFreeCID();
-    if (m_glyphs.size() >= maxGlyphs) {
-        dizDebugMessage("DIZ::COTFFont::perhapsMergeInGlyph", "Too many glyphs in font!");
-        throwError(errUndefined);
-    }
+    if (m_glyphs.size() >= maxGlyphs)
+        throwExplained(errUndefined, "DIZ::COTFFont::perhapsMergeInGlyph", "Too many glyphs in font!");
     markModified();
     return merged[id] = appendGlyph(glyph);
 }

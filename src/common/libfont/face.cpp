@@ -28,10 +28,8 @@ void CFace::getFontNames(CEDLString&, CEDLString&) { throwError(errUndefined); }
 bool CFace::isGlyphHintable(uint16_t) { throwError(errUndefined); }
 
 CFreeTypeLibrary::CFreeTypeLibrary() {
-    if (FT_Init_FreeType(&handle)) {
-        dizDebugMessage("CFontLibrary", "Could not initialise font library!");
-        throwError(errUndefined);
-    }
+    if (FT_Init_FreeType(&handle))
+        throwExplained(errUndefined, "CFontLibrary", "Could not initialise font library!");
 }
 CFreeTypeLibrary::~CFreeTypeLibrary() { FT_Done_FreeType(handle); }
 

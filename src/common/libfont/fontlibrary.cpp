@@ -245,10 +245,8 @@ void CFontLibrary::validateGlyphs(const IDOMGlyphs::Data& run) {
 }
 
 shared_ptr<IFontLibrary> IFontLibrary::create(IEDLClassFactory* factory) {
-    if (!factory) {
-        dizDebugMessage("DIZ::createFontLibrary", "Could not set factory!");
-        throwError(errBadArguments);
-    }
+    if (!factory)
+        throwExplained(errBadArguments, "DIZ::createFontLibrary", "Could not set factory!");
     auto library = dynamicCast<IFontLibrary>(factory->getSingleton(classID));
     if (!library)
         throwError(errUndefined);

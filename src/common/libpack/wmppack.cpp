@@ -162,8 +162,7 @@ private:
         }
     }
     [[noreturn]] static void unsupported(const char* text) {
-        dizDebugMessage("DIZ::CWMPImageFrameReader::init", text);
-        throwError(errImageDecode, text);
+        throwExplained(errImageDecode, "DIZ::CWMPImageFrameReader::init", text, text);
     }
     // Values that go beyond black and white.
     bool isExtended() const { return m_depth == BD_16S || m_depth == BD_16F || m_depth == BD_32S || m_depth == BD_32F; }

@@ -21,8 +21,7 @@ uint32_t CGlyphsCluster::countUnits() const {
 namespace {
 
 [[noreturn]] void throwInvalid(const char* reason) {
-    dizDebugMessage("DIZ::CGlyphsClusters::init", reason);
-    throwError(errInvalidGlyphs);
+    throwExplained(errInvalidGlyphs, "DIZ::CGlyphsClusters::init", reason);
 }
 
 bool readNumber(const char*& next, long& number) {

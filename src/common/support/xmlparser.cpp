@@ -29,10 +29,8 @@ int32_t readBlock(IInputStream& stream, char* buffer, int32_t size) {
     int32_t filled = 0;
     while (filled < size) {
         const int32_t count = stream.read(buffer + filled, size - filled);
-        if (count < 0) {
-            dizDebugMessage("DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
-            throwError(errRead);
-        }
+        if (count < 0)
+            throwExplained(errRead, "DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
         if (count == 0)
             break;
         filled += count;

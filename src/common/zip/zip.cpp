@@ -43,10 +43,7 @@ struct DirectoryPlace {
     bool zip64 = false;
 };
 
-[[noreturn]] void refuseArchive() {
-    dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: bad zip!");
-    throwError(errInvalidZip);
-}
+[[noreturn]] void refuseArchive() { throwExplained(errInvalidZip, "DIZ::CZip::readDirectory", "zip reader: bad zip!"); }
 
 // The last signature in the file that has room for its record. Anything may follow it.
 uint64_t findEndRecord(ArchiveFile& file) {

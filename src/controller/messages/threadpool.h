@@ -5,12 +5,12 @@
 
 namespace DIZ {
 
-// A work item keeps its own outcome, for which its owner asks it.
 class ITPWorkItem : public IRCObject {
 public:
     virtual void run() = 0;
-    virtual bool isDone() const { return false; }
+    // These are for the item's owner, who may ask them after the run. The pool doesn't.
     virtual bool hasFailed() const { return false; }
+    virtual bool wasAborted() const { return false; }
 };
 
 class IThreadPool : public IRCObject {

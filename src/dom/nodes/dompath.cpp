@@ -239,10 +239,8 @@ public:
         IDOMShape::Data data;
         data.resolution = resolution;
         data.shape = makeShapeFromPath(factory, *makeCopy(), transform, resolution);
-        if (!data.shape) {
-            dizDebugMessage("DIZ::CDOMPathNode::getShape", "Could not make shape for path!");
-            throwError(errUndefined);
-        }
+        if (!data.shape)
+            throwExplained(errUndefined, "DIZ::CDOMPathNode::getShape", "Could not make shape for path!");
         return createFromRecord<IDOMShape>(factory, classid::CDOMShape, data, errUndefined);
     }
 

@@ -82,11 +82,9 @@ uint32_t getNumber(const uint8_t* from, int bytes) {
 
 CEDLBuffer makeWavFile(const Sound& sound, const CEDLBuffer& samples) {
     static constexpr uint8_t formats[] = {0, wavPCM, wavPCM, wavALaw, wavMuLaw};
-    if (sound.bitsPerSample != 8 && sound.bitsPerSample != 16 && sound.bitsPerSample != 32) {
-        dizDebugMessage("DIZ::WavAudioStreamHandler::ReadStreamFunc",
-                        "IDOMAudioFile: unhandled bits per sample value\n");
-        throwError(errUnsupported);
-    }
+    if (sound.bitsPerSample != 8 && sound.bitsPerSample != 16 && sound.bitsPerSample != 32)
+        throwExplained(errUnsupported, "DIZ::WavAudioStreamHandler::ReadStreamFunc",
+                       "IDOMAudioFile: unhandled bits per sample value\n");
     const uint32_t size = samples.length(), padded = size + size % 2;
     const uint32_t frameSize = uint32_t(sound.channels) * uint32_t(sound.bitsPerSample) / 8;
     CEDLBuffer file(wavHeaderSize + padded, true);

@@ -354,10 +354,8 @@ std::unique_ptr<Font::TTBlobTable> readTableBlob(const shared_ptr<IFontOpenTypeT
     if (size <= 0)
         throwError(errBadFont, "Invalid font table size");
     auto blob = std::make_unique<Font::TTBlobTable>(tag, uint32_t(size));
-    if (accessor->tableCopy(blob->getStorage(), uint32_t(size), tag) != size) {
-        dizDebugMessage("DIZ::getTable", "Could not copy table data?");
-        throwError(errBadFont, "Failed to copy font table data");
-    }
+    if (accessor->tableCopy(blob->getStorage(), uint32_t(size), tag) != size)
+        throwExplained(errBadFont, "DIZ::getTable", "Could not copy table data?", "Failed to copy font table data");
     return blob;
 }
 

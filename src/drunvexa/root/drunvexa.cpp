@@ -144,8 +144,8 @@ void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
     m_tempDirectory = base;
     m_sharesTempDirectory = given.empty();
     if (platform::file probe; m_sharesTempDirectory && !probe.open_temporary(base))
-        throwError(errGeneral, "Could not create temporary directory inside " + base + " (" +
-                                   platform::system_error_text(errno) + ")");
+        throwError(errGeneral,
+                   "Could not create temporary file inside " + base + " (" + platform::system_error_text(errno) + ")");
 }
 
 bool CDrunVexa::setTempDirectory(const CEDLString& directory) {

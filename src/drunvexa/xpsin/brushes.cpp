@@ -39,19 +39,17 @@ void loadImageSource(const char* source, CXPSProcessor& processor, IDOMImageBrus
     if (image.starts_with(converted)) {
         const std::string_view rest = trimXMLSpace(image.substr(converted.size()));
         const size_t gap = rest.find_first_of(" \t\n\r");
-        if (gap == rest.npos || !rest.ends_with('}')) {
-            dizDebugMessage("DIZ::xps_ImageBrush_Start", "xps_in: invalid attribute in ColorConvertedBitmap!");
-            throwError(errMissingAttribute, source, "ImageBrush");
-        }
+        if (gap == rest.npos || !rest.ends_with('}'))
+            throwExplained(errMissingAttribute, "DIZ::xps_ImageBrush_Start",
+                           "xps_in: invalid attribute in ColorConvertedBitmap!", source, "ImageBrush");
         image = rest.substr(0, gap);
         const std::string_view profile = trimXMLSpace(rest.substr(gap, rest.size() - 1 - gap));
         data.colorProfile = dynamicCast<IDOMICCProfile>(load_part_object(profile, processor));
     }
     const shared_ptr<IRCObject> object = load_part_object(image, processor);
-    if (!object) {
-        dizDebugMessage("DIZ::xps_ImageBrush_Start", "xps_in: unable to locate image resource!");
-        throwError(errMissingResource, source);
-    }
+    if (!object)
+        throwExplained(errMissingResource, "DIZ::xps_ImageBrush_Start", "xps_in: unable to locate image resource!",
+                       source);
     data.image = dynamicCast<IDOMImage>(object);
     if (!data.image)
         throwError(errInvalidImage, source);

@@ -51,10 +51,9 @@ shared_ptr<CXPSDictionary> loadRemoteDictionary(const char* source, CXPSProcesso
     };
     const CEDLString name = xpsResolvePartName(page.getPartName(), source);
     const auto dictionary = dynamicCast<CXPSDictionary>(page.job.resources.getParsed(name, read));
-    if (!dictionary) {
-        dizDebugMessage("DIZ::xps_ResourceDictionary_Start", "xps_in: unable to locate resource dictionary!");
-        throwError(errMissingResource, source);
-    }
+    if (!dictionary)
+        throwExplained(errMissingResource, "DIZ::xps_ResourceDictionary_Start",
+                       "xps_in: unable to locate resource dictionary!", source);
     dictionary->losses.repeat();
     return dictionary;
 }

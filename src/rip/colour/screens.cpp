@@ -314,9 +314,12 @@ void keep(rip_context* ctx, std::unique_ptr<halftone_tile> tile) {
     size_t total = 0;
     for (size_t i = tiles.size(); i-- > 0;) {
         total += tiles[i]->thresholds.size();
-        if (total > limit && !in_use(*tiles[i]))
+        if (total > limit && !in_use(*tiles[i])) {
+            total -= tiles[i]->thresholds.size();
             tiles.erase(tiles.begin() + static_cast<std::ptrdiff_t>(i));
+        }
     }
+    ctx->system->cur_screen_storage = static_cast<int32_t>(std::min<size_t>(total, INT32_MAX));
 }
 
 // Offset45 moves a screen of 45 degrees sideways, so that its dots fall between those of the other inks. It counts the

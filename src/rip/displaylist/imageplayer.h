@@ -45,7 +45,6 @@ private:
     dl_image record;
     std::vector<uint64_t> bytes; // This copy of what follows the record backs the pointers below.
     const dl_position *groups, *mask_groups;
-    std::vector<uint64_t> colour_bytes;
     colour_record colour{};
     rip_path* outline = nullptr; // The outline is counted.
 

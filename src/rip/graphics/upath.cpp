@@ -283,7 +283,7 @@ constexpr uint32_t stroke_parameters = diff_stroke_adjust | diff_cap | diff_join
 int32_t rounded(float v) { return static_cast<int32_t>(std::lround(std::clamp(v, -1e9F, 1e9F))); }
 
 void forget(rip_context* ctx, upath_cache& cache, std::list<upath_cache::entry>::iterator entry) {
-    cache.bytes -= entry->bytes;
+    ctx->system->cur_upath_cache -= entry->bytes;
     ps_unref(ctx, entry->path);
     ps_unref(ctx, entry->shape);
     cache.entries.erase(entry);
@@ -310,15 +310,15 @@ void path_region_cache_store(rip_context* ctx, rip_path* path, region* shape) {
     const int64_t cost = (4LL * shape->row_count + shape->x_count + 20) * 4, most = ctx->system->max_upath_cache;
     if (cost > ctx->params.max_upath_item || cost > most)
         return;
-    while (cache->bytes + cost > most)
+    while (ctx->system->cur_upath_cache + cost > most)
         forget(ctx, *cache, std::prev(cache->entries.end()));
     rip_path* key = path_copy(ctx, path, false); // its owner may go on to change the path
     if (!key)
         return;
     ps_ref(shape);
     const gstate* gs = ctx->gs;
-    cache->entries.push_front({key, shape, *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty), cost});
-    cache->bytes += cost;
+    cache->entries.push_front({key, shape, *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty), static_cast<int32_t>(cost)});
+    ctx->system->cur_upath_cache += static_cast<int32_t>(cost);
 }
 
 region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_rule rule) {
@@ -481,7 +481,7 @@ rip_status op_ucachestatus(rip_context* ctx, ps_object*) {
         return status;
     const upath_cache* cache = ctx->graphics->upaths.get();
     *++ctx->op = ps_mark;
-    for (int64_t v : {cache ? cache->bytes : int64_t{0}, int64_t{ctx->system->max_upath_cache},
+    for (int64_t v : {int64_t{ctx->system->cur_upath_cache}, int64_t{ctx->system->max_upath_cache},
                       cache ? static_cast<int64_t>(cache->entries.size()) : int64_t{0}, int64_t{0},
                       int64_t{ctx->params.max_upath_item}})
         *++ctx->op = ps_value::of_int(v);

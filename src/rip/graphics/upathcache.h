@@ -15,10 +15,9 @@ struct upath_cache {
         region* shape;
         line_state state; // the state under which the region was made
         int32_t tx, ty;   // where the CTM's origin lay
-        int64_t bytes;
+        int32_t bytes;
     };
     std::list<entry> entries; // most recently used first
-    int64_t bytes = 0;
 };
 
 // Returns the cached region, moved to the path's place and with a reference for the caller. Returns null when the cache

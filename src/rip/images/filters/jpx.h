@@ -107,7 +107,6 @@ struct jpx_settings {
 
 struct jpx_component {
     int precision = 8;
-    bool is_signed = false;
     int dx = 1, dy = 1; // A sample covers so many pixels.
 };
 
