@@ -104,7 +104,10 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
         [&](const shared_ptr<IDOMNode>& visited) {
-            found = found || nodeIsComposited(factory, *visited, true);
+            // The invisible text of a scanned page must not change how the page is composited.
+            const bool isHidden =
+                visited->getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(*visited).isInvisible();
+            found = found || (!isHidden && nodeIsComposited(factory, *visited, true));
             return !found;
         },
         true, true);
