@@ -179,6 +179,17 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
               std::string::npos);
 }
 
+// A shading is drawn after its job has restored the VM, so it reads copies of the streams that its procedures name.
+TEST_F(PageDevice, ShadingsReadTheirOwnCopyOfAStream) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw") +
+                  "save /table <ff00ff4c> /ReusableStreamDecode filter def << /ShadingType 2 /Coords [0 0 8 0] "
+                  "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >> /ColorSpace "
+                  "[/Separation /Gold /DeviceGray { pop //table 3 setfileposition //table read pop 255 div }] "
+                  ">> shfill restore showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "77777777/77777777/77777777/77777777");
+}
+
 TEST_F(PageDevice, AveragedPixelsMayHaveAnOpacity) {
     EXPECT_EQ(run(device("antialiased;bits=32;filter=box;supersample=2", "/ProcessColorModel /DeviceRGB") +
                   "1 0 0 setrgbcolor 0 3 1.5 1 rectfill showpage"),
