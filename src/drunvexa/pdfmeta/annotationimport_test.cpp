@@ -357,6 +357,18 @@ TEST_F(PageAnnotations, popupsAndRepliesFollowTheirAnnotations) {
     second->setHasPopup(true);
     second->getPopup();
     EXPECT_EQ(annots(), "[100 0 R 101 0 R 12 0 R 13 0 R 10 0 R 11 0 R 102 0 R]");
+
+    for (const auto& [type, entry] :
+         {std::pair{CDOMAnnotationVault::eGroup, "/Group"}, {CDOMAnnotationVault::eReply, "-"}}) {
+        EXPECT_TRUE(second->setInReplyTo(square, type));
+        EXPECT_EQ(at(object(12), {"IRT"}), at(object(100)));
+        EXPECT_EQ(at(object(12), {"RT"}), entry);
+    }
+    CPDFReference reference;
+    EXPECT_EQ(show(storage->getPageAnnotation(ref(1), 2, reference)), at(object(12)));
+    EXPECT_EQ(reference, ref(12));
+    EXPECT_EQ(storage->getPageBox(object(1)), box);
+    EXPECT_TRUE(storage->getPageBox(object(2)).isEmpty());
 }
 
 TEST_F(PageAnnotations, whoeverDiesFirstClearsThePointersToIt) {
