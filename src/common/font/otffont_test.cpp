@@ -221,6 +221,32 @@ TEST_F(FontModel, glyphsAreAdded) {
     }
 }
 
+// Fonts of one name may come from different files, and have different glyphs of one name.
+TEST_F(FontModel, glyphsOfOneNameAreBothKept) {
+    const Font font = openBytes(readFile(fonts[1].file));
+    const auto makeFont = [&](const char* copied) {
+        const shared_ptr<COTFFont> model = load(font);
+        model->duplicateNamedGlyph(copied, "own");
+        model->addEmptyNamedGlyph(CEDLString("blank") + copied);
+        return model;
+    };
+    const shared_ptr<COTFFont> one = makeFont("A"), bees = makeFont("B"), cees = makeFont("C");
+    const uint16_t own = uint16_t(one->getNumGlyphs() - 2);
+    COTFFont::CGlyphMap merged, again, third;
+    one->mergeFont(*bees, merged);
+    one->mergeFont(*bees, again);
+    one->mergeFont(*cees, third);
+    EXPECT_NE(merged.at(own), own);
+    EXPECT_EQ(again, merged);
+    EXPECT_NE(third.at(own), merged.at(own));
+    EXPECT_EQ(merged.at(uint16_t(own + 1)), own + 1) << "a glyph without ink serves for all";
+    EXPECT_TRUE(one->hasGlyphNamed("own.alt0") && one->hasGlyphNamed("own.alt1"));
+    const Font built = build(*one);
+    const std::pair<uint16_t, char> cases[] = {{own, 'A'}, {merged.at(own), 'B'}, {third.at(own), 'C'}};
+    for (const auto& [glyph, letter] : cases)
+        expectSameGlyph(built, glyph, font, load(font)->getGlyphForCode(uint32_t(letter)));
+}
+
 TEST_F(FontModel, cidsGetGlyphsOfTheirOwn) {
     IDOMFontOpenType::Data data = openBytes(readFile(fonts[0].file))->getData();
     CEDLVector<uint16_t> glyphs{0, 36, 36};
