@@ -99,6 +99,11 @@ TEST_F(FontModel, renamedFontsLookAsBefore) {
         Font font = openBytes(readFile(file)), renamed = font->createRenamed(root.get(), "Mine", 0);
         EXPECT_EQ(renamed->getPostScriptName(root.get(), 0), "Mine");
         expectSound(renamed);
+        // Old files have names in the Macintosh's encoding. They are kept for it, and written as UTF-16 as well.
+        CEDLString bytes;
+        IInputStream::readAllToString(font->createRenamed(root.get(), "S\x9f\xa7", 0)->getStream(), bytes);
+        EXPECT_NE(bytes.find("S\x9f\xa7"), bytes.npos);
+        EXPECT_NE(bytes.find(CEDLString("\0S\0\xfc\0\xdf", 6)), bytes.npos);
         ASSERT_EQ(renamed->getGlyphCount(0), font->getGlyphCount(0));
         EXPECT_TRUE(renamed->getCodeMap(0) == font->getCodeMap(0));
         for (uint32_t i = 0; i < font->getGlyphCount(0); i += 37)
