@@ -586,7 +586,7 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
 }
 
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
-    check({
+    checkBothRoads({
         {"colours, until Q",
          "q /A gs 1 0 0 rg" + cells(0) + "0 0 0 0 k" + cells(1) + "Q 1 0 0 rg" + cells(2),
          {inverting},
@@ -613,7 +613,22 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
          "RR......"},
+        {"nor what is blended, alone or in a group, but opaque marks after it",
+         "/A gs 1 0 0 rg /B gs" + cells(0) + "q /C gs" + cells(1) + "Q" + cells(2) + "/B gs /D Do /C gs" + cells(4),
+         {inverting, "<< /BM /Multiply >>", "<< /BM /Normal >>", group(cells(3))},
+         "RCRRC..."},
     });
+}
+
+TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
+    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    for (const auto& [more, expected] : cases) {
+        Objects objects =
+            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
+        EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
+        EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
+    }
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.

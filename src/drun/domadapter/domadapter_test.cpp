@@ -28,7 +28,6 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domclone.h"
 #include "dom/domtest.h"
-#include "drun/domadapter/transparencycheck.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
@@ -480,18 +479,6 @@ TEST_F(DOMAdapterTest, marksKeepTheirBlackGenerationToThemselves) {
         EXPECT_EQ(blackOf(tiles), std::pair(128, 128));
     }
     EXPECT_EQ(m_messages, "");
-}
-
-// A scanned page must keep its colours when its words are laid over it unseen.
-TEST_F(DOMAdapterTest, invisibleTextDoesNotMakeAPageTransparent) {
-    const auto page = IDOMFixedPage::create(factory, 30, 24);
-    const auto run = IDOMGlyphs::create(factory, u"Hi", 12, Point{1, 10}, rgb(1, 0, 0), loadSans());
-    page->appendChild(run);
-    run->setInvisible(true);
-    EXPECT_FALSE(hasTransparency(factory, *page));
-    run->setInvisible(false);
-    run->setOpacity(0.5F);
-    EXPECT_TRUE(hasTransparency(factory, *page));
 }
 
 TEST_F(DOMAdapterTest, paintsText) {

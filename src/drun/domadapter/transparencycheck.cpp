@@ -104,10 +104,9 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
         [&](const shared_ptr<IDOMNode>& visited) {
-            // The invisible text of a scanned page must not change how the page is composited.
-            const bool isHidden =
+            const bool invisible =
                 visited->getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(*visited).isInvisible();
-            found = found || (!isHidden && nodeIsComposited(factory, *visited, true));
+            found = found || (!invisible && nodeIsComposited(factory, *visited, true));
             return !found;
         },
         true, true);
