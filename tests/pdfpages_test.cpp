@@ -672,6 +672,14 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
     });
+
+    // The corners of a smoothed mask are rounded.
+    const auto stencil = [this](const std::string& smoothed) {
+        return render(onePage(overPage + "BI /W 2 /H 2 /IM true " + smoothed + " /F /AHx ID 80 40> EI", {}));
+    };
+    EXPECT_FALSE(stencil("/I true") == stencil(""));
+    EXPECT_TRUE(stencil("/I true") ==
+                render(onePage(overPage + "/A Do", {image(2, 2, "/ImageMask true /Interpolate true", "80 40")})));
 }
 
 // A page's list keeps the samples of such images once, as far as they agree.
