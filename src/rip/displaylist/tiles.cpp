@@ -97,7 +97,7 @@ struct tile_frame {
                 return rip_status::VMerror;
             if (!pixels->empty()) // The empty region is everybody's.
                 pixels->rule = fill_rule::any;
-            rip_path* const strip = clip_of_region(ctx, pixels);
+            rip_path* const strip = path_of_region(ctx, pixels);
             const ps_holder held(ctx, strip);
             if (!strip)
                 return rip_status::VMerror;
