@@ -175,7 +175,7 @@ private:
     std::vector<piece> pieces; // of the current subpath or dash
     // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
     std::vector<piece> snapped_away;
-    vec point;                 // where it began: a dot is drawn there when it has no pieces
+    vec point; // where it began: a dot is drawn there when it has no pieces
     side left, right;
 
     const dash_record* dash = nullptr;
