@@ -140,6 +140,11 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(2, line_cap::butt, line_join::miter);
     dashes({4, 2}, 2);
     EXPECT_EQ(paint("m 1 1 l 7 1 l 7 7 l 1 7 h", 2, 2), "##\n##\n");
+    // Nor does either of the two have a cap there, which would fill the corner that the bevel cuts off.
+    style(6, line_cap::square, line_join::bevel);
+    EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
+    dashes({1000, 2}, 2);
+    EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
 // One dash in a million must not take a million steps to find.
