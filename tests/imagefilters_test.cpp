@@ -112,6 +112,28 @@ TEST(ImageFilters, jpegComponentsMayBeReducedInAnyWay) {
     }
 }
 
+// A job's own tables need codes for what is in the image, and for nothing else.
+TEST(ImageFilters, jpegEncoderRefusesMissingHuffmanCodes) {
+    const struct {
+        const char *dc, *ac, *result;
+    } cases[] = {
+        {"<01010100000000000000000000000000 000304>", "<01000000000000000000000000000000 00>", "gray"},
+        {"<01000000000000000000000000000000 00>", "<01000000000000000000000000000000 00>", "Invalid DC Huffman table"},
+        {"<01010100000000000000000000000000 000304>", "<01000000000000000000000000000000 01>",
+         "Invalid AC Huffman table"},
+    };
+    PsInstance instance("");
+    for (const auto& c : cases) {
+        instance.runJob(tools +
+                        "/gray 64 string def 0 1 63 { gray exch 140 put } for "
+                        "{ gray << /Columns 8 /Rows 8 /Colors 1 /HuffTables [" +
+                        c.dc + c.ac +
+                        "] >> /DCTEncode encoded /DCTDecode filter readall gray eq { (gray) } { (wrong) } ifelse } "
+                        "stopped { $error /errorinfo get 1 get } if =print");
+        EXPECT_EQ(instance.takeOutput(), c.result);
+    }
+}
+
 struct TIFFLayout {
     const char* mode; // of libtiff: the byte order
     uint16_t compression, photometric, samples, bits, planar;

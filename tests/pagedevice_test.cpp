@@ -160,20 +160,34 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     const std::string marks =
         "0.1 0.6 0 0 setcmykcolor 0 0 1 4 rectfill 0.3 setgray 1 0 1 4 rectfill "
         "[/DeviceN [/Cyan /Gold] /DeviceCMYK {0 0}] setcolorspace 0.9 0.4 setcolor 2 0 1 4 rectfill "
+        "[/DeviceN [/Gold /Tin] /DeviceGray {pop}] setcolorspace 0.3 0.4 setcolor 3 0 1 4 rectfill "
+        "[/DeviceN [/Red /Green /Blue /Gold] /DeviceRGB {pop}] setcolorspace 0.8 0.8 0.8 0.5 setcolor "
+        "7.5 0 moveto 0 4 rlineto stroke "
         "4 0 translate 2 4 scale 2 1 8 [2 0 0 1 0 0] <e6ffff ff00ff> false 3 colorimage showpage";
     const auto topRow = [this](const char* plate) { return picture(plate).substr(0, 8); };
     EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw", plates) + marks), "");
-    EXPECT_EQ(topRow("Black"), ".7......");
+    EXPECT_EQ(topRow("Black"), ".7.7...8");
     EXPECT_EQ(topRow("Cyan"), "..9.....");
     EXPECT_EQ(topRow("LightCyan"), "4...4...");
     EXPECT_EQ(topRow("Magenta"), "6....#..");
-    EXPECT_EQ(topRow("Gold"), "..4.....");
+    EXPECT_EQ(topRow("Gold"), "..4....5");
 
     // The upper threshold is for colours, the lower one for images.
     EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw;color_thresh_hi=65000", plates) + marks), "");
     EXPECT_EQ(topRow("LightCyan"), "....4...");
     EXPECT_NE(run(device("newfiledn", "/SeparationColorNames [/Black /Cyan]")).find("configurationerror"),
               std::string::npos);
+}
+
+// A shading is drawn after its job has restored the VM, so it reads copies of the streams that its procedures name.
+TEST_F(PageDevice, ShadingsReadTheirOwnCopyOfAStream) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw") +
+                  "save /table <ff00ff4c> /ReusableStreamDecode filter def << /ShadingType 2 /Coords [0 0 8 0] "
+                  "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >> /ColorSpace "
+                  "[/Separation /Gold /DeviceGray { pop //table 3 setfileposition //table read pop 255 div }] "
+                  ">> shfill restore showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "77777777/77777777/77777777/77777777");
 }
 
 TEST_F(PageDevice, AveragedPixelsMayHaveAnOpacity) {

@@ -93,6 +93,11 @@ bool plate_converter::find_route(const colour_record& c, plate_route& to) const 
         to.family = cmyk > gray || !gray ? 4 : 1;
         if (rgb == 3 || (rgb > cmyk && rgb > gray))
             to.family = 3;
+        if (c.dn_not_rendered && !to.process) {
+            components.clear();
+            to.process = true;
+            to.family = 4; // by its alternative colour
+        }
     } else if (c.flags & cspace_separation) {
         if (plate_of(c.colorant) || c.colorant == "All"_n || c.colorant == "None"_n)
             return false;
@@ -167,7 +172,7 @@ void plate_converter::convert_colour(const rip_context* ctx, const colour_record
     const auto light = [](uint16_t level) { return level >= level_full_light ? 65535U : uint32_t{level}; };
     if (route.process) {
         std::array<uint32_t, 4> v{};
-        if (c.flags & cspace_devicen) {
+        if (!route.place.empty()) {
             if (route.family != 4)
                 v.fill(65535);
             for (size_t i = 0; i < route.place.size(); ++i)
@@ -176,7 +181,8 @@ void plate_converter::convert_colour(const rip_context* ctx, const colour_record
                     v[static_cast<size_t>(at)] = route.family == 4 ? ink : 65535 - ink;
                 }
         } else {
-            const uint16_t* from = c.flags & cspace_separation ? c.derived + colorant_cyan : c.levels;
+            const bool alternative = c.flags & (cspace_separation | cspace_devicen);
+            const uint16_t* from = alternative ? c.derived + colorant_cyan : c.levels;
             for (int i = 0; i < route.family; ++i)
                 v[static_cast<size_t>(i)] = route.family == 4 ? 65535 - light(from[i]) : light(from[i]);
         }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace rip {
 
@@ -90,6 +91,9 @@ struct copier {
         const link* above;
     };
 
+    // A procedure may position a file and then read it, so all its references lead to one copy.
+    std::vector<std::pair<const ps_object*, ps_value>> files{};
+
     uint32_t vm_for(const ps_object* o) const { return to_global ? attr_global : o->attributes & attr_global; }
     uint32_t attributes_for(const ps_object* o) const { return (o->attributes & 0xffff & ~attr_bottom) | vm_for(o); }
 
@@ -119,10 +123,20 @@ struct copier {
             return s ? ps_value(s) : rip_status::VMerror;
         }
         case type_file:
-            return file_copier(ctx, o, vm_for(o));
+            return copy_file(o);
         default:
             return rip_status::limitcheck;
         }
+    }
+
+    ps_value copy_file(ps_object* source) {
+        for (const auto& [original, copy] : files)
+            if (original == source)
+                return ps_ref(copy);
+        const ps_value made = file_copier(ctx, source, vm_for(source));
+        if (!made.is_error())
+            files.emplace_back(source, made);
+        return made;
     }
 
     ps_value copy_array(ps_array* source, const link* here, int depth) {

@@ -10,10 +10,9 @@
 #include <cmath>
 #include <cstdio>
 #include <jpeglib.h>
+#include <memory>
 #include <numeric>
 #include <optional>
-
-#include <jerror.h>
 
 namespace rip {
 
@@ -28,7 +27,8 @@ struct jpeg_output : jpeg_destination_mgr {
         init_destination = [](j_compress_ptr jpeg) { static_cast<jpeg_output&>(*jpeg->dest).begin(); };
         empty_output_buffer = [](j_compress_ptr jpeg) {
             auto& out = static_cast<jpeg_output&>(*jpeg->dest);
-            out.target->insert(out.target->end(), out.buffer, out.buffer + sizeof out.buffer);
+            if (out.target)
+                out.target->insert(out.target->end(), out.buffer, out.buffer + sizeof out.buffer);
             out.begin();
             return boolean(TRUE);
         };
@@ -44,7 +44,7 @@ struct jpeg_output : jpeg_destination_mgr {
         begin();
     }
 
-    std::vector<uint8_t>* target = nullptr;
+    std::vector<uint8_t>* target = nullptr; // Null when nobody wants the bytes.
     JOCTET buffer[16384];
 };
 
@@ -189,36 +189,31 @@ public:
     ~dct_encoder() override { jpeg_destroy_compress(&jpeg); }
 
     rip_status read_params(rip_context* ctx, ps_value params);
+    // A job's Huffman tables may lack codes, as long as its image doesn't need them. libjpeg doesn't notice when it
+    // does, so a second encoder finds out.
+    rip_status check_symbols(rip_context* ctx, ps_value params) {
+        if (has_all_codes())
+            return rip_status::ok;
+        counter = std::make_unique<dct_encoder>();
+        const rip_status status = counter->read_params(ctx, params);
+        counter->count_symbols();
+        return status;
+    }
 
     bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) override {
         return guarded(ctx, out, [&] {
-            start();
-            while (!data.empty()) {
-                if (rows_written == jpeg.image_height)
-                    throw jpeg_trouble{"Write past end of image"};
-                const size_t n = std::min(row_bytes - row.size(), data.size());
-                row.insert(row.end(), data.begin(), data.begin() + static_cast<ptrdiff_t>(n));
-                data = data.subspan(n);
-                if (row.size() == row_bytes) {
-                    write_row();
-                    last_row.swap(row);
-                    row.clear();
-                }
-            }
+            if (counter)
+                counter->write(data);
+            write(data);
         });
     }
-    // Missing rows repeat the last one: the file says how many there are.
     bool finish(rip_context* ctx, std::vector<uint8_t>& out) override {
         return guarded(ctx, out, [&] {
-            start();
-            last_row.resize(row_bytes);
-            row.insert(row.end(), last_row.begin() + std::ssize(row), last_row.end());
-            while (rows_written < jpeg.image_height)
-                write_row();
-            if (sampler) // fills up the last band
-                while (jpeg.next_scanline < jpeg.image_height)
-                    write_row();
-            jpeg_finish_compress(&jpeg);
+            if (counter) {
+                counter->write_rest();
+                check_codes();
+            }
+            write_rest();
         });
     }
 
@@ -230,7 +225,7 @@ private:
             out_bytes.empty();
             return true;
         } catch (const jpeg_trouble& trouble) {
-            message = jpeg.err->msg_code == JERR_HUFF_MISSING_CODE ? missing_code() : trouble.message;
+            message = trouble.message;
             (void)fail(ctx, message.c_str());
             return false;
         }
@@ -249,6 +244,33 @@ private:
             jpeg_write_marker(&jpeg, JPEG_APP0 + 14, adobe, sizeof adobe);
         }
     }
+    void write(std::span<const uint8_t> data) {
+        start();
+        while (!data.empty()) {
+            if (rows_written == jpeg.image_height)
+                throw jpeg_trouble{"Write past end of image"};
+            const size_t n = std::min(row_bytes - row.size(), data.size());
+            row.insert(row.end(), data.begin(), data.begin() + static_cast<ptrdiff_t>(n));
+            data = data.subspan(n);
+            if (row.size() == row_bytes) {
+                write_row();
+                last_row.swap(row);
+                row.clear();
+            }
+        }
+    }
+    // Missing rows repeat the last one: the file says how many there are.
+    void write_rest() {
+        start();
+        last_row.resize(row_bytes);
+        row.insert(row.end(), last_row.begin() + std::ssize(row), last_row.end());
+        while (rows_written < jpeg.image_height)
+            write_row();
+        if (sampler) // fills up the last band
+            while (jpeg.next_scanline < jpeg.image_height)
+                write_row();
+        jpeg_finish_compress(&jpeg);
+    }
     void write_row() {
         ++rows_written;
         if (sampler) {
@@ -259,16 +281,43 @@ private:
         JSAMPROW rows = row.data();
         jpeg_write_scanlines(&jpeg, &rows, 1);
     }
-    // libjpeg doesn't tell in which kind of table the code is missing.
-    std::string missing_code() const {
+    static bool has_code(const JHUFF_TBL& table, int symbol) {
+        const int codes = std::accumulate(table.bits + 1, std::end(table.bits), 0);
+        return std::find(table.huffval, table.huffval + codes, symbol) != table.huffval + codes;
+    }
+    // True when every block of 8-bit samples can be written, whatever is in it.
+    bool has_all_codes() const {
         for (int i = 0; i < jpeg.num_components; ++i) {
-            const JHUFF_TBL* table = jpeg.dc_huff_tbl_ptrs[jpeg.comp_info[i].dc_tbl_no];
-            const int codes = table ? std::accumulate(std::begin(table->bits), std::end(table->bits), 0) : 0;
-            for (uint8_t category = 0; category <= 11; ++category)
-                if (!table || std::find(table->huffval, table->huffval + codes, category) == table->huffval + codes)
-                    return "Invalid DC Huffman table";
+            const JHUFF_TBL& dc = *jpeg.dc_huff_tbl_ptrs[jpeg.comp_info[i].dc_tbl_no];
+            const JHUFF_TBL& ac = *jpeg.ac_huff_tbl_ptrs[jpeg.comp_info[i].ac_tbl_no];
+            for (int size = 0; size <= 11; ++size)
+                if (!has_code(dc, size))
+                    return false;
+            for (int run = 0; run < 16; ++run)
+                for (int size = run == 0 || run == 15 ? 0 : 1; size <= 10; ++size)
+                    if (!has_code(ac, run << 4 | size))
+                        return false;
         }
-        return "Invalid AC Huffman table";
+        return true;
+    }
+    // Makes the encoder one that counts symbols: libjpeg leaves tables of just those that the image needs.
+    void count_symbols() {
+        jpeg.optimize_coding = TRUE;
+        for (int i = 0; i < jpeg.num_components; ++i)
+            jpeg.comp_info[i].dc_tbl_no = jpeg.comp_info[i].ac_tbl_no = i;
+    }
+    void check_codes() const {
+        const auto covers = [](const JHUFF_TBL& table, const JHUFF_TBL& needed) {
+            const int codes = std::accumulate(needed.bits + 1, std::end(needed.bits), 0);
+            return std::all_of(needed.huffval, needed.huffval + codes, [&](int v) { return has_code(table, v); });
+        };
+        const jpeg_compress_struct& image = counter->jpeg;
+        for (int i = 0; i < jpeg.num_components; ++i) {
+            if (!covers(*jpeg.dc_huff_tbl_ptrs[jpeg.comp_info[i].dc_tbl_no], *image.dc_huff_tbl_ptrs[i]))
+                throw jpeg_trouble{"Invalid DC Huffman table"};
+            if (!covers(*jpeg.ac_huff_tbl_ptrs[jpeg.comp_info[i].ac_tbl_no], *image.ac_huff_tbl_ptrs[i]))
+                throw jpeg_trouble{"Invalid AC Huffman table"};
+        }
     }
 
     rip_status read_quantisation(rip_context* ctx, ps_value params);
@@ -278,6 +327,7 @@ private:
     jpeg_compress_struct jpeg{};
     jpeg_error_mgr errors{};
     jpeg_output out_bytes;
+    std::unique_ptr<dct_encoder> counter;
     std::optional<component_sampler> sampler; // where libjpeg can't make the components by itself
     jpeg_scan_info scans[4] = {};
     bool started = false, marks = true, blends = false;
@@ -493,6 +543,8 @@ ps_value dct_encode_create(rip_context* ctx, ps_value target, ps_value params) {
     auto encoder = std::make_unique<dct_encoder>();
     try {
         if (rip_status error = encoder->read_params(ctx, params); failed(error))
+            return error;
+        if (rip_status error = encoder->check_symbols(ctx, params); failed(error))
             return error;
     } catch (const jpeg_trouble&) {
         return rip_status::rangecheck;
