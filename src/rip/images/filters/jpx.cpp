@@ -231,7 +231,7 @@ void jpx_codestream::read_size(std::span<const uint8_t> segment) {
         throw jpx_trouble{"Bad image size"};
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t depth = in.number(1);
-        jpx_component c{static_cast<int>(depth & 127) + 1, depth > 127, static_cast<int>(in.number(1)), 0};
+        jpx_component c{static_cast<int>(depth & 127) + 1, static_cast<int>(in.number(1)), 0};
         c.dy = static_cast<int>(in.number(1));
         if (c.dx == 0 || c.dy == 0 || c.precision > 31)
             throw jpx_trouble{"Bad image size"};
