@@ -99,6 +99,27 @@ TEST_F(PDFOutput, optionsReachTheFile) {
     }
 }
 
+// Readers of temporary data can't tell its loss from a damaged image.
+TEST_F(PDFOutput, aFileThatLacksTemporaryDataIsNotDelivered) {
+    const std::string path = std::filesystem::temp_directory_path() / ("vexa_" + std::to_string(getpid()) + ".pdf");
+    const shared_ptr<IDrunVexa> small = IDrunVexa::create({}, {}, {1 << 16, 1 << 16, 1 << 12});
+    const auto convert = [&](const Source& source) -> CEDLString {
+        try {
+            const shared_ptr<IDocumentAssembly> document =
+                IInput::create(small, eFormatPDF)->open(streamOf(source.bytes()));
+            IPDFOutput::create(small)->writeAssembly(document, path);
+            return "";
+        } catch (const IEDLError& error) {
+            return error.what();
+        }
+    };
+    EXPECT_NE(convert(photograph), "");
+    EXPECT_FALSE(std::filesystem::exists(path));
+    EXPECT_TRUE(small->getTempStore()->diskLimitExceeded());
+    EXPECT_EQ(convert(Source{redCorner}), "") << "the trouble is over";
+    EXPECT_TRUE(std::filesystem::remove(path));
+}
+
 TEST_F(PDFOutput, refusesWhatMeansNothing) {
     const Options cases[] = {
         {{"colour", "true"}},

@@ -4,6 +4,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/losses.h"
+#include "controller/streams/tempstore.h"
 #include "drunvexa/output.h"
 #include "platform/memory.h"
 
@@ -55,6 +56,26 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
     }
 }
 
+void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const std::string& target,
+             const std::vector<std::string>& settings) {
+    DIZ::CLossReport losses;
+    const DIZ::CLossScope scope(&losses);
+    // Without it black ink becomes a dark grey in RGB.
+    DIZ::IColorManager::create(root.get())->setDefaultBlackPointCompensation(DIZ::eBPCOn);
+    const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
+    const shared_ptr<IDocumentAssembly> assembly = input->open(source);
+    const eFormat format = outputFormatForPath(target);
+    const shared_ptr<IOutput> output = IOutput::create(root, format);
+    // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
+    if (format == eFormatXPS || format == eFormatOpenXPS)
+        output->setAllowedPermissions(ePermissionPrintWell);
+    chooseColours(*output, format, settings);
+    configure(*output, settings);
+    output->writeAssembly(assembly, target);
+    printLosses("", losses);
+    assembly->throwInputError();
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -64,25 +85,13 @@ int main(int argc, char** argv) {
         return 1;
     }
     try {
-        DIZ::CLossReport losses;
-        const DIZ::CLossScope scope(&losses);
-        const std::string source = argv[1], target = argv[2];
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
-        // Without it black ink becomes a dark grey in RGB.
-        DIZ::IColorManager::create(root.get())->setDefaultBlackPointCompensation(DIZ::eBPCOn);
-        const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
-        const shared_ptr<IDocumentAssembly> assembly = input->open(source);
-        const eFormat format = outputFormatForPath(target);
-        const shared_ptr<IOutput> output = IOutput::create(root, format);
-        // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
-        if (format == eFormatXPS || format == eFormatOpenXPS)
-            output->setAllowedPermissions(ePermissionPrintWell);
-        const std::vector<std::string> settings(argv + 3, argv + argc);
-        chooseColours(*output, format, settings);
-        configure(*output, settings);
-        output->writeAssembly(assembly, target);
-        printLosses("", losses);
-        assembly->throwInputError();
+        try {
+            convert(root, argv[1], argv[2], {argv + 3, argv + argc});
+        } catch (...) {
+            root->getTempStore()->requireNoRefusalsSince(0); // What else is wrong then follows from that.
+            throw;
+        }
         return 0;
     } catch (...) {
         printMessage(describeException());

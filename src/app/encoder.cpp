@@ -6,6 +6,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "drunvexa/outputfile.h"
@@ -37,7 +38,7 @@ public:
 
 protected:
     void begin() override {
-        m_file.emplace(m_root.get(), m_image.fileName);
+        m_file.emplace(m_root, m_image.fileName);
         const shared_ptr<IOutputStream>& output = m_file->getStream();
         const shared_ptr<IInputStream> input = IInputStream::createFromFile(m_root.get(), m_file->getTemporaryPath());
         switch (m_type) {
@@ -205,6 +206,8 @@ void CEncoder::run() {
         while (std::optional<CPackedRows> band = waitForNextBand())
             writeBand(*band);
         if (!hasFailed()) {
+            // An image that didn't fit into the temporary store looks like a damaged one.
+            m_root->getTempStore()->requireNoRefusalsSince(0);
             end();
             written = true;
             timer.stop();

@@ -1,6 +1,7 @@
 #include "app/messages.h"
 
 #include "controller/edlerror.h"
+#include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
 #include "controller/losses.h"
 
@@ -53,7 +54,9 @@ static std::string explainException() {
     }
 }
 
-std::string describePageFailure() {
+std::string describePageFailure(DIZ::IEDLTempStore& store) {
+    if (store.countRefusedWrites() != 0)
+        return "There is no room for the page's temporary files";
     std::string message = describeException();
     std::replace(message.begin(), message.end(), '\n', ' ');
     message.erase(message.find_last_not_of(' ') + 1);

@@ -8,6 +8,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/geometry/domgeometry.h"
@@ -77,6 +78,7 @@ class CRun {
 public:
     explicit CRun(const CRenderOptions& options) : m_options(options) {}
     int run();
+    IEDLTempStore& getTempStore() { return *m_root->getTempStore(); }
 
 private:
     void openAssembly();
@@ -356,7 +358,7 @@ int CRun::run() {
         try {
             renderPage(page - 1 - m_pagesBefore[document], page);
         } catch (...) {
-            const CPageFailure failure{{}, describePageFailure()};
+            const CPageFailure failure{{}, describePageFailure(*m_root->getTempStore())};
             while (!m_pending.empty()) // pages are reported in their order
                 reportOldest();
             reportFailure(page, failure);
@@ -373,4 +375,12 @@ int CRun::run() {
 
 } // namespace
 
-int renderDocument(const CRenderOptions& options) { return CRun(options).run(); }
+int renderDocument(const CRenderOptions& options) {
+    CRun run(options);
+    try {
+        return run.run();
+    } catch (...) {
+        run.getTempStore().requireNoRefusalsSince(0); // What else is wrong then follows from that.
+        throw;
+    }
+}

@@ -4,6 +4,7 @@
 #include "app/messages.h"
 
 #include "controller/edlerror.h"
+#include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "platform/memory.h"
 
@@ -128,10 +129,10 @@ void CRenderThreads::run() {
                     renderer = IDrunRenderer::create(m_root);
                 renderBand(*renderer, job, buffer);
             } catch (const IEDLError&) {
-                job.encoder->fail({"Exception IError in thread", describePageFailure()});
+                job.encoder->fail({"Exception IError in thread", describePageFailure(*m_root->getTempStore())});
                 renderer.reset(); // its engine may be in any state
             } catch (...) {
-                job.encoder->fail({"Exception std::exception in thread", describePageFailure()});
+                job.encoder->fail({"Exception std::exception in thread", describePageFailure(*m_root->getTempStore())});
                 renderer.reset();
             }
         }

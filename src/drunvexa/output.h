@@ -61,7 +61,7 @@ public:
 
 protected:
     // Does openWriter for a path by way of the one for a stream. The file gets its name when the writer has finished.
-    shared_ptr<IOutputWriter> openFileWriter(DIZ::IEDLClassFactory* factory,
+    shared_ptr<IOutputWriter> openFileWriter(const shared_ptr<IDrunVexa>& root,
                                              const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path);
 };
 

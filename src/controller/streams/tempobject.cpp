@@ -56,7 +56,7 @@ bool CTempStoreObject::write(int64_t offset, const void* buffer, uint32_t count)
         return false;
     };
     if (newBlocks > m_blocks.limit()) { // There is no need to fill the store in order to find out.
-        m_blocks.m_diskLimitExceeded = true;
+        ++m_blocks.m_refusedWrites;
         return shrink("Could not grow file!");
     }
     while (m_list.size() < newBlocks) {

@@ -42,7 +42,7 @@ TempBlocks::Block* TempBlocks::allocate() {
         // The new block takes over the memory of one that goes to the disk.
         int64_t slot = writeToDisk(*victim);
         if (slot < 0) {
-            m_diskLimitExceeded = true;
+            ++m_refusedWrites;
             std::lock_guard list(m_listLock);
             m_list.push_front(*victim);
         } else {
@@ -194,7 +194,13 @@ bool CTempStore::init(CClassParams* params) {
     if (!blocks->openFile(data->tempDirectory))
         return refuse(function, "Could not open temporary storage file!");
     m_blocks = std::move(blocks);
+    m_directory = data->tempDirectory;
     return true;
+}
+
+void CTempStore::requireNoRefusalsSince(uint64_t known) {
+    if (countRefusedWrites() != known)
+        throwError(errGeneral, "There is no room left for temporary files in " + m_directory);
 }
 
 shared_ptr<IEDLTempStoreObject> CTempStore::createTempObject() {

@@ -43,6 +43,11 @@ public:
     // Tells whether a write has failed because the disk budget or the disk itself was used up.
     virtual bool diskLimitExceeded() = 0;
     virtual void clearDiskLimitExceeded() = 0;
+    // Counts such writes. Readers take missing data for damage, so work during which the count has grown can't be
+    // trusted.
+    virtual uint64_t countRefusedWrites() = 0;
+    // Throws an error that names the folder if the count is not `known` any more.
+    virtual void requireNoRefusalsSince(uint64_t known) = 0;
 };
 
 } // namespace DIZ

@@ -61,6 +61,8 @@ TEST_F(TempStore, aFullDiskLosesNothing) {
 
     EXPECT_EQ(errorOf([&] { store->createTempObjectFromStream(memory(randomBytes(64 * 4))); }), errWrite);
     EXPECT_TRUE(store->diskLimitExceeded());
+    EXPECT_EQ(errorOf([&] { store->requireNoRefusalsSince(0); }), errGeneral);
+    store->requireNoRefusalsSince(store->countRefusedWrites());
     store->clearDiskLimitExceeded();
     auto writer = object->createWriter();
     writer->seek(7 * 64 - 20);

@@ -40,7 +40,7 @@ public:
     bool read(Block& block, uint32_t offset, void* buffer, uint32_t count);
     bool write(Block& block, uint32_t offset, const void* buffer, uint32_t count);
 
-    std::atomic<bool> m_diskLimitExceeded{false};
+    std::atomic<uint64_t> m_refusedWrites{0}; // They found memory and disk used up.
 
 private:
     class List {
@@ -99,16 +99,17 @@ public:
     void createReaderAndWriter(shared_ptr<IRAInputStream>& reader, shared_ptr<IRAOutputStream>& writer) override;
     shared_ptr<IRAInputOutputStream> createReaderWriter() override;
 
-    bool diskLimitExceeded() override { return m_blocks && m_blocks->m_diskLimitExceeded; }
-    void clearDiskLimitExceeded() override {
-        if (m_blocks)
-            m_blocks->m_diskLimitExceeded = false;
-    }
+    bool diskLimitExceeded() override { return countRefusedWrites() != m_forgivenWrites; }
+    void clearDiskLimitExceeded() override { m_forgivenWrites = countRefusedWrites(); }
+    uint64_t countRefusedWrites() override { return m_blocks ? m_blocks->m_refusedWrites.load() : 0; }
+    void requireNoRefusalsSince(uint64_t known) override;
 
     TempBlocks& blocks() { return *m_blocks; }
 
 private:
     std::unique_ptr<TempBlocks> m_blocks; // It is null until init has succeeded.
+    CEDLString m_directory;
+    std::atomic<uint64_t> m_forgivenWrites{0}; // The refused writes when the flag was cleared last.
 };
 
 // An object gives its blocks back when its last holder and its last stream are gone.

@@ -20,9 +20,9 @@ namespace {
 // Another writer, and the file that it writes to.
 class CFileWriter : public IOutputWriter {
 public:
-    CFileWriter(IOutput& output, IEDLClassFactory* factory, const shared_ptr<IDocumentAssembly>& assembly,
+    CFileWriter(IOutput& output, const shared_ptr<IDrunVexa>& root, const shared_ptr<IDocumentAssembly>& assembly,
                 const CEDLString& path)
-        : m_file(factory, path), m_writer(output.openWriter(assembly, m_file.getStream())) {}
+        : m_file(root, path), m_writer(output.openWriter(assembly, m_file.getStream())) {}
 
     void beginDocument(const shared_ptr<IDocument>& document) override { m_writer->beginDocument(document); }
     void endDocument() override { m_writer->endDocument(); }
@@ -63,10 +63,10 @@ shared_ptr<IOutputWriter> IOutput::openWriter(const shared_ptr<IDocumentAssembly
     return openWriter(assembly, U16StringToU8String(path));
 }
 
-shared_ptr<IOutputWriter> IOutput::openFileWriter(IEDLClassFactory* factory,
+shared_ptr<IOutputWriter> IOutput::openFileWriter(const shared_ptr<IDrunVexa>& root,
                                                   const shared_ptr<IDocumentAssembly>& assembly,
                                                   const CEDLString& path) {
-    return new CRCObjectSingle<CFileWriter>(*this, factory, assembly, path);
+    return new CRCObjectSingle<CFileWriter>(*this, root, assembly, path);
 }
 
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor) {

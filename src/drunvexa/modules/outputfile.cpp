@@ -18,12 +18,13 @@ namespace {
 
 } // namespace
 
-COutputFile::COutputFile(IEDLClassFactory* factory, const CEDLString& path) : m_path(path) {
+COutputFile::COutputFile(const shared_ptr<IDrunVexa>& root, const CEDLString& path)
+    : m_tempStore(root->getTempStore()), m_refusedWrites(m_tempStore->countRefusedWrites()), m_path(path) {
     if (isOpenSourceFile(path))
         throwError(errFileInUse, path);
     if (!platform::is_special_file(path) && !m_pending.create(path))
         throwCannotWrite(path);
-    m_stream = IOutputStream::createToFile(factory, getTemporaryPath(), false);
+    m_stream = IOutputStream::createToFile(root.get(), getTemporaryPath(), false);
 }
 
 void COutputFile::commit() {
@@ -32,6 +33,7 @@ void COutputFile::commit() {
             throwError(errWrite);
         m_stream->close();
     }
+    m_tempStore->requireNoRefusalsSince(m_refusedWrites);
     if (!m_pending.path().empty() && !m_pending.publish())
         throwCannotWrite(m_path);
 }

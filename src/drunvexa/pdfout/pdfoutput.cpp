@@ -20,7 +20,7 @@ public:
         writeDocuments(assembly, m_monitor, [&] { return open(assembly, stream, true); });
     }
     void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path) override {
-        COutputFile file(m_root.get(), path);
+        COutputFile file(m_root, path);
         writeAssembly(assembly, file.getStream());
         file.commit();
     }
@@ -30,7 +30,7 @@ public:
     }
     shared_ptr<IOutputWriter> openWriter(const shared_ptr<IDocumentAssembly>& assembly,
                                          const CEDLString& path) override {
-        return openFileWriter(m_root.get(), assembly, path);
+        return openFileWriter(m_root, assembly, path);
     }
 
 private:

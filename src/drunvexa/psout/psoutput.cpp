@@ -57,7 +57,7 @@ public:
     }
     shared_ptr<IOutputWriter> openWriter(const shared_ptr<IDocumentAssembly>& assembly,
                                          const CEDLString& path) override {
-        return openFileWriter(m_root.get(), assembly, path);
+        return openFileWriter(m_root, assembly, path);
     }
 
 private:

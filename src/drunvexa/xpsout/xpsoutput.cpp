@@ -67,7 +67,7 @@ public:
         writeXPSPackage(m_root, m_monitor, m_options, m_openXPS, assembly, stream);
     }
     void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path) override {
-        COutputFile file(m_root.get(), path);
+        COutputFile file(m_root, path);
         writeAssembly(assembly, file.getStream());
         file.commit();
     }

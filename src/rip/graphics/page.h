@@ -97,7 +97,6 @@ struct page_params : ps_object {
     float halftone_state[2] = {0, 0}; // the screen's frequency, and the resolution divided by it
     int32_t super_cell_limit = 0;     // cells below this area may be doubled
     float stroke_floor = 0;           // thinnest stroke in pixels
-    float blend_resolution = 0;       // divides the size of blend images
 
     std::vector<ps_value> separation_names; // SeparationColorNames
     std::vector<ps_value> plate_order;      // planes in output order

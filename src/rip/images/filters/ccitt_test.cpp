@@ -60,19 +60,7 @@ protected:
         put("BlackIs1"_n, ps_value::of_bool(mode.black_is_1));
         return params;
     }
-    bytes encoded(const bytes& samples, ps_dict* params) {
-        ps_string* target = ps_string_new(ctx, 1 << 20, 0);
-        ps_ref(target);
-        ps_value encoder = filter_create_by_name(ctx, target, "CCITTFaxEncode"_n, params);
-        EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
-                  rip_status::ok);
-        EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
-        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
-        bytes packed(written->base, written->ptr);
-        ps_unref(ctx, encoder);
-        ps_unref(ctx, target);
-        return packed;
-    }
+    bytes encoded(const bytes& samples, ps_dict* params) { return encode("CCITTFaxEncode"_n, samples, params); }
     bytes decoded(const bytes& data, ps_value params, std::string_view rest = {}, size_t limit = 1 << 24) {
         ps_value source = ps_file_of_bytes(ctx, data);
         ps_ref(source);

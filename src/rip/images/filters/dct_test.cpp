@@ -34,21 +34,7 @@ protected:
             EXPECT_EQ(ps_dict_put(ctx, params, key, ps_value::of_int(value)), rip_status::ok);
         return params;
     }
-    bytes encoded(const bytes& samples, ps_dict* params) {
-        ps_string* target = ps_string_new(ctx, 1 << 20, 0);
-        ps_ref(target);
-        ps_value encoder = filter_create_by_name(ctx, target, "DCTEncode"_n, params);
-        if (!ps_is_file(encoder))
-            return {};
-        EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
-                  rip_status::ok);
-        EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
-        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
-        bytes packed(written->base, written->ptr);
-        ps_unref(ctx, encoder);
-        ps_unref(ctx, target);
-        return packed;
-    }
+    bytes encoded(const bytes& samples, ps_dict* params) { return encode("DCTEncode"_n, samples, params); }
 
     // In pieces of up to `piece` bytes on both sides.
     bytes decoded(const bytes& data, ps_value params, std::string_view rest = {}, int64_t piece = 5000) {

@@ -1,12 +1,16 @@
 // An engine instance without files, for the tests of the filters.
 #pragma once
 
+#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/vm.h"
 
 #include <gtest/gtest.h>
 
 #include <mutex>
+#include <vector>
 
 namespace rip {
 
@@ -27,6 +31,23 @@ protected:
         losses = 0;
     }
     void TearDown() override { rip_instance_destroy(&ctx); }
+
+    // Returns what the encoding filter writes, or nothing when it refuses the parameters.
+    std::vector<uint8_t> encode(ps_value filter, const std::vector<uint8_t>& samples, ps_dict* params) {
+        ps_string* target = ps_string_new(ctx, 1 << 20, 0);
+        ps_ref(target);
+        const ps_value encoder = filter_create_by_name(ctx, target, filter, params);
+        if (!ps_is_file(encoder))
+            return {};
+        EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
+                  rip_status::ok);
+        EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
+        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
+        std::vector<uint8_t> packed(written->base, written->ptr);
+        ps_unref(ctx, encoder);
+        ps_unref(ctx, target);
+        return packed;
+    }
 
     rip_context* ctx = nullptr;
     static inline int losses = 0; // that the filters have reported
