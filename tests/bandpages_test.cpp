@@ -234,6 +234,23 @@ TEST_F(BandPages, BlendsFromOperands) {
     EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
 }
 
+// A page without screens counts as one with two pixels to a line.
+TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
+    const auto countSteps = [&](const char* full) {
+        const Pixels pixels = page("filepage", "",
+                                   std::string("<< /UseFullResolutionForRadialBlend ") + full +
+                                       " >> setuserparams 100 string 0 1 99 { 2 copy dup 2 mul put pop } for 100 "
+                                       "/custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##");
+        int steps = 0;
+        for (int x = 1; x < width; ++x)
+            steps += pixels[size_t(100 * width + x)] != pixels[size_t(100 * width + x - 1)];
+        return steps;
+    };
+    const int steps = countSteps("false");
+    EXPECT_GT(steps, 30);
+    EXPECT_GT(countSteps("true"), steps * 3 / 2);
+}
+
 TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
     const struct {
         const char* program;
