@@ -85,7 +85,7 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "qpdf --qdf $F -",
          "\n0 0 7 7 re\n"},
         {{{"grayimagecompression", "dct"}, {"grayjpegquality", "medium"}},
-         "99 99 scale 32 32 8 [32 0 0 32 0 0] {1024 string dup 0 99 put} image showpage",
+         "99 99 scale 32 32 8 [32 0 0 32 0 0] {1024 string 0 1 255 {1 index exch dup put} for} image showpage",
          "pdfimages -list $F",
          "jpeg"},
         {{},
