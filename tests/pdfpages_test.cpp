@@ -467,6 +467,10 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
          {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
           "<< /ca 0.5 >>"},
          "kk......"},
+        {"marks within a glyph",
+         "/A gs BT /B 10 Tf (a) Tj ET",
+         {"<< /BM /Multiply >>", drawnFont(8), stream("", "1 0 d0 1 1 0 rg 0 0 1 1 re f 0 1 1 rg 0 0 1 1 re f")},
+         "G......."},
         {"transparent text over opaque text over transparent text",
          "BT /A 10 Tf /E gs (b) Tj /D gs 1 g (b) Tj /E gs 10 0 Td 1 0 0 rg (b) Tj ET", font("/ca 1"), "kr......"},
     });
