@@ -74,6 +74,8 @@ protected:
                        "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
                            "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
                            "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
+                           "/Blue [/Separation /Blue /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
+                           "/C0 [1 1 1] /C1 [0 0 1] >>] "
                            "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                            "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                            "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
@@ -212,6 +214,7 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
          "/A Do /B gs 1 0 0 1 10 0 cm /A Do /C gs 1 0 0 1 10 0 cm /A Do" + cells(2),
          {form("/D gs" + cells(0) + "/B gs"), "<< /ca 0.5 >>", "<< /ca 1 >>", "<< /BM /Darken >>"},
          "KkK.K..."},
+        {"a spot colour called like a primary", "/Blue cs 1 scn /A Do", {form(cells(1))}, ".B......"},
         {"the caller's colour, set again", "1 0 0 rg /A Do", {form("1 0 0 rg" + cells(1))}, ".R......"},
         {"the font size",
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
@@ -613,11 +616,29 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
          "RR......"},
+        {"nor a mask's backdrop",
+         "/A gs /B gs" + cells(0, 8),
+         {inverting, "<< /SMask << /S /Luminosity /G 8 0 R /BC [0] >> >>", group("1 g" + cells(2), "/CS /DeviceGray")},
+         "..K....."},
         {"nor what is blended, alone or in a group, but opaque marks after it",
          "/A gs 1 0 0 rg /B gs" + cells(0) + "q /C gs" + cells(1) + "Q" + cells(2) + "/B gs /D Do /C gs" + cells(4),
          {inverting, "<< /BM /Multiply >>", "<< /BM /Normal >>", group(cells(3))},
          "RCRRC..."},
     });
+}
+
+// Cells of 7.4 pixels, each a checkerboard of 2 by 2.
+TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
+    const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
+                                    "/Resources << >> /PaintType 1",
+                                    "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
+    const Objects objects = onePage("/Pattern cs /A scn" + cells(0, 8), {cell});
+    const std::vector<uint8_t> pixels = render(objects);
+    int longest = 0, run = 0;
+    for (uint32_t x = 1; x < width; ++x)
+        longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
+    EXPECT_EQ(longest, 4); // pixels of one colour in a row
+    EXPECT_TRUE(renderDirectly(objects) == pixels);
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
@@ -672,6 +693,14 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
     });
+
+    // The corners of a smoothed mask are rounded.
+    const auto stencil = [this](const std::string& smoothed) {
+        return render(onePage(overPage + "BI /W 2 /H 2 /IM true " + smoothed + " /F /AHx ID 80 40> EI", {}));
+    };
+    EXPECT_FALSE(stencil("/I true") == stencil(""));
+    EXPECT_TRUE(stencil("/I true") ==
+                render(onePage(overPage + "/A Do", {image(2, 2, "/ImageMask true /Interpolate true", "80 40")})));
 }
 
 // A page's list keeps the samples of such images once, as far as they agree.
@@ -698,11 +727,14 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
-    std::string setup = "(%ram%srgb) (w) file [";
-    for (const unsigned char byte : readProfile("srgb.icc"))
-        setup += std::to_string(byte) + " ";
-    setup += "] { 1 index exch write } forall closefile "
-             "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
+    std::string setup;
+    for (const char* name : {"srgb", "gray"}) {
+        setup += "(%ram%" + std::string(name) + ") (w) file [";
+        for (const unsigned char byte : readProfile(std::string(name) + ".icc"))
+            setup += std::to_string(byte) + " ";
+        setup += "] { 1 index exch write } forall closefile ";
+    }
+    setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
 
     // The file's profile is linear, so that its 0.21 is a middle gray.
     Objects objects = onePage("/X cs .21 .21 .21 scn" + cells(0) + ".21 .21 .21 rg" + cells(2),
@@ -710,6 +742,10 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     objects[0] = "<< /Type /Catalog /Pages 2 0 R /OutputIntents [<< /S /GTS_PDFX /DestOutputProfile 6 0 R >>] >>";
     objects[4] = "<< /ColorSpace << /X [/ICCBased 6 0 R] >> >>";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.K.....");
+    // Transfer functions follow the conversion.
+    EXPECT_EQ(
+        cellsOf(renderDirectly(onePage("0 g" + cells(0) + "/A gs 1 g" + cells(1), {inverting}), setup, "fileband;cc")),
+        "KK......");
     setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }

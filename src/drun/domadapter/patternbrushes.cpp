@@ -128,7 +128,7 @@ struct CSpan {
 // pattern. Each part gets a margin, as the engine rounds steps to pixels.
 std::vector<CSpan> findVisibleSpans(CSpan side, CSpan seen, double margin, double step) {
     constexpr double farthest = 4; // Behind so many steps the rounding may be more than the margin.
-    const double tolerance = margin / 8;
+    const double tolerance = std::min(margin / 8, (seen.to - seen.from) / 2); // A cell around it may be tiny.
     const double first = std::ceil((seen.from + tolerance - side.to) / step);
     const double last = std::floor((seen.to - tolerance - side.from) / step);
     if (!(first >= -farthest && last <= farthest))

@@ -1,7 +1,8 @@
 // Painting the cells of a tiling pattern.
 //
 // Most cells hold fills, strokes and text, and don't overlap. Their list is read once: each mark becomes a region, and
-// that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image.
+// that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image,
+// or one sample for each pixel where the cells are turned.
 // Of upright cells with transparent marks one column is drawn, and its pixels are repeated. Other cells are drawn one
 // by one.
 #include "rip/displaylist/tiles.h"

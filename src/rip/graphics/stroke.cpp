@@ -101,6 +101,7 @@ private:
     void set_up_dashes();
     void clear() {
         pieces.clear();
+        snapped_away.clear();
         first_dash.clear();
     }
 
@@ -175,7 +176,9 @@ private:
     rip_matrix ctm, inverse;
 
     std::vector<piece> pieces; // of the current subpath or dash
-    vec point;                 // where it began: a dot is drawn there when it has no pieces
+    // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
+    std::vector<piece> snapped_away;
+    vec point; // where it began: a dot is drawn there when it has no pieces
     side left, right;
 
     const dash_record* dash = nullptr;
@@ -292,8 +295,12 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
-    if (!(p.from == p.to))
+    if (!(p.from == p.to)) {
         pieces.push_back(p);
+    } else if (pieces.empty() && !(p.raw_from == p.raw_to)) {
+        const vec nudge{0, options.nudge_y}, along = p.raw_to - p.raw_from;
+        snapped_away.push_back({p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false, along, along});
+    }
     return true;
 }
 
@@ -528,6 +535,8 @@ bool stroker::contour_backward(const side& s) {
 }
 
 bool stroker::finish(bool closed) {
+    if (pieces.empty())
+        pieces.swap(snapped_away);
     if (pieces.empty()) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);

@@ -97,6 +97,13 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
     }
 }
 
+TEST_F(Stroke, shorterThanThePixelsItSnapsToIsStillPainted) {
+    style(3, line_cap::butt, line_join::miter);
+    ctx->gs->paint_flags |= paint_stroke_adjust;
+    for (const char* path : {"m 4 4 l 4.2 4.2", "m 4 4 l 4.2 4.2 l 4.1 4.3", "m 4 4 l 4.2 4 l 4.2 4.2 l 4 4.2 h"})
+        EXPECT_NE(paint(path, 9, 9).find('#'), std::string::npos) << path;
+}
+
 TEST_F(Stroke, sweepsBothSidesOfABendThatIsTighterThanThePen) {
     style(60, line_cap::butt, line_join::miter);
     for (const char* path : {"m 31 31 c 32 32 32 32 33 31", "m 33 31 c 32 32 32 32 31 31"}) {

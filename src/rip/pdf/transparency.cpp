@@ -241,11 +241,13 @@ struct group_begin_frame {
             }
             return pdf_tolerate(ctx, send_transfer(ctx), loss_setting);
         case backdrop:
-            next = backdrop_set;
             if (!ps_is_array(colours) || by_alpha || !space_code) {
                 skip_backdrop();
                 return rip_status::ok;
             }
+            if (const rip_status status = pdf_mark_transfer(ctx, *state, true); status != rip_status::ok)
+                return status;
+            next = backdrop_set;
             return set_backdrop(ctx);
         case backdrop_set: {
             next = done;
