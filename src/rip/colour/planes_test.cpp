@@ -51,7 +51,7 @@ TEST_F(PlanesTest, OneColorant) {
     EXPECT_EQ(plane({90}, "Black"_n), list{-1});
     ctx->gs->paint_flags &= ~paint_overprint;
     separation("Gray"_n);
-    EXPECT_EQ(plane({90}, "Gray"_n), list{90});
+    EXPECT_EQ(plane({90}, "Gray"_n), list{165}); // a tint is an amount of ink
 
     colour = {};
     colour.flags = cspace_rgb;
