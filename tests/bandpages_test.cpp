@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <map>
 #include <random>
 #include <string>
 #include <vector>
@@ -430,9 +431,10 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
         {"1.91", shades, 0.549},
     };
     for (const auto& c : cases)
-        for (const char* type : {"1", "2"}) {
+        for (const auto& [type, matrix] :
+             std::map<std::string, std::string>{{"1", "matrix"}, {"2", "matrix"}, {"3", "15 matrix rotate"}}) {
             const std::string program =
-                tiling(squares(c.size, type), c.size + " dup scale " + c.cell) + "0 0 150 211 rectfill";
+                tiling(squares(c.size, type), c.size + " dup scale " + c.cell, matrix) + "0 0 150 211 rectfill";
             const Pixels pixels = page("filepage", "", program);
             double ink = 0;
             for (const uint8_t v : pixels)

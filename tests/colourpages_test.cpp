@@ -305,6 +305,12 @@ TEST_F(ColourPages, NamedColorants) {
     EXPECT_EQ(paint(true, both), (std::vector<int>{converted[0], converted[1], converted[2], 204}));
     EXPECT_EQ(paint(false, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], 102);
     EXPECT_EQ(paint(true, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], converted[0]);
+
+    // An image passes through the page's default space once, and only then through the profiles.
+    const std::string useDefault =
+        "/UseCIEColor userdict /Resources << /ColorSpace << /DefaultRGB " + linear + " >> >> put true";
+    const std::vector<int> filled = paint(true, "0.4 0.8 0.6 setrgbcolor", useDefault.c_str());
+    EXPECT_EQ(paint(true, "1 1 8 matrix {<66cc99>} false 3 colorimage 9 9 translate", useDefault.c_str()), filled);
     for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::remove(name);
 }

@@ -74,6 +74,8 @@ protected:
                        "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
                            "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
                            "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
+                           "/Blue [/Separation /Blue /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
+                           "/C0 [1 1 1] /C1 [0 0 1] >>] "
                            "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                            "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                            "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
@@ -212,6 +214,7 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
          "/A Do /B gs 1 0 0 1 10 0 cm /A Do /C gs 1 0 0 1 10 0 cm /A Do" + cells(2),
          {form("/D gs" + cells(0) + "/B gs"), "<< /ca 0.5 >>", "<< /ca 1 >>", "<< /BM /Darken >>"},
          "KkK.K..."},
+        {"a spot colour called like a primary", "/Blue cs 1 scn /A Do", {form(cells(1))}, ".B......"},
         {"the caller's colour, set again", "1 0 0 rg /A Do", {form("1 0 0 rg" + cells(1))}, ".R......"},
         {"the font size",
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
@@ -586,7 +589,7 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
 }
 
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
-    check({
+    checkBothRoads({
         {"colours, until Q",
          "q /A gs 1 0 0 rg" + cells(0) + "0 0 0 0 k" + cells(1) + "Q 1 0 0 rg" + cells(2),
          {inverting},
@@ -613,7 +616,22 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
          "RR......"},
+        {"nor what is blended, alone or in a group, but opaque marks after it",
+         "/A gs 1 0 0 rg /B gs" + cells(0) + "q /C gs" + cells(1) + "Q" + cells(2) + "/B gs /D Do /C gs" + cells(4),
+         {inverting, "<< /BM /Multiply >>", "<< /BM /Normal >>", group(cells(3))},
+         "RCRRC..."},
     });
+}
+
+TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
+    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    for (const auto& [more, expected] : cases) {
+        Objects objects =
+            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
+        EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
+        EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
+    }
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
@@ -657,6 +675,14 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
     });
+
+    // The corners of a smoothed mask are rounded.
+    const auto stencil = [this](const std::string& smoothed) {
+        return render(onePage(overPage + "BI /W 2 /H 2 /IM true " + smoothed + " /F /AHx ID 80 40> EI", {}));
+    };
+    EXPECT_FALSE(stencil("/I true") == stencil(""));
+    EXPECT_TRUE(stencil("/I true") ==
+                render(onePage(overPage + "/A Do", {image(2, 2, "/ImageMask true /Interpolate true", "80 40")})));
 }
 
 // A page's list keeps the samples of such images once, as far as they agree.
@@ -683,11 +709,14 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
-    std::string setup = "(%ram%srgb) (w) file [";
-    for (const unsigned char byte : readProfile("srgb.icc"))
-        setup += std::to_string(byte) + " ";
-    setup += "] { 1 index exch write } forall closefile "
-             "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
+    std::string setup;
+    for (const char* name : {"srgb", "gray"}) {
+        setup += "(%ram%" + std::string(name) + ") (w) file [";
+        for (const unsigned char byte : readProfile(std::string(name) + ".icc"))
+            setup += std::to_string(byte) + " ";
+        setup += "] { 1 index exch write } forall closefile ";
+    }
+    setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
 
     // The file's profile is linear, so that its 0.21 is a middle gray.
     Objects objects = onePage("/X cs .21 .21 .21 scn" + cells(0) + ".21 .21 .21 rg" + cells(2),
@@ -695,6 +724,10 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     objects[0] = "<< /Type /Catalog /Pages 2 0 R /OutputIntents [<< /S /GTS_PDFX /DestOutputProfile 6 0 R >>] >>";
     objects[4] = "<< /ColorSpace << /X [/ICCBased 6 0 R] >> >>";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.K.....");
+    // Transfer functions follow the conversion.
+    EXPECT_EQ(
+        cellsOf(renderDirectly(onePage("0 g" + cells(0) + "/A gs 1 g" + cells(1), {inverting}), setup, "fileband;cc")),
+        "KK......");
     setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }

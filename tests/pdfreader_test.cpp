@@ -216,8 +216,28 @@ TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
     objects[1] = "<< /Type /Pages /Kids [5 0 R 6 0 R 3 0 R] /MediaBox [0 0 8 4] >>";
     objects.push_back("<< /Type /Pages /Parent 2 0 R /Kids [7 0 R 7 0 R 8 0 R] >>");
     objects.insert(objects.end(), 3, "<< /Type /Page /Parent 2 0 R >>");
+    objects[7] = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] >>";
     const std::string pdf = PdfText(objects).withTable();
-    EXPECT_EQ(run(pdf, "pdf PDFpagecount ="), "4\n"); // the page that is listed twice is one
+    // A page that is listed twice comes twice.
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 3 PDFpagebbox 4 array astore =="), "5\n[ 0 0 9 9 ] \n");
+}
+
+TEST_F(PdfReader, findsAllPagesOfADeepTree) {
+    // Each node has a page and the node with all that follow.
+    constexpr int pages = 400;
+    for (const bool tells : {true, false}) {
+        std::vector<std::string> objects{"<< /Type /Catalog /Pages 2 0 R >>"};
+        for (int i = 0; i < pages; ++i) {
+            const int node = 2 + 2 * i;
+            objects.push_back("<< /Type /Pages /Kids [" + std::to_string(node + 1) + " 0 R" +
+                              (i + 1 < pages ? " " + std::to_string(node + 2) + " 0 R" : "") + "]" +
+                              (tells ? " /Count " + std::to_string(pages - i) : "") + " >>");
+            objects.push_back("<< /Type /Page /MediaBox [0 0 8 " + std::to_string(i + 1) + "] >>");
+        }
+        EXPECT_EQ(run(PdfText(objects).withTable(), "pdf PDFpagecount = [ 1 399 400 200 ] "
+                                                    "{ pdf exch PDFpagebbox = pop pop pop } forall"),
+                  "400\n1\n399\n400\n200\n");
+    }
 }
 
 TEST_F(PdfReader, drawsContent) {

@@ -1,6 +1,7 @@
 // PostScript jobs and PDF pages that are run on the translator's devices. Ghostscript and our own interpreter draw what
 // comes out.
 #include "distilled.h"
+#include "pdftext.h"
 #include "psinstance.h"
 
 #include "platform/testhost.h"
@@ -171,6 +172,25 @@ TEST(Translator, textOfAPDFCanBeShadedBelowLevel3) {
                                 .bytes;
     for (const std::string options : {"level1", "level2", "level3"})
         expectAlike(drawnByGhostscript(translate(options, jobOfPDF(pdf))), drawnByGhostscript(pdf), options.c_str());
+}
+
+// Each fails for a few tints, so other interpreters get samples.
+TEST(Translator, tintTransformsThatFailSomewhereStillColourTheirMarks) {
+    const std::string green = drawnByUs("0.5 1 0.5 setrgbcolor 0 0 100 100 rectfill showpage").at(0);
+    for (const std::string program :
+         {"1 exch div 0.25 mul dup 1 exch", "dup 0.2 gt 1 index 0.3 lt and {5 1 roll} if 1 0.5",
+          "dup 0.2 gt 1 index 0.3 lt and {3 index pop} if 1 0.5"}) {
+        const std::string pdf =
+            PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                     "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Contents 4 0 R "
+                     "/Resources << /ColorSpace << /A [/Separation /Gold /DeviceRGB 5 0 R] >> >> >>",
+                     stream("", "/A cs 0.5 scn 0 0 100 100 re f"),
+                     stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{" + program + "}")})
+                .withTable();
+        const std::string translated = translate("level3", jobOfPDF(pdf));
+        EXPECT_FALSE(has(translated, program.c_str()));
+        expectAlike(drawnByGhostscript(translated), {green}, program.c_str());
+    }
 }
 
 TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {

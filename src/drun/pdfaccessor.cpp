@@ -170,16 +170,6 @@ CEDLString CPdfObjectAccessor::getText(ps_value value) const {
     return CEDLString(text.get().as<ps_string>()->text());
 }
 
-std::vector<double> CPdfObjectAccessor::getNumberArray(ps_value value) const {
-    const CDrunPtr array = resolve(value);
-    if (!ps_is_array(array.get()))
-        throwError(errBadArguments);
-    std::vector<double> numbers;
-    for (const ps_value item : *array.get().as<ps_array>())
-        numbers.push_back(getNumber(item));
-    return numbers;
-}
-
 // ----- as SDK objects
 
 shared_ptr<IPDFName> CPdfObjectAccessor::readName(ps_value name) {

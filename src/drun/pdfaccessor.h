@@ -77,7 +77,6 @@ public:
     // These throw errBadArguments for values of another type.
     double getNumber(rip::ps_value value) const;
     CEDLString getText(rip::ps_value value) const; // It takes names and strings.
-    std::vector<double> getNumberArray(rip::ps_value value) const;
 
     // ----- as SDK objects
     // When farReferenceSource is given, references become far references into the stores of that source. A stream's

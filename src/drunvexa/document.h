@@ -81,7 +81,6 @@ public:
 
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // The record must not be changed.
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
-    uint32_t getDocumentIndex();
     const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.
 
     uint32_t getNumPages() override;

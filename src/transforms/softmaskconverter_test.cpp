@@ -9,7 +9,19 @@
 using namespace DIZ;
 using namespace DrunVexa;
 
-using SoftMaskConverter = TransformTest;
+class SoftMaskConverter : public TransformTest {
+protected:
+    // Returns the width of the last mask that is an image, or 0 if there is none.
+    uint32_t getWidthOfMask(IPage& page) const {
+        uint32_t width = 0;
+        containsNode(*page.getContent(), [&](IDOMNode& node) {
+            if (const auto mask = dynamicCast<IDOMImageBrush>(getOpacityMaskOf(node)))
+                width = mask->getImageSource()->getImageFrame(factory)->getWidth();
+            return false;
+        });
+        return width;
+    }
+};
 
 TEST_F(SoftMaskConverter, masksBecomeImagesThatLookTheSame) {
     const struct {
@@ -30,27 +42,20 @@ TEST_F(SoftMaskConverter, masksBecomeImagesThatLookTheSame) {
         const CPicture before = render(page->getContent());
         ISoftMaskConverterTransform::create(root)->transformPage(page);
         EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 250u) << c.entries;
-        uint32_t width = 0;
-        containsNode(*page->getContent(), [&](IDOMNode& node) {
-            if (const auto mask = dynamicCast<IDOMImageBrush>(getOpacityMaskOf(node)))
-                width = mask->getImageSource()->getImageFrame(factory)->getWidth();
-            return false;
-        });
-        EXPECT_EQ(width, c.width) << c.entries;
+        EXPECT_EQ(getWidthOfMask(*page), c.width) << c.entries;
     }
 }
 
 TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
     const shared_ptr<IPage> page =
-        openPDF({"48 0 0 48 12 12 cm /I Do"}, "/XObject<</I 10 0 R>>",
-                {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 11 0 R", "A"),
+        openPDF({"/M gs 0 0 72 72 re f"}, "/ExtGState<</M<</SMask<</G 10 0 R/S/Luminosity>>>>>>",
+                {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/CS/DeviceGray>>"
+                        "/Resources<</XObject<</I 11 0 R>>>>",
+                        "72 0 0 72 0 0 cm /I Do"),
                  stream("/Subtype/Image/Width 3/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray", " @~z0P")})
             ->getPage(0);
     const CPicture before = render(page->getContent());
     ISoftMaskConverterTransform::create(root)->transformPage(page);
     EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 150u);
-    EXPECT_FALSE(containsNode(*page->getContent(), [](IDOMNode& node) {
-        const shared_ptr<IDOMBrush> mask = getOpacityMaskOf(node);
-        return mask && mask->getBrushType() == eSoftMaskBrush;
-    }));
+    EXPECT_EQ(getWidthOfMask(*page), 3u);
 }

@@ -133,6 +133,12 @@ TEST_F(FontFiles, compactFontsAreWrittenAnew) {
     EXPECT_EQ(font.getFontName(), "NimbusSans-Regular");
     EXPECT_EQ(font.getGlyphName(1), "space");
     expectSameGlyphs(sans, withCFF(sans, font.write()));
+    CIORAMemoryStreamClassParams inMemory;
+    const auto file = makeStream<IRAInputOutputStream>(factory, inMemory);
+    font.write(file);
+    CEDLString bytes;
+    ASSERT_TRUE(IInputStream::readAllToString(file, bytes));
+    EXPECT_EQ(bytes, font.write());
 
     // Edited: a further glyph, a name of its own, a matrix.
     CEDLString charString = font.getCharString(5);

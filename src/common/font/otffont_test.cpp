@@ -99,6 +99,11 @@ TEST_F(FontModel, renamedFontsLookAsBefore) {
         Font font = openBytes(readFile(file)), renamed = font->createRenamed(root.get(), "Mine", 0);
         EXPECT_EQ(renamed->getPostScriptName(root.get(), 0), "Mine");
         expectSound(renamed);
+        // Old files have names in the Macintosh's encoding. They are kept for it, and written as UTF-16 as well.
+        CEDLString bytes;
+        IInputStream::readAllToString(font->createRenamed(root.get(), "S\x9f\xa7", 0)->getStream(), bytes);
+        EXPECT_NE(bytes.find("S\x9f\xa7"), bytes.npos);
+        EXPECT_NE(bytes.find(CEDLString("\0S\0\xfc\0\xdf", 6)), bytes.npos);
         ASSERT_EQ(renamed->getGlyphCount(0), font->getGlyphCount(0));
         EXPECT_TRUE(renamed->getCodeMap(0) == font->getCodeMap(0));
         for (uint32_t i = 0; i < font->getGlyphCount(0); i += 37)
@@ -219,6 +224,32 @@ TEST_F(FontModel, glyphsAreAdded) {
         for (auto [code, glyph] : built->getCodeMap(0))
             EXPECT_TRUE(codes.emplace(glyph, code).second) << code;
     }
+}
+
+// Fonts of one name may come from different files, and have different glyphs of one name.
+TEST_F(FontModel, glyphsOfOneNameAreBothKept) {
+    const Font font = openBytes(readFile(fonts[1].file));
+    const auto makeFont = [&](const char* copied) {
+        const shared_ptr<COTFFont> model = load(font);
+        model->duplicateNamedGlyph(copied, "own");
+        model->addEmptyNamedGlyph(CEDLString("blank") + copied);
+        return model;
+    };
+    const shared_ptr<COTFFont> one = makeFont("A"), bees = makeFont("B"), cees = makeFont("C");
+    const uint16_t own = uint16_t(one->getNumGlyphs() - 2);
+    COTFFont::CGlyphMap merged, again, third;
+    one->mergeFont(*bees, merged);
+    one->mergeFont(*bees, again);
+    one->mergeFont(*cees, third);
+    EXPECT_NE(merged.at(own), own);
+    EXPECT_EQ(again, merged);
+    EXPECT_NE(third.at(own), merged.at(own));
+    EXPECT_EQ(merged.at(uint16_t(own + 1)), own + 1) << "a glyph without ink serves for all";
+    EXPECT_TRUE(one->hasGlyphNamed("own.alt0") && one->hasGlyphNamed("own.alt1"));
+    const Font built = build(*one);
+    const std::pair<uint16_t, char> cases[] = {{own, 'A'}, {merged.at(own), 'B'}, {third.at(own), 'C'}};
+    for (const auto& [glyph, letter] : cases)
+        expectSameGlyph(built, glyph, font, load(font)->getGlyphForCode(uint32_t(letter)));
 }
 
 TEST_F(FontModel, cidsGetGlyphsOfTheirOwn) {

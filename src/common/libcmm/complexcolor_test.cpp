@@ -71,6 +71,24 @@ TEST_F(ComplexColors, converter) {
     EXPECT_EQ(errorOf([&] { keeping.convertColor(color(spot, {0, 0})); }), errGeneral);
 }
 
+TEST_F(ComplexColors, processInksTakeEachStep) {
+    const auto inks = space({"Cyan", "Magenta", "Yellow", "Black"});
+    Settings steps = settings(false);
+    steps.conversions.resize(2);
+    steps.conversions[0].space = rgb;
+    steps.conversions[1].space = cmyk;
+    const CComplexColorConverter converter(factory, inks, steps);
+    const uint8_t bytes[] = {51, 102, 153, 26};
+    auto expected = color(cmyk, {0.2F, 0.4F, 0.6F, 26 / 255.0F});
+    for (const auto& step : steps.conversions)
+        expected->convertToColorSpace(step.space, step.intent, step.blackPointCompensation, factory);
+    expectValues(converter.convertColor(color(inks, {0.2F, 0.4F, 0.6F, 26 / 255.0F})), values(expected));
+    uint8_t converted[4];
+    converter.convertPixels8(1, bytes, converted, false);
+    for (uint32_t i = 0; i < 4; ++i)
+        EXPECT_NEAR(converted[i], expected->getComponentValue(i) * 255, 1) << i;
+}
+
 TEST_F(ComplexColors, reductions) {
     auto spot = space({"Cyan", "Red"});
     expectValues(simplifyComplexColor(factory, color(spot, {0, 1})), {0, 1, 1, 0});

@@ -258,7 +258,10 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
                                       CHANNELS_SH(outputs) | format, uint32_t(intent), flags);
     if (!handle)
         throwError(errBadColorSpace);
-    return new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+    shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+    if (inputs == 1 && pixelType <= eCPT8Alpha)
+        transform->keepGrays(outputs, pixelType == eCPT8Alpha);
+    return transform;
 }
 
 shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcmsProfile>& source,
@@ -289,7 +292,28 @@ shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcm
 void CLcmsTransform::transform(const void* source, void* destination, uint32_t count) const {
     if (!source || !destination)
         throwError(errBadArguments);
-    cmsDoTransform(m_handle, source, destination, count);
+    if (m_grays.empty()) {
+        cmsDoTransform(m_handle, source, destination, count);
+        return;
+    }
+    const auto* gray = static_cast<const uint8_t*>(source);
+    auto* color = static_cast<uint8_t*>(destination);
+    for (uint32_t i = 0; i < count; ++i, gray += 1 + m_alphaBytes, color += m_outputs + m_alphaBytes)
+        std::copy_n(&m_grays[*gray * m_outputs], m_outputs, color);
+}
+
+void CLcmsTransform::keepGrays(uint32_t outputs, bool hasAlpha) {
+    constexpr uint32_t numGrays = 256;
+    m_outputs = outputs;
+    m_alphaBytes = hasAlpha;
+    const uint32_t inputStride = 1 + m_alphaBytes, outputStride = outputs + m_alphaBytes;
+    std::vector<uint8_t> grays(numGrays * inputStride), colors(numGrays * outputStride);
+    for (uint32_t i = 0; i < numGrays; ++i)
+        grays[i * inputStride] = uint8_t(i);
+    cmsDoTransform(m_handle, grays.data(), colors.data(), numGrays);
+    m_grays.resize(numGrays * outputs);
+    for (uint32_t i = 0; i < numGrays; ++i)
+        std::copy_n(&colors[i * outputStride], outputs, &m_grays[i * outputs]);
 }
 
 bool CLcmsTransform::inGamut(const float* colors, uint32_t count) const {

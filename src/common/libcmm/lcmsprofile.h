@@ -75,8 +75,14 @@ protected:
     explicit CLcmsTransform(void* handle, uint32_t inputs) : m_handle(handle), m_inputs(inputs) {}
 
 private:
+    void keepGrays(uint32_t outputs, bool hasAlpha);
+
     void* const m_handle;
     const uint32_t m_inputs; // A source colour has this many components.
+    // The library computes every pixel of a gray image anew, which is slow, so the results for all 256 bytes are kept
+    // here. Transforms of other pixels leave these members empty.
+    CEDLVector<uint8_t> m_grays;
+    uint32_t m_outputs = 0, m_alphaBytes = 0;
 };
 
 } // namespace DIZ

@@ -1,4 +1,5 @@
 #include "common/libfont/fontlibrary.h"
+#include "common/libfont/tttables.h"
 
 #include "controller/streams/edlstream.h"
 #include "dom/paint/dombrush.h"
@@ -172,6 +173,50 @@ TEST_F(FontTest, type3FontsAnswerFromTheirGlyphs) {
     library->clearFaceCache();
     font.reset();
     EXPECT_FALSE(IDOMType3Font::find(identity));
+}
+
+// A table is packed, its bytes are put into the storage of an empty one, and that is parsed and packed again.
+template<class Table> void expectToComeBack(const char* tag, Table table, Table empty) {
+    SCOPED_TRACE(tag);
+    const uint8_t* const packed = table.pack(dizBigEndian);
+    ASSERT_TRUE(packed);
+    const std::string bytes(reinterpret_cast<const char*>(packed), size_t(table.getPackedSize()));
+    empty.resize(int32_t(bytes.size()));
+    std::memcpy(empty.getStorage(), bytes.data(), bytes.size());
+    ASSERT_TRUE(empty.unpack(dizBigEndian, nullptr, 0));
+    const uint8_t* const again = empty.pack(dizBigEndian);
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(again), size_t(empty.getPackedSize())), bytes);
+    EXPECT_TRUE(empty.isValid());
+}
+
+TEST_F(FontTest, tablesComeBackAsTheyWerePacked) {
+    using namespace Font;
+    TTHeadTable head;
+    head.magicNumber = 0x5f0f3cf5;
+    head.unitsPerEm = 1000;
+    head.yMin = -200;
+    head.modified = 0x123456789a;
+    expectToComeBack("head", head, TTHeadTable());
+    TTMaxpTable maxp;
+    maxp.version = 0x10000;
+    maxp.numGlyphs = 3;
+    maxp.maxComponentDepth = 2;
+    expectToComeBack("maxp", maxp, TTMaxpTable());
+    TTHmtxTable hmtx(2, 1);
+    hmtx.metrics = {{500, -7}, {600, 8}};
+    hmtx.extraSideBearings = {9};
+    expectToComeBack("hmtx", hmtx, TTHmtxTable(2, 1));
+    TTNameTable name;
+    name.records = {{3, 1, 0x409, 4, CEDLString("\0F", 2)}, {1, 0, 0, 1, "Family"}};
+    expectToComeBack("name", name, TTNameTable());
+    TTPostTable post;
+    post.version = 0x20000;
+    post.glyphNames = {".notdef", "A", "own"};
+    expectToComeBack("post", post, TTPostTable());
+    TTVORGTable vorg;
+    vorg.defaultVertOriginY = 880;
+    vorg.vertOriginY = {{1, -3}, {700, 12}};
+    expectToComeBack("VORG", vorg, TTVORGTable());
 }
 
 TEST_F(FontTest, cmapTables) {

@@ -218,9 +218,10 @@ TEST_F(ImageFilters, decode) {
 
 TEST_F(ImageFilters, matteRemover) {
     auto black = IDOMColor::createOneComponent(factory, gray, 1, 0);
-    auto mask = image(gray, 16, {{32768, 32768, 32768, 0}});
+    auto mask = image(gray, 16, {{32768, 32768, 32768, 0}, {65535, 0, 0, 0}, {32768, 0, 0, 0}});
     auto filter = IDOMImageMatteRemoverFilter::create(factory, black, mask);
-    EXPECT_EQ(through(image(gray, 16, {{100, 30000, 40000, 123}}), filter), (Rows{{199, 59999, 65535, 123}}));
+    EXPECT_EQ(through(image(gray, 16, {{100, 30000, 40000, 123}, {7, 0, 0, 0}, {100, 0, 0, 0}}), filter),
+              (Rows{{199, 59999, 65535, 123}, {7, 0, 0, 0}, {199, 0, 0, 0}}));
     EXPECT_EQ(refusal(image(gray, 8, {{1, 2, 3}}), filter), errImageDecode);
 }
 
@@ -361,10 +362,11 @@ TEST_F(ImageFilters, composite) {
 TEST_F(ImageFilters, recombine) {
     IDOMRecombineImage::Data data;
     data.space = rgb;
-    data.planes = {image(gray, 4, {{1, 2}}), image(gray, 4, {{3, 4}}), image(gray, 4, {{5, 6}})};
-    data.alphaImage = image(gray, 4, {{7, 8}});
+    data.planes = {image(gray, 4, {{1, 2}, {9, 9}, {1, 2}}), image(gray, 4, {{3, 4}, {9, 9}, {3, 4}}),
+                   image(gray, 4, {{5, 6}, {9, 9}, {5, 6}})};
+    data.alphaImage = image(gray, 4, {{7, 8}, {9, 9}, {0, 1}});
     EXPECT_EQ(read(createInstance<IDOMImage>(factory, classid::CDOMRecombineImage, &data)),
-              (Rows{{1, 3, 5, 7, 2, 4, 6, 8}}));
+              (Rows{{1, 3, 5, 7, 2, 4, 6, 8}, Row(8, 9), {1, 3, 5, 0, 2, 4, 6, 1}}));
     data.space = cmyk;
     EXPECT_FALSE(factory->createObject(classid::CDOMRecombineImage, &data));
 
@@ -380,6 +382,10 @@ TEST_F(ImageFilters, cachedImagesAndHashes) {
     auto cached = IDOMCachedImage::create(factory, source, true, false);
     EXPECT_EQ(read(cached), read(source));
     EXPECT_EQ(cached->getImageProperties().get(), source->getImageProperties().get());
+    const auto relabelled = cached->substituteColorSpace(factory, IDOMColorSpacesRGB::create(factory));
+    EXPECT_TRUE(dynamicCast<IDOMCachedImage>(relabelled));
+    EXPECT_EQ(relabelled->getImageFrame(factory)->getColorSpace()->getColorSpaceType(), eColorSpacesRGB);
+    EXPECT_EQ(read(relabelled), read(source));
 
     uint64_t plain = 0, same = 0, inverted = 0, cropped = 0;
     EXPECT_TRUE(source->hash(plain) && image(rgb, 8, {{1, 2, 3}, {4, 5, 6}})->hash(same));

@@ -277,6 +277,10 @@ TEST_F(ImagePacks, tiffImagesComeBack) {
             CEDLString row(frame->getRowBytes(), '\0');
             frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size());
             EXPECT_EQ(row.substr(0, 4), picture.rows[20].substr(0, 4));
+            // The directory stands behind the pixels, so a stream that only moves forwards is read twice.
+            const shared_ptr<IInputStream> sequential = IInputStream::createComposite(factory, {file});
+            sequential->open();
+            expectSame(picture, read(*createTIFFImageDecoder(factory, sequential, 0, false)->openFrame(0)));
         }
     }
 }

@@ -137,6 +137,18 @@ TEST_F(HDPhoto, imagesStandUpright) {
     }
 }
 
+// The first eight pixels are black, because they share a byte.
+TEST_F(HDPhoto, bitsStandUprightToo) {
+    auto frame = open(encode(GUID_PKPixelFormatBlackWhite, "\xFF", O_RCW));
+    EXPECT_EQ(frame->getBitsPerComponent(), 1);
+    ASSERT_EQ(frame->getRowBytes(), 1u);
+    for (uint32_t y = 0; y < width; ++y) {
+        uint8_t row = 0;
+        frame->readScanLine(&row, 1);
+        EXPECT_EQ(row, y < 8 ? 0b11110000 : 0b11111000) << y;
+    }
+}
+
 TEST_F(HDPhoto, otherFilesAreRefused) {
     std::string file = encode(GUID_PKPixelFormat8bppGray, "\x42");
     file[3] = 2;

@@ -46,17 +46,18 @@ TEST(BitScaler, linesComeBackInPieces) {
         for (size_t i = 0; i < cells.size(); ++i)
             cells[i] = uint16_t((i * 40503 + 7) & ((1 << bits) - 1));
         const Bytes bytes = pack(bits, cells);
-        Bytes piecewise(bytes.size() + 1, 0xff);
+        Bytes piecewise(bytes.size() + 1);
         auto writer = IBitScaler::createSampleWriter(bits);
         auto reader = IBitScaler::createSampleReader(bits);
-        writer->setBuffer(piecewise.data());
+        writer->allocateBuffer(uint32_t(bytes.size()));
         reader->setBufferCopy(bytes.data(), uint32_t(bytes.size()));
         Cells read(cells.size());
         for (uint32_t at = 0, step = 1; at < cells.size(); at += step, step = std::min(step + 2, 61 - at)) {
             writer->writeSamples(&cells[at], step);
             reader->readSamples(&read[at], step);
         }
-        piecewise.resize(bytes.size());
+        EXPECT_EQ(writer->copyData(piecewise.data(), uint32_t(piecewise.size())), bytes.size()) << bits;
+        piecewise.pop_back();
         EXPECT_EQ(piecewise, bytes) << bits;
         EXPECT_EQ(read, cells) << bits;
         reader->rewind();

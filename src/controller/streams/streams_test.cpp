@@ -397,6 +397,76 @@ TEST_F(Streams, randomAccessStreamsShowTheirBytes) {
     platform::remove_file(path);
 }
 
+// The others only move forwards. They and their clones give the same bytes, in whatever steps.
+TEST_F(Streams, sequentialStreamsGiveTheirBytes) {
+    CEDLString text = randomBytes(20000, 3, 90), rows;
+    for (char& byte : text)
+        byte = char(byte + ' '); // Print jobs quote control characters.
+    for (size_t row = 0; row < text.size(); row += 100)
+        rows += CEDLString(1, '\0') + text.substr(row, 100);
+    const auto packed = [&](auto&& makeEncoder) {
+        const auto target = growingMemory();
+        const shared_ptr<IOutputStream> encoder = makeEncoder(target);
+        encoder->open();
+        encoder->completeWriteOrThrow(text.data(), int32_t(text.size()));
+        encoder->close();
+        return target;
+    };
+    const auto opened = [](const shared_ptr<IInputStream>& stream) {
+        stream->open();
+        return stream;
+    };
+    const auto zlib = packed([&](auto& to) { return IOutputStream::createZipEncoder(factory, to, 6, false); });
+    const auto lz4 = packed([&](auto& to) { return IOutputStream::createLz4Encoder(factory, to, true); });
+    const struct {
+        const char* name;
+        shared_ptr<IInputStream> stream;
+    } views[] = {
+        {"zlib", IInputStream::createFlateDecoder(factory, zlib, false)},
+        {"lz4", IInputStream::createLz4Decoder(factory, lz4)},
+        {"predictor", IInputStream::createPredictor(factory, memory(rows), 10, 1, 8, 100)},
+        {"composite",
+         IInputStream::createComposite(factory, {memory(text.substr(0, 5000)), sequential(text.substr(5000))})},
+        {"subfile", IInputStream::createSubfile(factory, sequential("ab" + text + "cd"), 2, int64_t(text.size()))},
+        {"pushback", IInputStream::createPushback(factory, sequential(text), true)},
+        {"quoted", IInputStream::createTbcpDecoder(factory, sequential(text), true)},
+        {"job", IInputStream::createUelFilter(factory, opened(sequential(text)))},
+    };
+    for (const auto& view : views) {
+        shared_ptr<IEDLObject> copy;
+        const bool isCloned = view.stream->clone(copy, factory);
+        const auto clone = isCloned ? dynamicCast<IInputStream>(copy) : shared_ptr<IInputStream>();
+        for (const shared_ptr<IInputStream>& stream : {view.stream, clone}) {
+            SCOPED_TRACE(testing::Message() << view.name << (stream == view.stream ? "" : ", cloned"));
+            if (!stream)
+                continue;
+            stream->open();
+            std::mt19937 random(7);
+            CEDLString piece(500, '\0');
+            size_t position = 0;
+            while (position < text.size() && !HasFailure()) {
+                const size_t count = random() % (random() % 3 ? 9 : 500), rest = text.size() - position;
+                ASSERT_EQ(stream->tell(), int64_t(position));
+                ASSERT_FALSE(stream->isAtEnd());
+                if (count == 0) {
+                    ASSERT_EQ(stream->getByte(), uint8_t(text[position++]));
+                } else if (count % 4 == 0) {
+                    ASSERT_EQ(stream->skip(int64_t(count)), int64_t(std::min(count, rest)));
+                    position += std::min(count, rest);
+                } else {
+                    const int32_t got = stream->read(piece.data(), int32_t(count));
+                    ASSERT_GT(got, 0);
+                    ASSERT_EQ(text.compare(position, size_t(got), piece.data(), size_t(got)), 0);
+                    position += size_t(got);
+                }
+            }
+            EXPECT_EQ(stream->read(piece.data(), 1), 0);
+            EXPECT_TRUE(stream->isAtEnd());
+            stream->close();
+        }
+    }
+}
+
 TEST_F(Streams, pushedBackBytesComeFirst) {
     for (bool seekable : {true, false}) {
         auto source = seekable ? shared_ptr<IInputStream>(memory("0123456789")) : sequential("0123456789");

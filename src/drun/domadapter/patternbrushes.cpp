@@ -128,7 +128,7 @@ struct CSpan {
 // pattern. Each part gets a margin, as the engine rounds steps to pixels.
 std::vector<CSpan> findVisibleSpans(CSpan side, CSpan seen, double margin, double step) {
     constexpr double farthest = 4; // Behind so many steps the rounding may be more than the margin.
-    const double tolerance = margin / 8;
+    const double tolerance = std::min(margin / 8, (seen.to - seen.from) / 2); // A cell around it may be tiny.
     const double first = std::ceil((seen.from + tolerance - side.to) / step);
     const double last = std::floor((seen.to - tolerance - side.from) / step);
     if (!(first >= -farthest && last <= farthest))
@@ -341,6 +341,15 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
+// Keeps a pattern for the marks that follow, and takes over the reference. A writer knows all its patterns to the end
+// of the page: it writes each of them once.
+void CPainter::keepPattern(const CCacheKey& key, ps_value pattern) {
+    constexpr size_t mostPatterns = 1000; // A page may have a pattern of its own for each mark.
+    if (!m_page.output && m_page.patterns.size() >= mostPatterns)
+        releasePatterns(m_ctx);
+    m_page.patterns.emplace(key.bytes, pattern);
+}
+
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
@@ -436,7 +445,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
-        m_page.patterns.emplace(key.bytes, made);
+        keepPattern(key, made);
     }
     if (!uncolored) {
         co_await engine(ps_exec(m_ctx, "setpattern"_xn));
@@ -513,12 +522,8 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     pattern.put("Shading"_n, shading.release());
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
-    if (made) {
-        constexpr size_t mostPatterns = 1000; // A page may have a gradient of its own for each mark.
-        if (!m_page.output && m_page.patterns.size() >= mostPatterns)
-            releasePatterns(m_ctx);
-        m_page.patterns.emplace(key.bytes, made);
-    }
+    if (made)
+        keepPattern(key, made);
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
 }
 

@@ -61,6 +61,8 @@ public:
             return uint32_t(uint64_t{pixel} * samples / pixels);
         };
         const uint32_t firstColumn = first(x0, columns, m_width), firstRow = first(y0, rows, m_height);
+        // The first sample may begin in the pixel before x0.
+        const uint32_t firstPixel = findShare(firstColumn, columns, m_width).pixel;
         std::vector<CShare> shares;
         for (uint32_t x = firstColumn; x < columns && findShare(x, columns, m_width).pixel < x1; ++x)
             shares.push_back(findShare(x, columns, m_width));
@@ -69,10 +71,10 @@ public:
             picture.skipScanLines(firstRow);
             mask.skipScanLines(firstRow);
         }
-        // For each pixel, these hold the sums of the components and how many samples are painted. The last sample
-        // shares nothing with a next pixel, but adds its part of 0 to one behind the row.
+        // For each pixel from the first one on, these hold the sums of the components and how many samples are painted.
+        // The last sample may reach into the pixel x1.
         const size_t values = m_channels + 1;
-        std::vector<float> line((m_width + 1) * values), sums(line.size());
+        std::vector<float> line((x1 - firstPixel + 1) * values), sums(line.size());
         const float samplesPerPixel = float(columns) / float(m_width) * float(rows) / float(m_height);
         for (uint32_t row = firstRow; row < rows; ++row) {
             const CShare share = findShare(row, rows, m_height);
@@ -86,7 +88,7 @@ public:
                 if (!(bits[x / 8] & 0x80 >> x % 8))
                     continue;
                 const uint8_t* from = &samples[x * m_channels];
-                float* to = &line[shares[i].pixel * values];
+                float* to = &line[(shares[i].pixel - firstPixel) * values];
                 const float part = shares[i].part, rest = 1 - part;
                 for (size_t c = 0; c < m_channels; ++c) {
                     to[c] += part * from[c];
@@ -100,7 +102,7 @@ public:
             if (row + 1 < rows && findShare(row + 1, rows, m_height).pixel == share.pixel)
                 continue;
             if (share.pixel >= y0)
-                writeRow(share.pixel, x0, x1, sums, samplesPerPixel);
+                writeRow(share.pixel, x0, x1, &sums[(x0 - firstPixel) * values], samplesPerPixel);
             for (size_t i = 0; i < line.size(); ++i)
                 sums[i] = (1 - share.part) * line[i];
         }
@@ -127,9 +129,9 @@ private:
     size_t getMaskRowBytes() const { return (size_t{m_width} + 7) / 8; }
     size_t getMaskBytes() const { return getMaskRowBytes() * m_height; }
 
-    void writeRow(uint32_t y, uint32_t x0, uint32_t x1, const std::vector<float>& sums, float samplesPerPixel) {
-        for (uint32_t x = x0; x < x1; ++x) {
-            const float* sum = &sums[x * (m_channels + 1)];
+    // `sum` begins with the pixel x0.
+    void writeRow(uint32_t y, uint32_t x0, uint32_t x1, const float* sum, float samplesPerPixel) {
+        for (uint32_t x = x0; x < x1; ++x, sum += m_channels + 1) {
             const float painted = sum[m_channels];
             if (painted <= samplesPerPixel * findThreshold(x, y))
                 continue;

@@ -104,7 +104,9 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
         [&](const shared_ptr<IDOMNode>& visited) {
-            found = found || nodeIsComposited(factory, *visited, true);
+            const bool invisible =
+                visited->getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(*visited).isInvisible();
+            found = found || (!invisible && nodeIsComposited(factory, *visited, true));
             return !found;
         },
         true, true);

@@ -78,7 +78,7 @@ void CDomDvImageHandler::CPlane::narrow(int32_t sourceBits, bool indexed) {
 
 CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_record& image)
     : m_device(device), m_kind(image.kind), m_sourceBits(image.source_bits), m_interpolates(image.interpolate),
-      m_maskInterpolates(isStencil() ? image.interpolate : image.mask_interpolate) {
+      m_maskInterpolates(image.mask_interpolate) {
     const int32_t width = isStencil() ? image.mask_width0 : image.width0;
     const int32_t height = isStencil() ? image.mask_height0 : image.height0;
     const rip::rip_matrix& m = image.matrix;

@@ -227,12 +227,6 @@ shared_ptr<CDocumentLevelMetadata> CDoc::getEditableDocumentLevelMetadata() {
     return m_metadata;
 }
 
-uint32_t CDoc::getDocumentIndex() {
-    if (!m_source)
-        throwError(errUndefined);
-    return m_documentIndex;
-}
-
 // Parts that callers may change come from the document's own copy; the rest is only read.
 shared_ptr<IDOMJobTk> CDoc::getJobTicket() { return getEditableDocumentLevelMetadata()->jobTicket; }
 void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {

@@ -1,5 +1,6 @@
 // Whole sessions go through the input and the renderer. In the pictures a pixel is one of the job's units.
 #include "drunvexa/pclxlin/pxlinput.h"
+#include "drunvexa/pclfonts/builtinfonts.h"
 #include "drunvexa/pclxlin/pxltest.h"
 #include "drunvexa/printjob/printjobtest.h"
 
@@ -272,6 +273,23 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_GT(countInk(picture), 1000u);
         EXPECT_EQ(picture.countDifferences(draw("Arial           ")), 0u);
     }
+
+    // A header may have all outlines of the file, and then no character has to follow.
+    std::string file;
+    ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
+    const int size = int(file.size());
+    const std::string header =
+        words({0, 14, 0x100, 0}) + "GT" + words({size >> 16, size}) + file + words({0xFFFF, 0, 0});
+    std::string whole = op(ePOBeginFontHeader, array(FontName, "whole") + u8(FontFormat, 0));
+    for (size_t at = 0; at < header.size(); at += INT16_MAX) {
+        const std::string part = header.substr(at, INT16_MAX);
+        whole += op(ePOReadFontHeader, s16(FontHeaderLength, int(part.size())), part);
+    }
+    whole += op(ePOEndFontHeader);
+    const auto draw = [&](const std::string& name) {
+        return render(pagesOf(session(whole + page(font(name, 30) + at(20, 60) + text("Rg", 25)))).at(0), 3);
+    };
+    EXPECT_EQ(draw("whole").countDifferences(draw("Arial           ")), 0u);
 }
 
 TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {

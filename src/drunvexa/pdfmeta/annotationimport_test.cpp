@@ -17,6 +17,8 @@
 #include "dom/nodes/domroots.h"
 #include "dom/documents/domtarget.h"
 
+#include <functional>
+
 using namespace DIZ;
 using namespace DrunVexa;
 
@@ -61,6 +63,14 @@ protected:
         return annotation;
     }
     CEDLString annots() { return show(storage->getPageAnnots(ref(1))); }
+    // Edits an annotation of the subtype, and shows its dictionary without the entries that all have.
+    template<class T> CEDLString edited(const CEDLString& subtype, const std::function<void(T&)>& edit) {
+        edit(*importOne<T>("/Subtype /" + subtype + " /QuadPoints [1 1 2 1 1 2 2 2]"));
+        const auto dictionary = dynamicCast<IPDFDictionary>(storage->resolve(object(10)));
+        for (const char* key : {"P", "QuadPoints", "Rect", "Subtype"})
+            dictionary->remove(key);
+        return show(dictionary);
+    }
 
     // Web addresses and files as they are; places by their fit and top edge.
     static CEDLString describe(const shared_ptr<IDOMTarget>& target) {
@@ -211,6 +221,106 @@ TEST_F(PageAnnotations, anEditChangesItsOwnEntriesAlone) {
               "<</A <</S /URI /Type /Action /URI (a:)>> /P 1 0 R /Rect [72 648 216 720] /Subtype /Link>>");
 }
 
+// Lengths and places are in 1/96 inch, and those of a dictionary in points.
+TEST_F(PageAnnotations, settersReachTheDictionary) {
+    const auto red = createRGBColor(factory, 1, 0, 0, 1);
+    const shared_ptr<IDOMExternalTarget> target =
+        createInstance<IDOMExternalTarget>(factory, classid::CDOMExternalTarget);
+    target->setURI("a:");
+    const auto border = createInstance<IDOMAnnotationBorder>(factory, classid::CDOMAnnotationBorder);
+    border->setWidth(4);
+    border->setStyle(IDOMAnnotationBorder::eDashed);
+    border->setDashes({8, 12});
+    border->setHorizontalCornerRadius(16);
+    border->setVerticalCornerRadius(20);
+
+    EXPECT_EQ(edited<IDOMAnnotationText>("Text",
+                                         [](IDOMAnnotationText& note) {
+                                             note.setName(u"name");
+                                             note.setModificationDate(u"D:2020");
+                                             note.setFlags(4);
+                                             note.setStructParent(3);
+                                             note.setAppearanceState("On");
+                                             note.setTitle(u"author");
+                                             note.setOpacity(0.5);
+                                             note.setRichContents(u"<p/>");
+                                             note.setCreationDate(u"D:2019");
+                                             note.setSubject(u"subject");
+                                             note.setIntent("Intent");
+                                             note.setOpen(true);
+                                             note.setIconName(u"Help");
+                                             note.setState("Marked");
+                                             note.setStateModel("Model");
+                                         }),
+              "<</AS /On /CA 0.5 /CreationDate (D:2019) /F 4 /IT /Intent /M (D:2020) /NM (name) /Name /Help /Open true "
+              "/RC (<p/>) /State (Marked) /StateModel (Model) /StructParent 3 /Subj (subject) /T (author)>>");
+    EXPECT_EQ(edited<IDOMAnnotationStamp>("Stamp", [](IDOMAnnotationStamp& stamp) { stamp.setIconName("Final"); }),
+              "<</Name /Final>>");
+    EXPECT_EQ(edited<IDOMAnnotationShape>("Circle",
+                                          [&](IDOMAnnotationShape& shape) {
+                                              shape.setBorder(border);
+                                              shape.setBorderEffect({true, 2});
+                                          }),
+              "<</BE <</I 2 /S /C>> /BS <</D [6 9] /S /D /W 3>> /Border [12 15 3 [6 9]]>>");
+    EXPECT_EQ(edited<IDOMAnnotationInk>("Ink",
+                                        [&](IDOMAnnotationInk& ink) {
+                                            ink.setInkList(IDOMPathFigure::create(
+                                                factory, {0, 0}, false, false,
+                                                {IDOMPolyLineSegment::create(factory, true, {{0, 0}, {96, 96}})}));
+                                            ink.setBorderEffect({true, 1});
+                                        }),
+              "<</BE <</I 1 /S /C>> /InkList [[0 792 72 720]]>>");
+    EXPECT_EQ(edited<IDOMAnnotationFreeText>("FreeText",
+                                             [](IDOMAnnotationFreeText& text) {
+                                                 text.setDefaultAppearance(u"0 g");
+                                                 text.setDefaultStyle(u"color:red");
+                                                 text.setBorderEffect({true, 0});
+                                             }),
+              "<</BE <</I 0 /S /C>> /DA (0 g) /DS (color:red)>>");
+    EXPECT_EQ(edited<IDOMAnnotationLink>("Link",
+                                         [&](IDOMAnnotationLink& link) {
+                                             link.setTarget(target);
+                                             link.setHighlightMode(eHighlightPush);
+                                         }),
+              "<</A <</S /URI /Type /Action /URI (a:)>> /H /P>>");
+    EXPECT_EQ(edited<IDOMAnnotationWidget>("Widget",
+                                           [&](IDOMAnnotationWidget& widget) {
+                                               using Look = IDOMAnnotationWidgetAppearanceCharacteristics;
+                                               const auto look = createInstance<Look>(
+                                                   factory, classid::CDOMAnnotationWidgetAppearanceCharacteristics);
+                                               look->setRotation(90);
+                                               look->setBorderColor(red);
+                                               look->setBackgroundColor(red);
+                                               look->setCaption(Look::eRollover, u"over");
+                                               look->setIconFit({3, 0, {0, 1}, true});
+                                               widget.setAppearanceCharacteristics(look);
+                                               widget.setTarget(target);
+                                               widget.setHighlightMode(eHighlightNone);
+                                           }),
+              "<</A <</S /URI /Type /Action /URI (a:)>> /H /N /MK <</BC [1 0 0] /BG [1 0 0] /IF <</A [0 1] /FB true /S "
+              "/A /SW /N>> /R 90 /RC (over)>>>>");
+    EXPECT_EQ(edited<IDOMAnnotationFileAttachment>("FileAttachment /FS (old)",
+                                                   [&](IDOMAnnotationFileAttachment& attachment) {
+                                                       IFileSpecAsFileReference::Data file;
+                                                       file.fileName = "new";
+                                                       attachment.setFileSpec(createInstance<IFileSpecAsFileReference>(
+                                                           factory, IFileSpecAsFileReference::classID, &file));
+                                                       attachment.setIconName(u"Paperclip");
+                                                   }),
+              "<</FS (new) /Name /Paperclip>>");
+    EXPECT_EQ(edited<IDOMAnnotationPrinterMark>("PrinterMark",
+                                                [](IDOMAnnotationPrinterMark& mark) { mark.setMarkName(u"ColorBar"); }),
+              "<</MN /ColorBar>>");
+    EXPECT_EQ(edited<IDOMAnnotationWatermark>("Watermark",
+                                              [](IDOMAnnotationWatermark& mark) {
+                                                  mark.setFixedPrint(true);
+                                                  mark.setMatrix({1, 0, 0, 1, 96, -48});
+                                                  mark.setHorizontalOffset(0.25);
+                                                  mark.setVerticalOffset(0.5);
+                                              }),
+              "<</FixedPrint <</H 0.25 /Matrix [1 0 0 1 72 36] /Type /FixedPrint /V 0.5>>>>");
+}
+
 TEST_F(PageAnnotations, popupsAndRepliesFollowTheirAnnotations) {
     import({"/Subtype /Text /Popup 11 0 R /IRT 12 0 R", "/Subtype /Popup /Open true",
             "/Subtype /Text /IRT 10 0 R /RT /Group", "/Subtype /Popup"});
@@ -247,6 +357,18 @@ TEST_F(PageAnnotations, popupsAndRepliesFollowTheirAnnotations) {
     second->setHasPopup(true);
     second->getPopup();
     EXPECT_EQ(annots(), "[100 0 R 101 0 R 12 0 R 13 0 R 10 0 R 11 0 R 102 0 R]");
+
+    for (const auto& [type, entry] :
+         {std::pair{CDOMAnnotationVault::eGroup, "/Group"}, {CDOMAnnotationVault::eReply, "-"}}) {
+        EXPECT_TRUE(second->setInReplyTo(square, type));
+        EXPECT_EQ(at(object(12), {"IRT"}), at(object(100)));
+        EXPECT_EQ(at(object(12), {"RT"}), entry);
+    }
+    CPDFReference reference;
+    EXPECT_EQ(show(storage->getPageAnnotation(ref(1), 2, reference)), at(object(12)));
+    EXPECT_EQ(reference, ref(12));
+    EXPECT_EQ(storage->getPageBox(object(1)), box);
+    EXPECT_TRUE(storage->getPageBox(object(2)).isEmpty());
 }
 
 TEST_F(PageAnnotations, whoeverDiesFirstClearsThePointersToIt) {

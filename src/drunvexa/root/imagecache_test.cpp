@@ -86,6 +86,23 @@ TEST_F(PDFImages, filtersOfTheEngine) {
     EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
 }
 
+// The page places a symbol of 8 by 2 pixels, which is in the globals.
+TEST_F(PDFImages, jbig2SymbolsMayLieInTheGlobals) {
+    const std::string_view globals(
+        "\0\0\0\x02\0\0\x01\0\0\0\x19\0\0\x03\xff\xfd\xff\x02\xfe\xfe\xfe\0\0\0\x01\0\0\0\x01"
+        "\x7a\xd9\xbc\x45\x27\xff\xac",
+        36);
+    const std::string_view page(
+        "\0\0\0\x01\x30\0\x01\0\0\0\x13\0\0\0\x10\0\0\0\x02\0\0\0\0\0\0\0\0\0\0\0"
+        "\0\0\0\x03\x06\x20\x02\x01\0\0\0\x1c\0\0\0\x10\0\0\0\x02\0\0\0\0\0\0\0\0\0\0\x10\0\0\0\x01"
+        "\xa8\x14\x7f\xff\xac",
+        69);
+    const shared_ptr<IDOMPDFImage::IDecodeParams> parameters(
+        new CRCObjectSingle<IDOMPDFImage::JBIG2Params>(stream(globals)));
+    EXPECT_EQ(rowsOf(IDOMPDFImage::create(root.get(), stream(page), {eImageJBIG2}, {parameters}, gray, 16, 2, 1)),
+              "\xf5\xaf\xfc\x3f");
+}
+
 // What precedes the damage is shown, and of fax data with end-of-line codes also what follows it.
 TEST_F(PDFImages, damagedDataCountUpToTheDamage) {
     const auto fax = [&](std::string_view data, int32_t k) {

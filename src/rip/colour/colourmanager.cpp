@@ -318,6 +318,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
     image.open = true;
     if (image.map.way == colorant_map::to_process) {
         image.colour = colour_plain(output, image.route.output_profile);
+        image.colour.handled |= cspace_cie; // The page's default spaces stand for colours of the document.
         sep_keep_spots(ctx, c, image.colour);
         image.ncomps = output;
         return rip_status::ok;

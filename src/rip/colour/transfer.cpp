@@ -109,6 +109,7 @@ struct transfer_frame {
     bool skips_inks;  // A gray colour on a gray page paints no cyan, magenta or yellow.
     bool results;     // The frame only leaves cyan, magenta, yellow and black on the stack.
     bool no_transfer; // The devices apply the transfer functions themselves.
+    bool managed;     // Profiles convert the colours later, and need the functions as tables.
     bool called;      // The last step has answered a procedure.
 
     ps_value run(cont_frame& frame) {
@@ -253,7 +254,10 @@ private:
     }
 
     rip_status tell_devices(rip_context* ctx) {
-        if (no_transfer && std::exchange(ctx->gs->colour_space_changed, false))
+        constexpr uint32_t process_tables = (2U << param_transfer_black) - (1U << param_transfer_red);
+        const bool lacks_tables = (ctx->gs->params->valid & process_tables) != process_tables;
+        if ((std::exchange(managed, false) && lacks_tables) ||
+            (no_transfer && std::exchange(ctx->gs->colour_space_changed, false)))
             if (const rip_status status = image_colour_install(ctx, *colour); status != rip_status::ok)
                 return status;
         stage = finished;
@@ -266,6 +270,9 @@ rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::sta
     uint8_t elements = 0;
     if (rip_status status = dev_control(ctx, control::replay_elements, &elements); failed(status))
         return status;
+    int32_t managed = 0;
+    if (rip_status status = dev_control(ctx, control::colour_managed, &managed); failed(status))
+        return status;
     auto* frame = ps_push_frame<transfer_frame>(ctx, 0, "@transfer"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -275,6 +282,7 @@ rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::sta
     frame->overprint = overprint;
     frame->overprint_mode = overprint_mode;
     frame->no_transfer = elements;
+    frame->managed = managed;
     return rip_status::again;
 }
 

@@ -276,7 +276,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         RETURN_IF_FAILED(band_clip(ctx, *band, clip));
         player->page_region = clip;
         ps_ref(clip);
-        rip_path* path = clip_of_region(ctx, clip);
+        rip_path* path = path_of_region(ctx, clip);
         if (!path)
             return rip_status::VMerror;
         ps_unref(ctx, std::exchange(gs->clip, path));

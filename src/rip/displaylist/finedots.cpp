@@ -86,7 +86,8 @@ template<class F> bool is_on_line(double place, double growth, F&& is_dot_painte
 } // namespace
 
 // Cells are fitted to whole pixels, so dots of the page's own resolution may come out a little smaller than a pixel.
-bool dot_axis::is_fine() const { return std::abs(per_pixel) > 1.0 + 1.0 / 16; }
+constexpr double fine_from = 1.0 + 1.0 / 16; // samples in a pixel
+bool dot_axis::is_fine() const { return std::abs(per_pixel) > fine_from; }
 
 size_t fine_dots::index_of(int64_t column, int64_t line) const {
     const auto x = static_cast<size_t>(wrap(column, across.count)), y = static_cast<size_t>(wrap(line, up.count));
@@ -148,9 +149,22 @@ void fine_dots::find_cell_colour() {
             cell_colour[c] += sample(dot * n + c) / painted;
 }
 
+void fine_dots::put_mean(size_t index, double mean) {
+    if (bits == 8) {
+        pixels[index] = static_cast<uint8_t>(mean + half);
+        return;
+    }
+    const auto value = static_cast<uint16_t>(mean + half);
+    std::memcpy(&pixels[index * 2], &value, sizeof value);
+}
+
 const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
     const auto width = static_cast<size_t>(x1 - x0), n = static_cast<size_t>(comps);
     pixels.assign(width * n * static_cast<size_t>(bits / 8) + 8, 0);
+    if (slant) {
+        draw_slanted_row(x0, x1, y);
+        return pixels.data();
+    }
     // With a mask only the dots that it paints give a pixel its colour. How many they are is summed up behind the
     // components.
     const size_t values = mask.empty() ? n : n + 1;
@@ -169,14 +183,8 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
         const double painted = mask.empty() ? 1 : shows_cell ? 0 : mean_of(x, n, values);
         for (size_t c = 0; c < n; ++c) {
             // Where the mask paints nothing, both means may be rounding errors.
-            const double mean =
-                std::clamp(painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c], 0.0, most) + half;
-            if (bits == 8) {
-                pixels[i * n + c] = static_cast<uint8_t>(mean);
-            } else {
-                const auto value = static_cast<uint16_t>(mean);
-                std::memcpy(&pixels[(i * n + c) * 2], &value, sizeof value);
-            }
+            const double mean = painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c];
+            put_mean(i * n + c, std::clamp(mean, 0.0, most));
         }
     }
     return pixels.data();
@@ -294,8 +302,83 @@ void fine_dots::draw_lines(int32_t x0, int32_t x1, int32_t y) {
     }
 }
 
+// ----- cells that are turned by any angle
+
+dot_slant::dot_slant(double x, double y, const double (&across)[2], const double (&up)[2], int32_t width,
+                     int32_t height)
+    : columns(width), rows(height) {
+    const double determinant = across[0] * up[1] - across[1] * up[0];
+    a = up[1] * columns / determinant;
+    b = -across[1] * rows / determinant;
+    c = -up[0] * columns / determinant;
+    d = across[0] * rows / determinant;
+    tx = -(a * x + c * y);
+    ty = -(b * x + d * y);
+    constexpr double most_points = 8;
+    const double columns_in_pixel = std::hypot(a, c), rows_in_pixel = std::hypot(b, d);
+    const double finest = std::max(columns_in_pixel, rows_in_pixel);
+    points = finest > fine_from ? static_cast<int32_t>(std::min(std::ceil(2 * finest), most_points)) : 1;
+    if (columns_in_pixel >= columns && rows_in_pixel >= rows)
+        points = 0;
+}
+
+template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take) const {
+    if (points == 0) {
+        for (int32_t row = 0; row < rows; ++row)
+            for (int32_t column = 0; column < columns; ++column)
+                take(column, row);
+        return rows * columns;
+    }
+    for (int32_t i = 0; i < points * points; ++i) {
+        const double px = x + (i % points + 0.5) / points, py = y + (i / points + 0.5) / points;
+        take(static_cast<int64_t>(std::floor(a * px + c * py + tx)),
+             static_cast<int64_t>(std::floor(b * px + d * py + ty)));
+    }
+    return points * points;
+}
+
+// Finds the pixel's colour, and returns how much of it is painted.
+double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
+    const auto n = static_cast<size_t>(comps);
+    slanted_colour.assign(n, 0);
+    int32_t painted = 0;
+    const int32_t all = slant->each_sample(x, y, [&](int64_t column, int64_t line) {
+        const size_t dot = index_of(column, line);
+        if (!mask.empty() && !mask[dot])
+            return;
+        ++painted;
+        for (size_t c = 0; c < n; ++c)
+            slanted_colour[c] += sample(dot * n + c);
+    });
+    for (double& value : slanted_colour)
+        value /= std::max(painted, 1);
+    return static_cast<double>(painted) / all;
+}
+
+void fine_dots::draw_slanted_row(int32_t x0, int32_t x1, int32_t y) {
+    const auto n = static_cast<size_t>(comps);
+    for (int32_t x = x0; x < x1; ++x) {
+        if (x == x0 || !slant->is_uniform())
+            find_slanted_pixel(x, y);
+        for (size_t c = 0; c < n; ++c)
+            put_mean(static_cast<size_t>(x - x0) * n + c, slanted_colour[c]);
+    }
+}
+
+// ----- rows of masks
+
 const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     mask_pixels.assign((static_cast<size_t>(x1 - x0) + 7) / 8 + 8, 0);
+    if (slant) {
+        double painted = 0;
+        for (int32_t x = x0; x < x1; ++x) {
+            if (x == x0 || !slant->is_uniform())
+                painted = find_slanted_pixel(x, y);
+            if (painted > threshold_at(x, y))
+                bitrow_set(mask_pixels.data(), x - x0);
+        }
+        return mask_pixels.data();
+    }
     if (style.as == dot_style::kind::lines) {
         draw_lines(x0, x1, y);
         return mask_pixels.data();

@@ -1,7 +1,9 @@
 // The dots of a pattern that are finer than the pixels. Each pixel shows the tone of all dots that it covers.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -13,6 +15,23 @@ struct dot_axis {
     int32_t count = 0;    // samples in a cell
 
     bool is_fine() const;
+};
+
+// How the samples of a cell lie that is turned by another angle than 90 degrees.
+class dot_slant {
+public:
+    // The first sample of the cell at (0, 0) begins at (x, y). The edges of a cell are its rows' and its columns'
+    // length.
+    dot_slant(double x, double y, const double (&across)[2], const double (&up)[2], int32_t columns, int32_t rows);
+
+    // Calls take(column, row) for samples that the pixel covers. They lie evenly spread; the number of all is returned.
+    template<class F> int32_t each_sample(int32_t x, int32_t y, F&& take) const;
+    bool is_uniform() const { return points == 0; } // All pixels are alike.
+
+private:
+    double a, b, c, d, tx, ty; // the way from device space to samples
+    int32_t columns, rows;
+    int32_t points; // in each row and column of a pixel; 0 if a pixel is as large as a cell, and shows all of it
 };
 
 // How a stencil's dots become pixels, which can only be painted or not.
@@ -36,7 +55,8 @@ public:
     int32_t comps = 1, bits = 8;
     bool turned = false;
     dot_axis across, up;
-    dot_style style; // of the mask
+    dot_style style;                // of the mask
+    std::optional<dot_slant> slant; // It takes the place of the axes and the style.
 
     // This takes longer than the pixels of a small mark.
     dot_style find_style();
@@ -52,6 +72,7 @@ private:
     void add_up_mask(int32_t y);
     double mean_of(int32_t x, size_t value, size_t values) const;
     void find_cell_colour();
+    void put_mean(size_t index, double mean);
 
     int32_t find_thinnest_run(bool upward) const;
     double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
@@ -59,8 +80,12 @@ private:
     double find_middle();
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
+    double find_slanted_pixel(int32_t x, int32_t y);
+    void draw_slanted_row(int32_t x0, int32_t x1, int32_t y);
+
     std::vector<double> sums; // for each column edge and value: what the pixels' rows of dots hold left of it
     std::vector<double> cell_colour;
+    std::vector<double> slanted_colour; // of the last slanted pixel
     std::vector<uint8_t> pixels, mask_pixels;
     std::vector<uint8_t> near_line; // for each column: whether a line above or below is wide enough to reach the row
 };

@@ -13,6 +13,22 @@
 namespace rip {
 namespace {
 
+// True if the edges of an image are the steps between cells that are turned by any angle. `cell` is the box around the
+// cell.
+bool fills_slanted_cell(const rip_matrix& m, float width, float height, const device_box& cell, const dl_tiles& tiles) {
+    constexpr float tolerance = 1.0F / 64;
+    const auto is_step = [](float x, float y, float step_x, float step_y) {
+        return std::min(std::hypot(x - step_x, y - step_y), std::hypot(x + step_x, y + step_y)) < tolerance;
+    };
+    const float ax = m.a * width, ay = m.b * width, bx = m.c * height, by = m.d * height;
+    const auto starts_at = [](float start, float a, float b, float low) {
+        return std::fabs(start + std::min(a, 0.0F) + std::min(b, 0.0F) - low) < tolerance;
+    };
+    return ((is_step(ax, ay, tiles.a, tiles.b) && is_step(bx, by, tiles.c, tiles.d)) ||
+            (is_step(ax, ay, tiles.c, tiles.d) && is_step(bx, by, tiles.a, tiles.b))) &&
+           starts_at(m.tx, ax, bx, cell.x0) && starts_at(m.ty, ay, by, cell.y0);
+}
+
 // True if the image is exactly as large as the cell, and all its copies together aren't too large for an image.
 bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles& tiles) {
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
@@ -24,10 +40,12 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         (record.tiled || image.mask_width0 != image.width0 || image.mask_height != image.height))
         return false;
     const rip_matrix& m = image.matrix;
-    if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
-        return false;
     const int32_t width = stencil ? image.mask_width0 : image.width0;
     const int32_t height = stencil ? image.mask_height : image.height;
+    if (!tiles.is_upright())
+        return fills_slanted_cell(m, static_cast<float>(width), static_cast<float>(height), cell, tiles);
+    if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
+        return false;
     const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
     const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
     const auto fills = [](float scale, int32_t samples, float start, float step, float low) {
@@ -44,6 +62,15 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
                      : fills(m.b, width, m.ty, up, cell.y0) && fills(m.c, height, m.tx, across, cell.x0));
 }
 
+// Images often come with their own outline as the clip.
+bool shows_all_of(rip_context* ctx, const dl_clip& record, const rip_path& cell) {
+    rip_path* clip = nullptr;
+    if (record.is_region || failed(get_path(ctx, reinterpret_cast<const uint8_t*>(&record + 1), 0, 0, clip)))
+        return false;
+    const ps_holder held(ctx, clip);
+    return quad_encloses(*clip, cell);
+}
+
 } // namespace
 
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
@@ -51,7 +78,7 @@ bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_t
     constexpr uint32_t most_marks = 8;
     dl_store& s = *cell.store;
     const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
-    if (s.marks > most_marks || s.records.block_count() != 1 || !tiles.is_upright() ||
+    if (s.marks > most_marks || s.records.block_count() != 1 ||
         !std::ranges::all_of(steps, [](float v) { return std::fabs(v) <= largest_cell; }))
         return false;
     path_stroke_outline(ctx, cell.clip);
@@ -66,10 +93,10 @@ bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_t
                 return false;
             break;
         case dl_record::item:
-        case dl_record::use_item:
-            if (head->code == item_clip)
+            if (head->code == item_clip && !shows_all_of(ctx, *static_cast<const dl_clip*>(head), *cell.clip))
                 return false;
             break;
+        case dl_record::use_item:
         case dl_record::path:
         case dl_record::same_path:
         case dl_record::region:
@@ -127,7 +154,9 @@ image_player::image_player(dl_player& list_player, const dl_image* from)
         turn();
     own_rows = rows;
     own_mask_rows = mask_rows;
-    if (player.tiles) {
+    if (player.tiles && !player.image_tiles->is_upright()) {
+        show_slanted(*player.image_tiles);
+    } else if (player.tiles) {
         const device_point own_place = repeat(*player.image_tiles);
         show_tone_of(*player.image_tiles, own_place);
     }
@@ -215,6 +244,37 @@ void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
     dots->comps = image.ncomps;
     dots->bits = image.bits;
 
+    show_one_sample_per_pixel(cells);
+}
+
+// The copies in cells that are turned by any angle would be an image with slanted rows, larger than what is seen of it.
+void image_player::show_slanted(const dl_tiles& cells) {
+    const bool stencil = image.kind == image_kind::stencil;
+    const int32_t wide = stencil ? image.mask_width0 : image.width0, high = stencil ? own_mask_rows : own_rows;
+    // The edges of the image are the steps between cells, but for rounding errors that thousands of cells would add up.
+    const rip_matrix& m = image.matrix;
+    const auto nearest_step = [&cells](double x, double y, double(&edge)[2]) {
+        const double along = std::abs(x * cells.b - y * cells.a), upward = std::abs(x * cells.d - y * cells.c);
+        const bool by_i = along * std::hypot(cells.c, cells.d) < upward * std::hypot(cells.a, cells.b);
+        const double step_x = by_i ? cells.a : cells.c, step_y = by_i ? cells.b : cells.d;
+        const double sign = x * step_x + y * step_y < 0 ? -1 : 1;
+        edge[0] = sign * step_x;
+        edge[1] = sign * step_y;
+    };
+    double across[2], up[2];
+    nearest_step(m.a, m.b, across);
+    nearest_step(m.c, m.d, up);
+    dots = std::make_unique<fine_dots>();
+    dots->across.count = wide;
+    dots->up.count = high;
+    dots->slant.emplace(m.tx, m.ty, across, up, wide, high);
+    dots->comps = image.ncomps;
+    dots->bits = image.bits;
+    ps_unref(player.ctx, std::exchange(outline, nullptr));
+    show_one_sample_per_pixel(cells);
+}
+
+void image_player::show_one_sample_per_pixel(const dl_tiles& cells) {
     const device_box& area = cells.area;
     const auto width = static_cast<int32_t>(area.x1 - area.x0), height = static_cast<int32_t>(area.y1 - area.y0);
     image.matrix = {1, 0, 0, 1, area.x0, area.y0};
@@ -224,7 +284,7 @@ void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
         image.mask_width = image.mask_width0 = width;
         image.mask_height = image.mask_height0 = mask_rows = height;
     }
-    if (!stencil) {
+    if (image.kind != image_kind::stencil) {
         image.width = image.width0 = width;
         image.height = image.height0 = rows = height;
         image.source_bits = image.bits;

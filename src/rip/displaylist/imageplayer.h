@@ -31,6 +31,8 @@ private:
     void turn();
     device_point repeat(const dl_tiles& cells);
     void show_tone_of(const dl_tiles& cells, device_point own_place);
+    void show_slanted(const dl_tiles& cells);
+    void show_one_sample_per_pixel(const dl_tiles& cells);
     rip_status read_dots();
     const uint8_t* row_of_dots(int32_t row, bool of_mask, rip_status* error);
     const uint8_t* copies_of(const uint8_t* row, size_t bits, std::vector<uint8_t>& repeated) const;

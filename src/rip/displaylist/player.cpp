@@ -31,17 +31,6 @@ rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
     return all ? rip_status::ok : rip_status::VMerror;
 }
 
-rip_path* clip_of_region(rip_context* ctx, region* shape) {
-    rip_path* clip = path_new(ctx, 0);
-    if (!clip) {
-        ps_unref(ctx, shape);
-        return nullptr;
-    }
-    clip->region = shape;
-    path_stroke_outline(ctx, clip);
-    return clip;
-}
-
 rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_node* node) {
     gstate* gs = ctx->gs;
     ps_ref(clip);
@@ -274,10 +263,8 @@ rip_status dl_player::apply_clip(dl_position at) {
         const device_point by = exact_move();
         error = get_path(ctx, bytes, by.x, by.y, path);
     } else {
-        path = path_new(ctx, 0);
-        if (path)
-            path->region = get_region(ctx, bytes, dx, dy);
-        error = path && path->region ? rip_status::ok : rip_status::VMerror;
+        path = path_of_region(ctx, get_region(ctx, bytes, dx, dy));
+        error = path ? rip_status::ok : rip_status::VMerror;
     }
     ps_holder held(ctx, path);
     if (error == rip_status::ok)
@@ -339,7 +326,7 @@ rip_status dl_player::apply_page_clip(dl_position at) {
         region* shape = nullptr;
         if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
             return status;
-        clip = clip_of_region(ctx, shape);
+        clip = path_of_region(ctx, shape);
         if (!clip)
             return rip_status::VMerror;
         page_clip& kept = page_clips[next_page_clip];
@@ -576,8 +563,7 @@ void dl_player::follow_groups(control request) {
     const gstate* gs = ctx->gs;
     if (request == control::group_begin) {
         ps_ref(gs->clip);
-        group_clips.push_back(
-            {gs->clip, gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero});
+        group_clips.push_back({gs->clip, gs->clip_rule()});
     } else if (request == control::group_end && !group_clips.empty()) {
         ps_unref(ctx, group_clips.back().clip);
         group_clips.pop_back();

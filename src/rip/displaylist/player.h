@@ -112,8 +112,6 @@ private:
     std::unique_ptr<image_player> image;
 };
 
-// Makes a clip that shows a region, and takes over the reference to that. Null: memory is short.
-rip_path* clip_of_region(rip_context* ctx, region* shape);
 // Puts another clip into force and tells the devices. `evenodd` is state_clip_evenodd or 0.
 rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_node* node);
 // Puts a recorded line state into force, moved by whole pixels. The font and the sampled functions stay as they are.

@@ -1,7 +1,8 @@
 // Painting the cells of a tiling pattern.
 //
 // Most cells hold fills, strokes and text, and don't overlap. Their list is read once: each mark becomes a region, and
-// that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image.
+// that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image,
+// or one sample for each pixel where the cells are turned.
 // Of upright cells with transparent marks one column is drawn, and its pixels are repeated. Other cells are drawn one
 // by one.
 #include "rip/displaylist/tiles.h"
@@ -97,7 +98,7 @@ struct tile_frame {
                 return rip_status::VMerror;
             if (!pixels->empty()) // The empty region is everybody's.
                 pixels->rule = fill_rule::any;
-            rip_path* const strip = clip_of_region(ctx, pixels);
+            rip_path* const strip = path_of_region(ctx, pixels);
             const ps_holder held(ctx, strip);
             if (!strip)
                 return rip_status::VMerror;

@@ -11,10 +11,8 @@
 #include <cmath>
 
 namespace rip {
-namespace {
 
-// True if no point of the path lies outside the quadrilateral.
-bool encloses(const rip_path& quad, const rip_path& path) {
+bool quad_encloses(const rip_path& quad, const rip_path& path) {
     constexpr float tolerance = 1.0F / 64; // pixels
     if (quad.count != 4 || std::find(quad.ops, quad.ops + 4, path_op::curve) != quad.ops + 4)
         return false;
@@ -30,6 +28,8 @@ bool encloses(const rip_path& quad, const rip_path& path) {
         });
     });
 }
+
+namespace {
 
 // Converts paths to pixels and fills them.
 struct path_filler {
@@ -139,7 +139,7 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rul
     const ps_holder held(ctx, limit);
     const path_filler filler{ctx, rule, limit, node};
     const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, page};
-    if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && encloses(*clip, *path))
+    if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip, *path))
         return fill_together(filler, cells, *path);
     for (int32_t row = j1; row >= j0; --row) {
         const rip_status status = cells.each(row, [&](float x, float y) -> rip_status {

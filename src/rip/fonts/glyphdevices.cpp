@@ -128,9 +128,8 @@ rip_status append_stroke_outline(rip_context* ctx, dev_node* node) {
 
 rip_status paint_region(rip_context* ctx, const mask_capture& capture, region* shape) {
     const gstate* gs = ctx->gs;
-    const fill_rule rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
     region* clip = nullptr;
-    if (rip_status status = path_to_region(ctx, gs->clip, rule, nullptr, nullptr, clip); failed(status))
+    if (rip_status status = path_to_region(ctx, gs->clip, gs->clip_rule(), nullptr, nullptr, clip); failed(status))
         return status;
     const ps_holder held(ctx, clip);
     const region* visible = region_intersect(ctx, shape, clip, region_result::borrowed);

@@ -27,10 +27,6 @@ void set_clip(rip_context* ctx, rip_path* path) { // takes over the reference
     ps_unref(ctx, old);
 }
 
-fill_rule clip_rule(const gstate* gs) {
-    return gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
-}
-
 void set_clip_rule(gstate* gs, fill_rule rule) {
     gs->state_flags &= ~state_clip_evenodd;
     if (rule == fill_rule::evenodd)
@@ -166,7 +162,7 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     else if (shape)
         path->box = box_of(shape);
     const device_box &inner = path->box, &outer = clip->box;
-    const fill_rule old_rule = clip_rule(gs);
+    const fill_rule old_rule = gs->clip_rule();
     if (is_rect(clip, clip->region, old_rule) && rule != fill_rule::stroke && !is_rect(path, shape, rule) &&
         inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
         return gs_clip_set_path(ctx, path, rule);

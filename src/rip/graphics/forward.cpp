@@ -173,9 +173,8 @@ rip_status outside_clip(rip_context* ctx, rip_path* path, fill_rule rule, bool& 
     if (!outside || !(gs->device_flags & dev_base))
         return rip_status::ok;
     region *clip = nullptr, *shape = nullptr;
-    const fill_rule clip_rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
     // What can't be converted can't be painted either.
-    if (path_to_region(ctx, gs->clip, clip_rule, nullptr, nullptr, clip) == rip_status::ok &&
+    if (path_to_region(ctx, gs->clip, gs->clip_rule(), nullptr, nullptr, clip) == rip_status::ok &&
         path_to_region(ctx, path, rule, nullptr, nullptr, shape) == rip_status::ok)
         outside = region_bbox_disjoint(clip, shape);
     ps_unref(ctx, clip);

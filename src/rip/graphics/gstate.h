@@ -154,6 +154,7 @@ struct gstate : line_state {
 
     bool has_current_point() const { return state_flags & state_current_point; }
     bool erasing() const { return colour.colorant == ps_no_value; }
+    fill_rule clip_rule() const { return state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero; }
 };
 
 // These are the rows and columns that are being rendered. Lists cull their records by them.

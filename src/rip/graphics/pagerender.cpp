@@ -41,8 +41,7 @@ rip_status use_clip(rip_context* ctx, page_state& page) {
     const gstate* gs = ctx->gs;
     region* clip = nullptr;
     if (gs->clip && page.band_region && !page.band_region->empty()) {
-        const fill_rule rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
-        RETURN_IF_FAILED(path_to_region(ctx, gs->clip, rule, page.band_region, page.band_region, clip));
+        RETURN_IF_FAILED(path_to_region(ctx, gs->clip, gs->clip_rule(), page.band_region, page.band_region, clip));
     }
     ps_holder held(ctx, clip);
     region* inside = page.band_region;

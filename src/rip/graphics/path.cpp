@@ -308,6 +308,17 @@ void path_stroke_outline(rip_context* ctx, rip_path* path) {
     path->flags |= path_box_valid;
 }
 
+rip_path* path_of_region(rip_context* ctx, region* shape) {
+    rip_path* path = shape ? path_new(ctx, 0) : nullptr;
+    if (!path) {
+        ps_unref(ctx, shape);
+        return nullptr;
+    }
+    path->region = shape;
+    path_stroke_outline(ctx, path);
+    return path;
+}
+
 namespace {
 
 // (x0, y0) to (x1, y0) to (x1, y1) to (x0, y1) and back, as the caller's corners.

@@ -81,6 +81,8 @@ struct rip_path : ps_object {
 // ----- whole paths. The functions that return a path return null when memory is short.
 
 rip_path* path_new(rip_context* ctx, uint32_t capacity);
+// Makes a path that stands for a region, and takes over the reference to that. A null region gives null.
+rip_path* path_of_region(rip_context* ctx, region* shape);
 // With `keep_region` the copy shares the source's region. A null source gives an empty path.
 rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region);
 // Copies into an existing empty path, or into a new one when `target` is null. The region is duplicated, not shared. A

@@ -91,15 +91,19 @@ public:
     bool curve(vec a, vec c1, vec c2, vec b);
     bool close(vec a, vec start) {
         if (dash)
-            return line(a, start) && close_dashes(); // a line without length may still be a dot
+            return line(a, start) && close_dashes() && finish_dashes(); // a line without length may still be a dot
         return (a == start || line(a, start)) && finish(true);
     }
-    bool end() { return (dash && pieces.empty()) || finish(false); }
+    bool end() { return dash ? finish_dashes() : finish(false); }
 
 private:
     void set_up_matrix();
     void set_up_dashes();
-    void clear() { pieces.clear(); }
+    void clear() {
+        pieces.clear();
+        snapped_away.clear();
+        first_dash.clear();
+    }
 
     vec snapped(vec p) const {
         const auto snap = [](float v) {
@@ -160,7 +164,9 @@ private:
     void restart_dash();
     bool dashed(const piece& p);
     std::pair<double, double> visible_part(const piece& p, double whole) const;
+    bool end_dash();
     bool close_dashes();
+    bool finish_dashes();
 
     const gstate& gs;
     const stroke_options& options;
@@ -170,7 +176,9 @@ private:
     rip_matrix ctm, inverse;
 
     std::vector<piece> pieces; // of the current subpath or dash
-    vec point;                 // where it began: a dot is drawn there when it has no pieces
+    // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
+    std::vector<piece> snapped_away;
+    vec point; // where it began: a dot is drawn there when it has no pieces
     side left, right;
 
     const dash_record* dash = nullptr;
@@ -179,7 +187,8 @@ private:
     float dash_used = 0; // of the current element
     bool dash_on = false;
     bool dash_fresh = true; // nothing of this subpath was drawn yet
-    piece dash_first{};
+    // The subpath's first dash is held back, because the last one may run into it. Empty while it is still being drawn.
+    std::vector<piece> first_dash;
 };
 
 // A singular matrix would give strokes no width: take the nearest one that does.
@@ -286,8 +295,12 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
-    if (!(p.from == p.to))
+    if (!(p.from == p.to)) {
         pieces.push_back(p);
+    } else if (pieces.empty() && !(p.raw_from == p.raw_to)) {
+        const vec nudge{0, options.nudge_y}, along = p.raw_to - p.raw_from;
+        snapped_away.push_back({p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false, along, along});
+    }
     return true;
 }
 
@@ -522,6 +535,8 @@ bool stroker::contour_backward(const side& s) {
 }
 
 bool stroker::finish(bool closed) {
+    if (pieces.empty())
+        pieces.swap(snapped_away);
     if (pieces.empty()) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);
@@ -602,10 +617,7 @@ void stroker::restart_dash() {
 
 bool stroker::dashed(const piece& p) {
     const auto draw = [&](vec from, vec to) {
-        if (dash_fresh) {
-            dash_first = {from, to, from, to, false, to - from, to - from};
-            dash_fresh = false;
-        }
+        dash_fresh = false;
         if (pieces.empty())
             point = from;
         const bool whole = from == p.from && to == p.to;
@@ -649,9 +661,8 @@ bool stroker::dashed(const piece& p) {
         if (dash_on) {
             // A dash without length has caps all the same, across the line's direction.
             const vec from = at == to && !round && pieces.empty() ? at - step * 0.005F : at;
-            if (!draw(from, to) || !finish(false))
+            if (!draw(from, to) || !end_dash())
                 return false;
-            clear();
         }
         dash_on = !dash_on;
         dash_index = (dash_index + 1) % dash->count;
@@ -688,15 +699,40 @@ std::pair<double, double> stroker::visible_part(const piece& p, double whole) co
     return leaves > enters ? std::pair{enters * whole, leaves * whole} : std::pair{whole, whole};
 }
 
+bool stroker::end_dash() {
+    if (first_dash.empty() && !pieces.empty()) {
+        first_dash.swap(pieces);
+        return true;
+    }
+    const bool done = finish(false);
+    pieces.clear();
+    return done;
+}
+
 // The dash that reaches the start point goes on into the first one, so that they meet in a corner and not in two caps.
 bool stroker::close_dashes() {
-    if (dash_on && !dash_fresh && !pieces.empty() && pieces.back().to == dash_first.from) {
-        piece into = dash_first;
-        into.to = into.raw_to = into.from + (into.to - into.from) * 0.01F;
-        if (!add(into))
-            return false;
+    if (!dash_on || pieces.empty())
+        return true;
+    const vec end = pieces.back().to;
+    if (first_dash.empty() && end == pieces.front().from) { // one dash goes all the way round
+        const bool done = finish(true);
+        pieces.clear();
+        return done;
     }
-    return pieces.empty() || finish(false);
+    if (!first_dash.empty() && end == first_dash.front().from) {
+        pieces.insert(pieces.end(), first_dash.begin(), first_dash.end());
+        first_dash.clear();
+    }
+    return true;
+}
+
+bool stroker::finish_dashes() {
+    if (!pieces.empty() && !finish(false))
+        return false;
+    pieces.swap(first_dash);
+    const bool done = pieces.empty() || finish(false);
+    clear();
+    return done;
 }
 
 // ----- the outline as a path

@@ -97,6 +97,13 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
     }
 }
 
+TEST_F(Stroke, shorterThanThePixelsItSnapsToIsStillPainted) {
+    style(3, line_cap::butt, line_join::miter);
+    ctx->gs->paint_flags |= paint_stroke_adjust;
+    for (const char* path : {"m 4 4 l 4.2 4.2", "m 4 4 l 4.2 4.2 l 4.1 4.3", "m 4 4 l 4.2 4 l 4.2 4.2 l 4 4.2 h"})
+        EXPECT_NE(paint(path, 9, 9).find('#'), std::string::npos) << path;
+}
+
 TEST_F(Stroke, sweepsBothSidesOfABendThatIsTighterThanThePen) {
     style(60, line_cap::butt, line_join::miter);
     for (const char* path : {"m 31 31 c 32 32 32 32 33 31", "m 33 31 c 32 32 32 32 31 31"}) {
@@ -133,6 +140,11 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(2, line_cap::butt, line_join::miter);
     dashes({4, 2}, 2);
     EXPECT_EQ(paint("m 1 1 l 7 1 l 7 7 l 1 7 h", 2, 2), "##\n##\n");
+    // Nor does either of the two have a cap there, which would fill the corner that the bevel cuts off.
+    style(6, line_cap::square, line_join::bevel);
+    EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
+    dashes({1000, 2}, 2);
+    EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
 // One dash in a million must not take a million steps to find.

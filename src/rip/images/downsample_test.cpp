@@ -1,7 +1,10 @@
 #include "rip/images/downsample.h"
+#include "rip/images/interpolate.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <vector>
 
@@ -10,8 +13,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-Bytes reduce(downsample_method method, const sample_grid& grid, const Bytes& samples, int32_t width, int32_t height) {
-    const auto sampler = downsampler_new(method, grid, width, height);
+Bytes resample(row_resampler* sampler, const sample_grid& grid, const Bytes& samples, int32_t width, int32_t height) {
     const size_t row_bytes = grid.resized(width, height).row_bytes();
     Bytes result;
     for (size_t at = 0; at < samples.size(); at += grid.row_bytes()) {
@@ -22,6 +24,10 @@ Bytes reduce(downsample_method method, const sample_grid& grid, const Bytes& sam
         }
     }
     return result;
+}
+
+Bytes reduce(downsample_method method, const sample_grid& grid, const Bytes& samples, int32_t width, int32_t height) {
+    return resample(downsampler_new(method, grid, width, height).get(), grid, samples, width, height);
 }
 
 Bytes counting(size_t n) {
@@ -52,6 +58,24 @@ TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {
                               Bytes(static_cast<size_t>(to * to * 3 * bits / 8), 255))
                         << from << " to " << to;
                 }
+}
+
+TEST(Interpolate, MirroredSamplesGiveMirroredRows) {
+    const std::vector<uint16_t> samples{0, 65535, 1000, 40000};
+    for (int32_t factor = 1; factor < 9; ++factor) {
+        const auto enlarge = [&](std::vector<uint16_t> row) {
+            const sample_grid grid{4, 1, 1, 16};
+            Bytes bytes(8);
+            std::memcpy(bytes.data(), row.data(), 8);
+            const Bytes wide = resample(interpolator_new(grid, factor, 1).get(), grid, bytes, 4 * factor, 1);
+            row.resize(wide.size() / 2);
+            std::memcpy(row.data(), wide.data(), wide.size());
+            return row;
+        };
+        std::vector<uint16_t> mirrored = enlarge({samples.rbegin(), samples.rend()});
+        std::ranges::reverse(mirrored);
+        EXPECT_EQ(enlarge(samples), mirrored) << factor;
+    }
 }
 
 } // namespace

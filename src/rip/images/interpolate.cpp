@@ -15,16 +15,16 @@ namespace {
 // The two source pixels between whose centres the centre of an output pixel lies. Beyond the edges the outermost pixel
 // is repeated.
 struct neighbours {
-    static constexpr uint32_t whole = 1024;
     int32_t before, after;
-    uint32_t share; // of `after`, in parts of `whole`
+    int64_t share, whole; // `after` has this share of the whole.
 
     neighbours(int32_t position, int32_t factor, int32_t size) {
-        const int64_t period = 2 * int64_t{factor}, centre = 2 * int64_t{position} + 1 + factor;
-        const auto upper = static_cast<int32_t>(centre / period);
+        whole = 2 * int64_t{factor};
+        const int64_t centre = 2 * int64_t{position} + 1 + factor;
+        const auto upper = static_cast<int32_t>(centre / whole);
         before = std::max(upper - 1, 0);
         after = std::min(upper, size - 1);
-        share = static_cast<uint32_t>(centre % period * whole / period);
+        share = centre % whole;
     }
 };
 
@@ -44,7 +44,7 @@ public:
         const neighbours rows(rows_made++, down, source.height);
         for (; first_kept < rows.before; ++first_kept)
             kept.pop_front();
-        blend(kept.front(), kept[static_cast<size_t>(rows.after - first_kept)], rows.share);
+        blend(kept.front(), kept[static_cast<size_t>(rows.after - first_kept)], rows);
         return out.data();
     }
 
@@ -54,7 +54,7 @@ protected:
     std::vector<uint8_t> out;
 
     virtual Kept keep(const uint8_t* row) const = 0;
-    virtual void blend(const Kept& before, const Kept& after, uint32_t share) = 0;
+    virtual void blend(const Kept& before, const Kept& after, const neighbours& rows) = 0;
 
 private:
     std::deque<Kept> kept;
@@ -69,7 +69,10 @@ public:
 private:
     // An odd number of parts has no halves, which would all be rounded up. So amounts of ink, which are what pages with
     // opacity have here, come out as the complements of amounts of light.
-    static constexpr uint32_t whole = neighbours::whole - 1;
+    static constexpr uint32_t whole = 1023;
+    static uint32_t share_of_after(const neighbours& n) {
+        return static_cast<uint32_t>((n.share * whole + n.whole / 2) / n.whole);
+    }
 
     std::vector<uint32_t> keep(const uint8_t* row) const override {
         const auto at = [&](int32_t column, int32_t component) {
@@ -82,12 +85,15 @@ private:
         wide.reserve(target.row_samples());
         for (int32_t x = 0; x < target.width; ++x) {
             const neighbours n(x, across, source.width);
+            const uint32_t share = share_of_after(n);
             for (int32_t c = 0; c < source.ncomps; ++c)
-                wide.push_back(at(n.before, c) * (whole - n.share) + at(n.after, c) * n.share);
+                wide.push_back(at(n.before, c) * (whole - share) + at(n.after, c) * share);
         }
         return wide;
     }
-    void blend(const std::vector<uint32_t>& before, const std::vector<uint32_t>& after, uint32_t share) override {
+    void blend(const std::vector<uint32_t>& before, const std::vector<uint32_t>& after,
+               const neighbours& rows) override {
+        const uint32_t share = share_of_after(rows);
         for (size_t i = 0; i < before.size(); ++i) {
             const Sum sum = Sum{before[i]} * (whole - share) + Sum{after[i]} * share;
             const auto value = static_cast<Sample>((sum + whole * whole / 2) / (whole * whole));
@@ -104,24 +110,29 @@ public:
 private:
     std::vector<uint8_t> keep(const uint8_t* row) const override { return {row, row + source.row_bytes()}; }
 
-    void blend(const std::vector<uint8_t>& before, const std::vector<uint8_t>& after, uint32_t share) override {
-        const bool after_is_nearer = 2 * share >= neighbours::whole;
+    void blend(const std::vector<uint8_t>& before, const std::vector<uint8_t>& after, const neighbours& rows) override {
+        const bool after_is_nearer = 2 * rows.share >= rows.whole;
         const uint8_t* nearer = (after_is_nearer ? after : before).data();
         const uint8_t* other = (after_is_nearer ? before : after).data();
-        const double distance = std::min(share, neighbours::whole - share) / double{neighbours::whole};
+        const int64_t distance = std::min(rows.share, rows.whole - rows.share);
         // How far an end moves outwards, by the other row's pixels on its two sides.
         const auto growth = [&](int32_t outside, int32_t inside) {
             if (outside < 0 || outside >= source.width)
-                return 0.0;
+                return int64_t{0};
             if (bitrow_get(other, outside))
                 return distance;
-            return bitrow_get(other, inside) ? 0.0 : -distance;
+            return bitrow_get(other, inside) ? int64_t{0} : -distance;
+        };
+        // Halves are always rounded to the right, so that the ends of all rows move evenly.
+        const auto place = [&](int32_t column, int64_t shift) {
+            const auto pixels =
+                static_cast<double>(2 * shift * across + rows.whole) / static_cast<double>(2 * rows.whole);
+            return column * across + static_cast<int32_t>(std::floor(pixels));
         };
         std::ranges::fill(out, uint8_t{0});
         int32_t start, end = 0;
         while (bitrow_find_run(nearer, end, source.width, start, end))
-            bitrow_fill(out.data(), static_cast<int32_t>(std::lround((start - growth(start - 1, start)) * across)),
-                        static_cast<int32_t>(std::lround((end + growth(end, end - 1)) * across)));
+            bitrow_fill(out.data(), place(start, -growth(start - 1, start)), place(end, growth(end, end - 1)));
     }
 };
 

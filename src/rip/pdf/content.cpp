@@ -33,6 +33,8 @@ rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstat
         return status;
     }
     ps_ref(copy.text.font);
+    for (const ps_value v : copy.waiting_transfer)
+        ps_ref(v);
     target = copy;
     return rip_status::ok;
 }
@@ -42,6 +44,7 @@ void pdf_gstate_release(rip_context* ctx, pdf_gstate& gs) {
     colour_release(ctx, gs.stroke.colour);
     gs.fill.colour = gs.stroke.colour = {};
     ps_unref(ctx, std::exchange(gs.text.font, rip_status::ok));
+    pdf_drop_waiting_transfer(ctx, gs);
 }
 
 rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
@@ -50,6 +53,7 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.rendering_intent = gs.rendering_intent;
     fresh.black_point_compensation = gs.black_point_compensation;
     fresh.group_components = gs.group_components;
+    fresh.in_translucent_group = gs.in_translucent_group;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
     RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
@@ -439,7 +443,9 @@ private:
             state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
             state.pattern_ctm = ctx->gs->ctm;
             for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
-                ps_unref(ctx, std::exchange(state.pattern_transfer[i], ps_ref(ctx->gs->transfer[i])));
+                ps_unref(ctx, std::exchange(state.pattern_transfer[i],
+                                            ps_ref(state.gs->transfer_waits ? state.gs->waiting_transfer[i]
+                                                                            : ctx->gs->transfer[i])));
             return rip_status::ok;
         case stage::tokens:
             return tokens();

@@ -59,6 +59,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
     doc->counted_nodes.~unordered_set();
+    doc->pages_below.~unordered_map();
     doc->fonts.~unordered_map();
     doc->font_answers.~vector();
     doc->xref.~vector();

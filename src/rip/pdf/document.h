@@ -82,12 +82,14 @@ struct pdf_document : ps_object { // type_pdf_file
     // This remembers where the last page was found, so that a long list of kids isn't walked from its start for each
     // page.
     struct {
-        const ps_dict* node = nullptr; // The page tree keeps it alive.
+        ps_dict* node = nullptr; // The page tree keeps it alive.
         int64_t node_first = 0, page = 0;
         uint32_t kid = 0;
     } last_found;
     // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
     std::unordered_set<const ps_dict*> counted_nodes;
+    // How many pages lie below the nodes that have been counted, by object number.
+    std::unordered_map<int32_t, int64_t> pages_below;
     // This is the catalog's /Pages. The document holds references to it and to all values below.
     ps_value pages;
     // The object cache is a table of dictionaries keyed by object number; the number's low bits choose one.

@@ -76,7 +76,12 @@ struct pdf_gstate {
     int32_t group_components = 0; // This counts the components of the innermost blending space.
     pdf_text_state text;
     ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // Both are names.
-    double lost_x = 0, lost_y = 0; // Rounding in `cm` has left the origin short by this much, in device space.
+    // Translucent marks are printed with the page's transfer functions. While these are in force for such marks, the
+    // content's own ones wait here for the next opaque mark. The state holds references.
+    std::array<ps_value, 4> waiting_transfer{};
+    bool transfer_waits = false;
+    bool in_translucent_group = false; // Also true within a group that has a mask or a blend mode.
+    double lost_x = 0, lost_y = 0;     // Rounding in `cm` has left the origin short by this much, in device space.
     // This is the state that the last q has saved, or null.
     pdf_gstate* saved = nullptr;
 

@@ -439,6 +439,7 @@ struct extgstate_frame {
         if (is_locked(ctx))
             return rip_status::ok;
         colours_changed = true;
+        pdf_drop_waiting_transfer(ctx, *state->gs);
         const bool initial = value == "Default"_n;
         if (!initial && !ps_is_array(value))
             return run_with(ctx, procedure_for(ctx, value, ps_null), "settransfer"_xn);

@@ -67,6 +67,10 @@ struct image_frame {
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
             return stencil ? rip_status::ok : set_space(ctx);
         case announce_space: // Devices that write documents may have to run its procedures.
+            if (const rip_status status = pdf_mark_transfer(
+                    ctx, *state, state->flags & exec_jpx_mask || pdf_is_translucent(*state->gs, false));
+                status != rip_status::ok)
+                return status;
             next = choose_intent;
             return stencil || (colour.flags & cspace_code) <= cspace_cmyk
                        ? rip_status::ok

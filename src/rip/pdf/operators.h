@@ -138,6 +138,12 @@ enum transparent_bits : uint8_t {
 };
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
+bool pdf_is_translucent(const pdf_gstate& gs, bool stroke);
+// Puts the transfer functions into force that the next mark is printed with. It returns `again` if frames have to run
+// for that, and they install the fill (0) or stroke (1) colour, too, if asked.
+rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent, int colour_to_install = -1);
+// Forgets the content's own functions, which wait while those of the page are in force.
+void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs);
 // What is filled and stroked between the two is one object: its fill must not show through a transparent stroke.
 rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);
 rip_status pdf_end_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);

@@ -23,43 +23,105 @@ static bool is_tree_node(const ps_dict* dict) {
     return type == "Pages"_n || (!(type == "Page"_n) && ps_dict_get(dict, "Kids"_n) != ps_no_value);
 }
 
-// Counts the pages below a node. One that tells as many pages as it has kids is believed: those are pages, and needn't
-// be read.
-static int64_t count_pages(rip_context* ctx, pdf_document* doc, const ps_dict* node, std::unordered_set<uint64_t>& seen,
-                           int depth) {
-    const ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
-    if (!ps_is_array(kids.get()) || depth == 100)
-        return 0;
-    const auto* array = kids.get().as<ps_array>();
-    const ps_holder told(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
-    int64_t count;
-    const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
-    if (pdf_get_int(told.get(), &count) && count == array->length &&
-        !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
-        return count;
-    count = 0;
-    for (ps_value kid : *array) {
-        if (!seen.insert(pdf_is_ref(kid) ? uint64_t{static_cast<uint32_t>(pdf_ref_number(kid))} << 1 | 1 : kid.bits)
-                 .second)
-            continue;
+namespace {
+
+// Counts the pages below a node of the tree, and remembers those of each node on the way, so that none is counted
+// twice. The nodes that it is in are kept in a list, because some trees are thousands of nodes deep.
+class page_counter {
+public:
+    page_counter(rip_context* context, pdf_document* document) : ctx(context), doc(document) {}
+    ~page_counter() {
+        while (!open.empty())
+            close();
+    }
+    page_counter(const page_counter&) = delete;
+    page_counter& operator=(const page_counter&) = delete;
+
+    int64_t count(ps_dict* root) {
+        int64_t pages = enter(root, 0);
+        while (!open.empty()) {
+            const size_t at = open.size() - 1;
+            const auto* kids = open[at].kids.as<ps_array>();
+            if (open[at].next < kids->length) {
+                const int64_t found = pages_of(kids->items[open[at].next++]);
+                open[at].pages += found;
+                continue;
+            }
+            pages = std::min(open[at].pages, int64_t{INT32_MAX}); // More can't be numbered.
+            if (open[at].number)
+                doc->pages_below[open[at].number] = pages;
+            close();
+            if (at > 0)
+                open[at - 1].pages += pages;
+        }
+        return pages;
+    }
+
+private:
+    struct open_node {
+        ps_value dict, kids; // counted
+        int32_t number;      // The node's object number. It is 0 for the root and for nodes without one.
+        uint32_t next = 0;   // the next kid
+        int64_t pages = 0;   // below the kids before that
+    };
+
+    // Pages that are listed twice count twice, as they do for those who look a page up. The pages of a node that isn't
+    // known yet are added when all its kids have been counted, and a node that lies below itself has none there.
+    int64_t pages_of(ps_value kid) {
+        const int32_t number = pdf_is_ref(kid) ? pdf_ref_number(kid) : 0;
+        if (const auto known = doc->pages_below.find(number); known != doc->pages_below.end())
+            return known->second;
         const ps_holder object(ctx, pdf_resolve(ctx, doc, kid));
         if (!ps_is_dict(object.get()))
-            continue;
-        const auto* dict = object.get().as<ps_dict>();
-        count += is_tree_node(dict) ? count_pages(ctx, doc, dict, seen, depth + 1) : 1;
+            return 0;
+        auto* dict = object.get().as<ps_dict>();
+        if (!is_tree_node(dict))
+            return 1;
+        const bool is_open = dict == open[0].dict.object() ||
+                             (!number && std::ranges::find(open, object.get(), &open_node::dict) != open.end());
+        return is_open ? 0 : enter(dict, number);
     }
-    return count;
-}
 
-// What a node tells is checked once: a wrong number would hide pages.
-static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node) {
+    // A node that tells as many pages as it has kids is believed: those are pages, and needn't be read.
+    int64_t enter(ps_dict* node, int32_t number) {
+        ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
+        if (!ps_is_array(kids.get()))
+            return 0;
+        const auto* array = kids.get().as<ps_array>();
+        const ps_holder told(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
+        const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
+        int64_t count;
+        if (pdf_get_int(told.get(), &count) && count == array->length &&
+            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
+            return count;
+        if (number)
+            doc->pages_below[number] = 0;
+        open.push_back({ps_ref(ps_value(node)), kids.release(), number});
+        return 0;
+    }
+
+    void close() {
+        ps_unref(ctx, open.back().dict);
+        ps_unref(ctx, open.back().kids);
+        open.pop_back();
+    }
+
+    rip_context* ctx;
+    pdf_document* doc;
+    std::vector<open_node> open;
+};
+
+} // namespace
+
+// What a node tells is checked once: a wrong number would hide pages. `number` is the node's object number, or 0.
+static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
     int64_t count;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
     const bool tells = pdf_get_int(given, &count) && count >= 0;
     if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
-    std::unordered_set<uint64_t> seen;
-    int64_t found = count_pages(ctx, doc, node, seen, 0);
+    const auto known = doc->pages_below.find(number);
+    int64_t found = known != doc->pages_below.end() ? known->second : page_counter(ctx, doc).count(node);
     if (tells && node == doc->pages.as<ps_dict>()) // Pages that the file should have are told of when they are missing.
         found = std::max(found, count);
     if (!tells || found != count)
@@ -80,6 +142,12 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
     loop_guard loop;
     int64_t first = 1;
     ps_dict* node = doc->pages.as<ps_dict>(); // Nodes hold each other once they are resolved in place.
+    // The next page usually lies below the node that has the last one.
+    if (const auto& last = doc->last_found;
+        last.node && page >= last.page && page < last.node_first + node_count(ctx, doc, last.node)) {
+        node = last.node;
+        first = last.node_first;
+    }
     while (node) {
         if (loop.came_back(reinterpret_cast<uintptr_t>(node)))
             return rip_status::rangecheck;
@@ -87,7 +155,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
         if (!ps_is_array(kids))
             return rip_status::typecheck;
         auto* array = kids.as<ps_array>();
-        const ps_dict* const parent = std::exchange(node, nullptr);
+        ps_dict* const parent = std::exchange(node, nullptr);
         const int64_t parent_first = first;
         uint32_t start = 0;
         if (const auto& last = doc->last_found; last.node == parent && last.node_first == first && last.page <= page) {
@@ -107,7 +175,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
                 RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));
             auto* dict = kid.as<ps_dict>();
             if (is_tree_node(dict)) {
-                const int64_t count = node_count(ctx, doc, dict);
+                const int64_t count = node_count(ctx, doc, dict, pdf_is_ref(reference) ? pdf_ref_number(reference) : 0);
                 if (page < first + count)
                     node = dict;
                 else

@@ -18,7 +18,8 @@ namespace rip {
 rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
     if (ctx->gs->device_flags & dev_no_transfer)
         return accepted(dev_control(ctx, control::colour_in_use));
-    return pdf_colour_install(ctx, state, stroke);
+    const rip_status status = pdf_mark_transfer(ctx, state, pdf_is_translucent(*state.gs, stroke), stroke);
+    return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
 }
 
 rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
@@ -227,6 +228,9 @@ private:
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin: {
+            if (rip_status status = pdf_mark_transfer(ctx, *state, pdf_is_translucent(*state->gs, false));
+                status != rip_status::ok)
+                return status;
             if (rip_status status = gs_push(ctx); status != rip_status::ok)
                 return status;
             saved = true;

@@ -90,6 +90,95 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
     return rip_status::ok;
 }
 
+// ----- transfer functions
+
+bool pdf_is_translucent(const pdf_gstate& gs, bool stroke) {
+    const tr_params& params = gs.transparency;
+    return gs.in_translucent_group || params.mark_flags & transparent_in_softmask ||
+           params.mode != blend_mode::normal || params.soft_mask ||
+           (stroke ? params.stroke_alpha : params.fill_alpha) < 1;
+}
+
+void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs) {
+    gs.transfer_waits = false;
+    for (ps_value& v : gs.waiting_transfer)
+        ps_unref(ctx, std::exchange(v, ps_no_value));
+}
+
+namespace {
+
+// A soft mask is no mark on the page, and is drawn without any.
+std::array<ps_value, 4> functions_of_page(const pdf_exec_state& state) {
+    std::array<ps_value, 4> functions;
+    functions.fill(ps_no_value);
+    if (!(state.gs->transparency.mark_flags & transparent_in_softmask))
+        std::copy_n(state.initial_rendering.begin(), functions.size(), functions.begin());
+    return functions;
+}
+
+// Exchanges the transfer functions. Both colours have gone through the old ones already.
+struct mark_transfer_frame {
+    enum step : uint8_t { exchange, fill_colour, stroke_colour, install, done };
+    pdf_exec_state* state;
+    int32_t colour_to_install;
+    step next;
+
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+
+    rip_status advance(rip_context* ctx) {
+        pdf_gstate& own = *state->gs;
+        switch (next) {
+        case exchange: {
+            next = fill_colour;
+            if (own.transfer_waits) {
+                const rip_status status = gs_put_transfers(ctx, own.waiting_transfer);
+                pdf_drop_waiting_transfer(ctx, own);
+                return status;
+            }
+            own.transfer_waits = true;
+            for (size_t i = 0; i < own.waiting_transfer.size(); ++i)
+                own.waiting_transfer[i] = ps_ref(ctx->gs->transfer[i]);
+            return gs_put_transfers(ctx, functions_of_page(*state));
+        }
+        case fill_colour:
+            next = stroke_colour;
+            return derive_again(ctx, own.fill);
+        case stroke_colour:
+            next = install;
+            return derive_again(ctx, own.stroke);
+        case install:
+            next = done;
+            return colour_to_install < 0 ? rip_status::ok : pdf_colour_install(ctx, *state, colour_to_install);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    rip_status derive_again(rip_context* ctx, pdf_colour& paint) const {
+        return paint.colour.is_pattern() ? rip_status::ok
+                                         : colour_derive_levels(ctx, paint.colour, paint.colour.flags, paint.overprint,
+                                                                state->gs->overprint_mode);
+    }
+};
+
+} // namespace
+
+rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent, int colour_to_install) {
+    const pdf_gstate& own = *state.gs;
+    const gstate* gs = ctx->gs;
+    if (!state.document->composited || gs->device_flags & dev_no_transfer ||
+        (own.transfer_waits ? translucent : !translucent || gs->transfer == functions_of_page(state)))
+        return rip_status::ok;
+    auto* frame = ps_push_frame<mark_transfer_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->colour_to_install = colour_to_install;
+    return rip_status::again;
+}
+
 // ----- groups
 
 namespace {
@@ -211,7 +300,11 @@ struct group_begin_frame {
             RETURN_IF_FAILED(flag(ctx, "I"_n, tr_group_isolated));
             RETURN_IF_FAILED(flag(ctx, "K"_n, tr_group_knockout));
         }
-        return pdf_tolerate(ctx, read_space(ctx), loss_setting);
+        const rip_status status = pdf_tolerate(ctx, read_space(ctx), loss_setting);
+        // A page's group is isolated whatever it says. Devices that write documents get what it says.
+        if (state->document->composited && params.flags & tr_group_of_page)
+            params.flags |= tr_group_isolated;
+        return status;
     }
 
     rip_status read_space(rip_context* ctx) {
@@ -251,6 +344,7 @@ struct group_begin_frame {
         RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
         tr_params& own = state->gs->transparency;
+        state->gs->in_translucent_group |= !tr_is_plain(own);
         pdf_make_opaque(own);
         own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
         if (params.space >= 0)

@@ -225,7 +225,8 @@ private:
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "BBox"_n));
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "Matrix"_n));
         // A recorded form would keep the opacity and the mask of its first use.
-        const bool inherits = doc->composited && !tr_is_plain(state.gs->transparency);
+        const bool inherits =
+            doc->composited && (state.gs->in_translucent_group || !tr_is_plain(state.gs->transparency));
         return push_form(ctx->params.disable_pdf_form_cache || inherits ? form_frame::save : form_frame::run_cached);
     }
 

@@ -82,6 +82,11 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const bool process_plane = k >= 0 && k < process_colorant_count;
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
+        // Where red is no ink of the device but one of its lights, red ink takes away green and blue.
+        const int ink = named_process_index(c.colorant);
+        if (k >= colorant_red && k <= colorant_blue && ink >= colorant_red && ink <= colorant_blue &&
+            !renderable(ctx, c.colorant))
+            return k == ink ? level_full_light : c.sep_level;
         if (c.colorant == name)
             return c.sep_level;
         if (process_plane && !renderable(ctx, c.colorant))

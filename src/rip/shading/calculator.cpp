@@ -490,22 +490,24 @@ struct compiler {
 
 // What is known of the stack, whatever the inputs are, before an instruction runs.
 struct stack_height {
-    int64_t values = -1; // Negative values stand for a place that is not reached, or an error.
-    double top = NAN;    // The topmost value, if it is known.
+    int64_t values = -1;           // Negative values stand for a place that is not reached, or an error.
+    double top = NAN, below = NAN; // The two topmost values, where they are known.
 
     // Returns false when two paths meet with different heights.
     bool join(const stack_height& other) {
         if (values < 0)
             *this = other;
-        else if (top != other.top)
+        if (top != other.top)
             top = NAN;
+        if (below != other.below)
+            below = NAN;
         return values == other.values;
     }
 
     stack_height after(const instruction& i) const {
         switch (i.code) {
         case operation::push:
-            return {values + 1, i.value};
+            return {values + 1, i.value, top};
         case operation::jump:
             return *this;
         case operation::branch:
@@ -528,9 +530,12 @@ struct stack_height {
             return {values};
         case operation::copy:
             return is_whole(top) && top >= 0 && top < values ? stack_height{values - 1 + as_int(top)} : stack_height{};
-        case operation::pop:
+        case operation::index:
+            return top < 0 || top >= static_cast<double>(values - 1) ? stack_height{} : stack_height{values};
         case operation::roll:
-            return {values - operands};
+            return below < 0 || below > static_cast<double>(values - 2) ? stack_height{} : stack_height{values - 2};
+        case operation::pop:
+            return {values - 1};
         default:
             return {values - operands + 1};
         }

@@ -198,10 +198,9 @@ struct paint_frame {
         RETURN_IF_FAILED(guard.status());
         RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
         RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
-        const fill_rule clip_rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
         rip_path* clip = gs->clip;
         RETURN_IF_FAILED(clip->empty() && clip->region ? dev_fwd_content(ctx, clip->region, node)
-                                                       : dev_fwd_fill(ctx, clip, clip_rule, node));
+                                                       : dev_fwd_fill(ctx, clip, gs->clip_rule(), node));
         return guard.finish();
     }
 
@@ -251,18 +250,6 @@ rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, rip_p
     frame->bounds = bounds;
     frame->is_stroke = is_stroke;
     return rip_status::again;
-}
-
-// A path that stands for a region; takes over the reference.
-rip_path* path_of(rip_context* ctx, region* shape) {
-    rip_path* path = path_new(ctx, 0);
-    if (!path) {
-        ps_unref(ctx, shape);
-        return nullptr;
-    }
-    path->region = shape;
-    path_stroke_outline(ctx, path);
-    return path;
 }
 
 // ----- the device
@@ -328,13 +315,13 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
         ps_holder held(ctx, path), held_fill(ctx, filled), held_stroke(ctx, stroked);
         RETURN_IF_FAILED(status);
         region* both = region_union(ctx, filled, stroked, region_result::owned);
-        path = both ? path_of(ctx, both) : nullptr;
+        path = path_of_region(ctx, both);
         if (!path)
             return rip_status::VMerror;
         rule = fill_rule::nonzero;
     }
     if (!path && s.shape) {
-        path = path_of(ctx, std::exchange(s.shape, nullptr));
+        path = path_of_region(ctx, std::exchange(s.shape, nullptr));
         rule = fill_rule::nonzero;
         if (!path)
             return rip_status::VMerror;
@@ -355,7 +342,7 @@ rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
         outline = stroke_to_path(ctx, path);
         ps_unref(ctx, path);
     } else if (s.shape) {
-        outline = path_of(ctx, std::exchange(s.shape, nullptr));
+        outline = path_of_region(ctx, std::exchange(s.shape, nullptr));
     } else {
         return rip_status::ok;
     }
@@ -372,7 +359,7 @@ rip_status pattern_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
 rip_status pattern_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     region* all = nullptr;
     RETURN_IF_FAILED(region_of_glyphs(ctx, run, all));
-    rip_path* path = path_of(ctx, all);
+    rip_path* path = path_of_region(ctx, all);
     if (!path)
         return rip_status::VMerror;
     ps_ref(path);

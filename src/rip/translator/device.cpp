@@ -33,12 +33,9 @@ rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* 
 }
 
 rip_status set_region(rip_context* ctx, region* shape, dev_node* node) {
-    rip_path* path = path_new(ctx, 0);
+    rip_path* path = path_of_region(ctx, region_share(ctx, shape));
     const ps_holder held(ctx, path);
-    if (!path)
-        return rip_status::VMerror;
-    path->region = region_share(ctx, shape);
-    return path->region ? set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
+    return path ? set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
 }
 
 rip_status fill(rip_context* ctx, dev_node* node) {

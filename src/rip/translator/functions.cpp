@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace rip {
 namespace {
@@ -138,12 +139,27 @@ void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_te
     const size_t inputs = mapping.domain.size(), outputs = mapping.range.size();
     const auto points = static_cast<size_t>(points_along_each(inputs, use));
     std::vector<float> in(inputs), values(outputs * static_cast<size_t>(std::pow(points, inputs)));
+    // Where the function fails, as a division by zero does at the end of a domain, a sample is like the one before it.
+    std::optional<size_t> last_sound;
+    rip_status status = rip_status::ok;
     for (size_t point = 0; point < values.size() / outputs && !failed(out.status()); ++point) {
         for (size_t i = 0, rest = point; i < inputs; ++i, rest /= points)
             in[i] = std::lerp(mapping.domain[i].lo, mapping.domain[i].hi,
                               static_cast<float>(rest % points) / static_cast<float>(points - 1));
-        out.fail(mapping.evaluate(in.data(), &values[point * outputs]));
+        float* const sample = &values[point * outputs];
+        if (const rip_status evaluated = mapping.evaluate(in.data(), sample); failed(evaluated)) {
+            status = evaluated;
+            if (last_sound)
+                std::copy_n(&values[*last_sound * outputs], outputs, sample);
+            continue;
+        }
+        if (!last_sound)
+            for (size_t before = 0; before < point; ++before)
+                std::copy_n(sample, outputs, &values[before * outputs]);
+        last_sound = point;
     }
+    if (!last_sound)
+        out.fail(status);
 
     std::vector<float_range> range = mapping.range;
     for (size_t i = 0; i < values.size(); ++i)

@@ -170,21 +170,21 @@ bool tr_begins_apart(control request, const void* data, int64_t size) {
 }
 
 void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
-    if (request == control::group_end && !differs.empty())
-        differs.pop_back();
+    if (request == control::group_end && !groups.empty())
+        groups.pop_back();
     if (request != control::group_begin || !data || size != sizeof(tr_group_params))
         return;
-    const auto& group = *static_cast<const tr_group_params*>(data);
-    const bool is_page = differs.empty() && !(group.flags & tr_group_softmask) && !std::exchange(page_group_seen, true);
-    differs.push_back(has_own_space(ctx, group, is_page) &&
-                      !(process_space_of(group.space & cspace_ncomps).model & ctx->gs->process_models));
+    const auto& params = *static_cast<const tr_group_params*>(data);
+    const bool is_page = groups.empty() && !(params.flags & tr_group_softmask) && !std::exchange(page_group_seen, true);
+    const bool own = has_own_space(ctx, params, is_page);
+    groups.push_back(
+        {is_page, own, own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models)});
 }
 
 rip_status tr_open_spaces::answer(const colorant_query& query) const {
     const int index = colorant_process_index(query.name);
     const bool is_process = index >= 0 && index < process_colorant_count;
-    return is_process && std::find(differs.begin(), differs.end(), true) != differs.end() ? rip_status::rangecheck
-                                                                                          : rip_status::ok;
+    return is_process && std::ranges::any_of(groups, &group::differs) ? rip_status::rangecheck : rip_status::ok;
 }
 
 // The colorants that a group is composited in.
@@ -296,7 +296,6 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     transfer_sets.clear();
     mask_bytes = 0;
     set_params({});
-    page_group_seen = false;
     open_spaces = {};
     image_step = tr_image_step::end;
     matte_is = matte_state::none;
@@ -456,17 +455,15 @@ tr_params within_group(tr_params params) {
 
 } // namespace
 
-rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group) {
+rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group, bool is_page, bool has_own_space) {
     const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
     const bool is_mask = group.flags & tr_group_softmask;
     const bool plain = tr_is_plain(params);
     open_group opened{params, true, (group.flags & tr_group_stroke) != 0};
     layer& outer = *top();
-    const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
     const channels& space =
-        has_own_space(ctx, group, is_page)
-            ? space_of(ctx, group.space & cspace_ncomps, group.profile, group.flags & tr_group_exact_space)
-            : *outer.space;
+        has_own_space ? space_of(ctx, group.space & cspace_ncomps, group.profile, group.flags & tr_group_exact_space)
+                      : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
         bytes += l->memory.size * sizeof(uint16_t);
@@ -791,7 +788,7 @@ rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     if (step == tr_image_step::mask) {
         params_of_image = next;
         set_params({});
-        return begin_group(ctx, {1, -1, tr_group_softmask});
+        return begin_group(ctx, {1, -1, tr_group_softmask}, false, true);
     }
     if (step == tr_image_step::image)
         next.soft_mask = id;
@@ -810,7 +807,8 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
     case control::group_begin:
         if (!data || size != sizeof(tr_group_params))
             return rip_status::rangecheck;
-        return begin_group(ctx, *static_cast<const tr_group_params*>(data));
+        return begin_group(ctx, *static_cast<const tr_group_params*>(data), open_spaces.innermost().is_page,
+                           open_spaces.innermost().has_own_space);
     case control::group_end:
         return end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0);
     case control::softmasked_image:

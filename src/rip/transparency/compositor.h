@@ -45,8 +45,15 @@ public:
     void follow(rip_context* ctx, control request, const void* data, int64_t size);
     rip_status answer(const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
 
+    struct group {
+        bool is_page;       // It is the page's own group.
+        bool has_own_space; // It is composited in the space that it names, not in that of the group around it.
+        bool differs;       // Its process colorants aren't the output's.
+    };
+    const group& innermost() const { return groups.back(); }
+
 private:
-    std::vector<bool> differs; // It has an entry for each open group.
+    std::vector<group> groups; // These are open.
     bool page_group_seen = false;
 };
 
@@ -99,7 +106,7 @@ private:
     layer* top() { return layers.back().get(); }
     void take_painted_marks();
     void set_params(const tr_params& params);
-    rip_status begin_group(rip_context* ctx, const tr_group_params& group);
+    rip_status begin_group(rip_context* ctx, const tr_group_params& group, bool is_page, bool has_own_space);
     rip_status end_group(rip_context* ctx, int32_t mask);
     rip_status begin_cells();
     void end_cells(const tr_repeated_cells& cells);
@@ -146,7 +153,6 @@ private:
     std::vector<transfer_set> transfer_sets;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
-    bool page_group_seen = false;
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;

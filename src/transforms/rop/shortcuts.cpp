@@ -153,13 +153,13 @@ shared_ptr<IDOMBrush> CRopShortCuts::findPattern(const CRopGroup& group) {
         return nullptr;
     if (!group.paintTransparent)
         return paint;
-    shared_ptr<IDOMBrush>& clear = m_withoutWhite[paint];
-    if (!clear) {
+    const auto [known, isNew] = m_withoutWhite.try_emplace(paint);
+    if (isNew) {
         const CSourceImage image(m_factory, staticCast<IDOMImageBrush>(paint));
         if (image.isSupported())
-            clear = image.withoutWhite();
+            known->second = image.withoutWhite();
     }
-    return clear;
+    return known->second;
 }
 
 // A black shape is filled with the paint itself. Its tiles stay tiles, which have their right tone at any resolution.

@@ -21,7 +21,8 @@ private:
     shared_ptr<DIZ::IDOMBrush> findPattern(const CRopGroup& group);
 
     DIZ::IEDLClassFactory* const m_factory;
-    // Tiled brushes, each with its copy that leaves the white out. Marks that share a brush share the copy, too.
+    // Tiled brushes, each with its copy that leaves the white out, or with null where no such copy can be made. Marks
+    // that share a brush share the copy, too.
     std::map<shared_ptr<DIZ::IDOMBrush>, shared_ptr<DIZ::IDOMBrush>> m_withoutWhite;
 };
 

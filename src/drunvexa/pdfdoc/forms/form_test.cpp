@@ -133,6 +133,9 @@ TEST_F(Forms, searchesFollowChangesOfTheTree) {
     const shared_ptr<IAnnotationReference> below = widget(file, 1)->getReference();
     const shared_ptr<IFormField> outer = form.getFields()[0], inner = outer->getFields()[0];
     ASSERT_TRUE(form.hasWidget(below));
+    IForm::Fields path;
+    EXPECT_TRUE(outer->hasWidget(below, &path));
+    EXPECT_EQ(path, IForm::Fields{inner});
 
     outer->removeField(inner);
     EXPECT_FALSE(form.hasWidget(below));
