@@ -5,15 +5,18 @@
 #include "drunvexa/xpsout/resources.h"
 
 #include "controller/edlerror.h"
+#include "common/support/glyphsclusters.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/dombrush.h"
 #include "dom/domclone.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/dompath.h"
 #include "dom/documents/domtarget.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DIZ;
@@ -49,6 +52,68 @@ CEDLString getUnicodeStringText(const CEDLWString& text) {
     dizUtf32ToUtf8(characters, utf8);
     // A brace would start a markup extension.
     return utf8.starts_with('{') ? "{}" + utf8 : utf8;
+}
+
+// Readers hang the glyphs of a sideways run from the tops that the font tells. Fonts in documents seldom tell them, and
+// each reader makes up others.
+bool dependsOnGlyphTops(const IDOMGlyphs& run) {
+    if (!run.isSideways() || run.getStyleSimulations() != IDOMGlyphs::eStyleNone)
+        return false;
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        const auto isPlaced = [](const CIndicesGlyph& glyph) { return glyph.uOffset || glyph.vOffset; };
+        if (std::ranges::any_of(clusters->getCluster(i).glyphs, isPlaced))
+            return true;
+    }
+    return false;
+}
+
+shared_ptr<IDOMGlyphs> copySidewaysRun(IEDLClassFactory* factory, const IDOMGlyphs& run) {
+    const shared_ptr<IDOMGlyphs> copy =
+        IDOMGlyphs::create(factory, run.getUnicodeString(), run.getFontRenderingEmSize(),
+                           {run.getOriginX(), run.getOriginY()}, run.getFill(), run.getFont(), run.getFontFaceIndex(),
+                           IDOMGlyphs::eStyleNone, run.getRenderTransform(), run.getClip());
+    copy->copyNodeData(&run);
+    copy->setIndices(run.getIndices());
+    copy->setSideways(true);
+    copy->setBidiLevel(run.getBidiLevel());
+    copy->setInvisible(run.isInvisible());
+    if (!run.isInvisible())
+        copy->setOpacity(run.getOpacity());
+    copy->setOpacityMask(run.getOpacityMask());
+    copy->setTarget(run.getTarget());
+    if (const CEDLWString language = run.getLanguage(); !language.empty())
+        copy->setLanguage(language);
+    return copy;
+}
+
+// Makes an upright run of a sideways one with a single glyph: the space is turned in place of the glyph.
+void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
+    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+    const double size = run.getFontRenderingEmSize();
+    if (glyphs.size() != 1 || size == 0)
+        return;
+    const Matrix fromOutline =
+        getGlyphMatrix(glyphs[0], {run.getOriginX(), run.getOriginY()}, size, true, IDOMGlyphs::eStyleNone);
+    const Matrix turn = concat(Matrix{1 / size, 0, 0, -1 / size, 0, 0}, fromOutline);
+    run.setRenderTransform(concat(turn, run.getRenderTransform()));
+    run.setFill(run.getFill()->getInverseTransformedBrush(factory, turn));
+    if (const shared_ptr<IDOMBrush> mask = run.getOpacityMask())
+        run.setOpacityMask(mask->getInverseTransformedBrush(factory, turn));
+    if (const shared_ptr<IDOMPathGeometry> clip = run.getClip()) {
+        Matrix back;
+        invertMatrix(turn, back);
+        const shared_ptr<IDOMPathGeometry> turned = cloneObject(*clip, factory);
+        turned->setTransform(concat(clip->getTransform(), back));
+        run.setClip(turned);
+    }
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
+    for (CIndicesGlyph& glyph : clusters->getCluster(0).glyphs)
+        glyph = {.index = glyph.index, .advance = {}, .uOffset = {}, .vOffset = {}};
+    run.setFromClusters(clusters);
+    run.setSideways(false);
+    run.setOriginX(0);
+    run.setOriginY(0);
 }
 
 } // namespace
@@ -136,6 +201,13 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         return;
     if (font->getFontType() != eFontOpenType)
         throwError(errFontProcessing);
+    if (dependsOnGlyphTops(glyphs)) {
+        const shared_ptr<IDOMGlyphs> copy = copySidewaysRun(m_context.factory, glyphs);
+        const shared_ptr<IDOMNode> parts = copy->splitGlyphs();
+        for (IDOMNode* part = parts == copy ? copy.get() : parts->firstChild(); part; part = part->nextSibling())
+            setUpright(m_context.factory, static_cast<IDOMGlyphs&>(*part));
+        return serializeNodes({parts.get(), state});
+    }
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
 

@@ -10,6 +10,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompath.h"
@@ -154,6 +155,31 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
     })));
     EXPECT_TRUE(
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
+}
+
+// Readers don't agree on where the glyphs of a sideways run hang when the font doesn't tell.
+TEST_F(XPSOutput, placedSidewaysGlyphsAreWrittenUpright) {
+    for (const char* indices : {"1,100,3,5;2,90,8", "1,100,3,5"}) {
+        const Assembly source = openPDF(
+            {{3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>"
+              ">>"},
+             {4, stream("0 9 60 120 re W n BT /F 50 Tf 9 60 Td (ab) Tj ET")}});
+        pageOf(source)->editContent()->walkTree(
+            [&](const shared_ptr<IDOMNode>& node) {
+                if (const auto run = dynamicCast<IDOMGlyphs>(node)) {
+                    run->setIndices(indices);
+                    run->setSideways(true);
+                }
+                return true;
+            },
+            true, true);
+        const CEDLString package = write(source);
+        const CEDLString markup = getPart(package, "Documents/1/Pages/1.fpage");
+        EXPECT_NE(markup.find("<Glyphs"), CEDLString::npos);
+        EXPECT_EQ(markup.find("IsSideways"), CEDLString::npos);
+        EXPECT_LT(countDifferences(source, read(package), 12), 100u) << indices;
+    }
 }
 
 TEST_F(XPSOutput, aGradientWithoutStopsStaysUnpainted) {
