@@ -467,6 +467,10 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
          {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
           "<< /ca 0.5 >>"},
          "kk......"},
+        {"marks within a glyph",
+         "/A gs BT /B 10 Tf (a) Tj ET",
+         {"<< /BM /Multiply >>", drawnFont(8), stream("", "1 0 d0 1 1 0 rg 0 0 1 1 re f 0 1 1 rg 0 0 1 1 re f")},
+         "G......."},
         {"transparent text over opaque text over transparent text",
          "BT /A 10 Tf /E gs (b) Tj /D gs 1 g (b) Tj /E gs 10 0 Td 1 0 0 rg (b) Tj ET", font("/ca 1"), "kr......"},
     });
@@ -616,11 +620,33 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
          "RR......"},
+        {"the colour of a pattern that has none, also if it was set before",
+         "/Tinted cs 0 /B scn /A gs" + cells(0, 2) + "/C gs" + cells(2, 2),
+         {inverting, tiles(cells(0, 2), 2), "<< /BM /Multiply >>"},
+         "CCRR...."},
+        {"nor a mask's backdrop",
+         "/A gs /B gs" + cells(0, 8),
+         {inverting, "<< /SMask << /S /Luminosity /G 8 0 R /BC [0] >> >>", group("1 g" + cells(2), "/CS /DeviceGray")},
+         "..K....."},
         {"nor what is blended, alone or in a group, but opaque marks after it",
          "/A gs 1 0 0 rg /B gs" + cells(0) + "q /C gs" + cells(1) + "Q" + cells(2) + "/B gs /D Do /C gs" + cells(4),
          {inverting, "<< /BM /Multiply >>", "<< /BM /Normal >>", group(cells(3))},
          "RCRRC..."},
     });
+}
+
+// Cells of 7.4 pixels, each a checkerboard of 2 by 2.
+TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
+    const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
+                                    "/Resources << >> /PaintType 1",
+                                    "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
+    const Objects objects = onePage("/Pattern cs /A scn" + cells(0, 8), {cell});
+    const std::vector<uint8_t> pixels = render(objects);
+    int longest = 0, run = 0;
+    for (uint32_t x = 1; x < width; ++x)
+        longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
+    EXPECT_EQ(longest, 4); // pixels of one colour in a row
+    EXPECT_TRUE(renderDirectly(objects) == pixels);
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {

@@ -341,15 +341,6 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-// Keeps a pattern for the marks that follow, and takes over the reference. A writer knows all its patterns to the end
-// of the page: it writes each of them once.
-void CPainter::keepPattern(const CCacheKey& key, ps_value pattern) {
-    constexpr size_t mostPatterns = 1000; // A page may have a pattern of its own for each mark.
-    if (!m_page.output && m_page.patterns.size() >= mostPatterns)
-        releasePatterns(m_ctx);
-    m_page.patterns.emplace(key.bytes, pattern);
-}
-
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
@@ -445,7 +436,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
-        keepPattern(key, made);
+        // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only be
+        // made again.
+        m_page.patterns.emplace(key.bytes, made);
     }
     if (!uncolored) {
         co_await engine(ps_exec(m_ctx, "setpattern"_xn));
@@ -522,8 +515,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     pattern.put("Shading"_n, shading.release());
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
-    if (made)
-        keepPattern(key, made);
+    if (made) {
+        constexpr size_t mostPatterns = 1000; // A page may have a gradient of its own for each mark.
+        if (!m_page.output && m_page.patterns.size() >= mostPatterns)
+            releasePatterns(m_ctx);
+        m_page.patterns.emplace(key.bytes, made);
+    }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
 }
 
