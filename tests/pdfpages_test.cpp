@@ -658,10 +658,14 @@ TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
-    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"/A gs", "k."},
+        {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."},
+        // An image shows nothing of the pattern that is the colour.
+        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."}};
     for (const auto& [more, expected] : cases) {
-        Objects objects =
-            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
+                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0))});
         objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
