@@ -394,6 +394,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), "<< /SMask << /S /Alpha /G 9 0 R >> >>",
           group("0 0 1 1 re f")},
          "KK......"},
+        {"the grays of a mask that a glyph sets",
+         "BT /A 10 Tf (aa) Tj ET",
+         {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), maskOf(9), group("0.5 g 0 0 1 1 re f")},
+         "kk......"},
+        {"the grays of a mask in a tile without colours",
+         "/Tinted cs 0 /A scn" + cells(0, 4),
+         {tiles("q /B gs" + cells(0) + "Q" + cells(1), 2), maskOf(8), group("0.5 g" + cells(0))},
+         "rRrR...."},
         {"a mask with more rows than its image",
          rowsAcross + "/A Do",
          {image(1, 3, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000"), image(1, 4, "/ImageMask true", "00000000")},
@@ -477,6 +485,10 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
          {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
           "<< /ca 0.5 >>"},
          "kk......"},
+        {"marks within a glyph",
+         "/A gs BT /B 10 Tf (a) Tj ET",
+         {"<< /BM /Multiply >>", drawnFont(8), stream("", "1 0 d0 1 1 0 rg 0 0 1 1 re f 0 1 1 rg 0 0 1 1 re f")},
+         "G......."},
         {"transparent text over opaque text over transparent text",
          "BT /A 10 Tf /E gs (b) Tj /D gs 1 g (b) Tj /E gs 10 0 Td 1 0 0 rg (b) Tj ET", font("/ca 1"), "kr......"},
     });
@@ -626,6 +638,14 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
          "RR......"},
+        {"the colour of a pattern that has none, also if it was set before",
+         "/Tinted cs 0 /B scn /A gs" + cells(0, 2) + "/C gs" + cells(2, 2),
+         {inverting, tiles(cells(0, 2), 2), "<< /BM /Multiply >>"},
+         "CCRR...."},
+        {"nor a mask's backdrop",
+         "/A gs /B gs" + cells(0, 8),
+         {inverting, "<< /SMask << /S /Luminosity /G 8 0 R /BC [0] >> >>", group("1 g" + cells(2), "/CS /DeviceGray")},
+         "..K....."},
         {"nor what is blended, alone or in a group, but opaque marks after it",
          "/A gs 1 0 0 rg /B gs" + cells(0) + "q /C gs" + cells(1) + "Q" + cells(2) + "/B gs /D Do /C gs" + cells(4),
          {inverting, "<< /BM /Multiply >>", "<< /BM /Normal >>", group(cells(3))},
@@ -633,11 +653,29 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     });
 }
 
+// Cells of 7.4 pixels, each a checkerboard of 2 by 2.
+TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
+    const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
+                                    "/Resources << >> /PaintType 1",
+                                    "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
+    const Objects objects = onePage("/Pattern cs /A scn" + cells(0, 8), {cell});
+    const std::vector<uint8_t> pixels = render(objects);
+    int longest = 0, run = 0;
+    for (uint32_t x = 1; x < width; ++x)
+        longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
+    EXPECT_EQ(longest, 4); // pixels of one colour in a row
+    EXPECT_TRUE(renderDirectly(objects) == pixels);
+}
+
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
-    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"/A gs", "k."},
+        {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."},
+        // An image shows nothing of the pattern that is the colour.
+        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."}};
     for (const auto& [more, expected] : cases) {
-        Objects objects =
-            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
+                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0))});
         objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";

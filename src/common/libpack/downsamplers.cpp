@@ -77,7 +77,7 @@ class CAveragerFrame : public CDownsamplerFrame {
 public:
     CAveragerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
         : CDownsamplerFrame(source, data, byteOrWord(source->getBitsPerComponent())),
-          m_sums(samplesPerRow(m_info.width, m_channels)), m_result(m_sums.size()) {}
+          m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_result(samplesPerRow(m_info.width, m_channels)) {}
 
 protected:
     void makeRow(uint8_t* buffer) override {
@@ -86,12 +86,11 @@ protected:
         std::fill(m_sums.begin(), m_sums.end(), 0.0);
         for (uint32_t row = uint32_t(top); row < bottom; ++row) {
             readTo(row);
-            add(std::min<double>(row + 1.0, bottom) - std::max<double>(row, top));
+            const double weight = std::min<double>(row + 1.0, bottom) - std::max<double>(row, top);
+            for (size_t i = 0; i < m_sums.size(); ++i)
+                m_sums[i] += m_cells[i] * weight;
         }
-        const double area = 1 / ((bottom - top) * m_xScale);
-        // Rounded down, but white stays white.
-        std::transform(m_sums.begin(), m_sums.end(), m_result.begin(),
-                       [area](double sum) { return uint16_t(sum * area + 0.001); });
+        addColumns(1 / ((bottom - top) * m_xScale));
         packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
     }
 
@@ -104,23 +103,25 @@ private:
         m_nextSource = row + 1;
     }
 
-    // The current source row, with this weight.
-    void add(double weight) {
-        double* sum = m_sums.data();
+    // Each output pixel gets the sums of the source columns that it covers.
+    void addColumns(double area) {
+        uint16_t* result = m_result.data();
         double left = 0;
-        for (uint32_t x = 0; x < m_info.width; ++x, sum += m_channels) {
+        for (uint32_t x = 0; x < m_info.width; ++x) {
             const double right = left + m_xScale;
-            for (uint32_t column = uint32_t(left); column < right && column < m_sourceWidth; ++column) {
-                const double share = (std::min<double>(column + 1.0, right) - std::max<double>(column, left)) * weight;
-                const uint16_t* pixel = m_cells + column * m_channels;
-                for (uint32_t i = 0; i < m_channels; ++i)
-                    sum[i] += pixel[i] * share;
+            const uint32_t first = uint32_t(left);
+            for (uint32_t i = 0; i < m_channels; ++i) {
+                double sum = 0;
+                for (uint32_t column = first; column < right && column < m_sourceWidth; ++column)
+                    sum += m_sums[size_t(column) * m_channels + i] *
+                           (std::min<double>(column + 1.0, right) - std::max<double>(column, left));
+                *result++ = uint16_t(sum * area + 0.001); // Rounded down, but white stays white.
             }
             left = right;
         }
     }
 
-    CEDLVector<double> m_sums;
+    CEDLVector<double> m_sums; // of the source rows that an output row covers
     CEDLVector<uint16_t> m_result;
     uint32_t m_nextSource = 0;
     const uint16_t* m_cells = nullptr; // of the row before it

@@ -16,8 +16,7 @@ CPcl5Document::CPcl5Document(CPcl5Job job, const shared_ptr<IProgressMonitor>& m
                              const CPrintJobSettings& settings, const CPcl5Options& options)
     : m_job(std::move(job)), m_monitor(monitor), m_settings(settings), m_options(options),
       m_metadata(makeJobDocumentMetadata(m_job.root, *settings.pjlParser)),
-      m_scanner(std::make_unique<CPcl5Interpreter>(m_job)),
-      m_type3Scaler(createType3Scaler(m_job.root, m_job.config.abort)) {
+      m_scanner(std::make_unique<CPcl5Interpreter>(m_job)) {
     m_scanner->setFirstDrawnPage(CPcl5Interpreter::noPage);
 }
 
@@ -72,6 +71,8 @@ shared_ptr<IDOMFixedPage> CPcl5Document::finishPage(const CParsedPage& page) {
         content = dynamicCast<IDOMFixedPage>(converter->transform(content, changed));
     }
     content = flattenRops(m_job.root, m_monitor, m_settings, content);
+    if (!m_type3Scaler)
+        m_type3Scaler = createType3Scaler(m_job.root, m_job.config.abort);
     return dynamicCast<IDOMFixedPage>(m_type3Scaler->transform(content, changed));
 }
 
@@ -83,6 +84,11 @@ shared_ptr<IDOMFixedPage> CPcl5Document::getPage(uint32_t page) {
     applyPageMetadata(m_job.root, *m_pages[page].metadata, *content);
     m_pages[page].wasFetched = true;
     return content;
+}
+
+void CPcl5Document::releaseFonts() {
+    m_painter = nullptr;
+    m_type3Scaler = nullptr;
 }
 
 shared_ptr<CPageLevelMetadata> CPcl5Document::getPageMetadata(uint32_t page) { return m_pages[page].metadata; }

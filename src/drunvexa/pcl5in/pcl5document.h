@@ -25,6 +25,7 @@ public:
     shared_ptr<CDocumentLevelMetadata> getMetadata() override;
 
     std::optional<int64_t> getEndPosition() const override { return m_endPosition; }
+    void releaseFonts() override;
 
 private:
     struct CPageRecord {
@@ -47,7 +48,7 @@ private:
     std::optional<int64_t> m_endPosition; // known once the job was read to its end
 
     std::unique_ptr<CPcl5Interpreter> m_painter; // null before the first page that is asked for and after the last
-    shared_ptr<ITransform> m_type3Scaler;
+    shared_ptr<ITransform> m_type3Scaler;        // null while no page is asked for
 };
 
 } // namespace DrunVexa::pcl5

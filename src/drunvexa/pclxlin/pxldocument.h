@@ -18,6 +18,7 @@ public:
     shared_ptr<DIZ::IDOMFixedPage> getPage(uint32_t page) override;
     shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override { return m_pages[page].metadata; }
     shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_metadata; }
+    void releaseFonts() override { m_fonts.releaseGlyphs(); }
 
     bool isLittleEndian() const { return m_job.littleEndian; }
     std::optional<int64_t> getEndPosition() const override {

@@ -139,4 +139,11 @@ void CPxlFontStore::completeAllFonts(int64_t sequence) {
         font->complete();
 }
 
+void CPxlFontStore::releaseGlyphs() {
+    for (const auto& [name, fonts] : m_downloaded)
+        for (const auto& font : fonts)
+            font->rewind();
+    m_emboldened.clear();
+}
+
 } // namespace DrunVexa

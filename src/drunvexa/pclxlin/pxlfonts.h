@@ -72,6 +72,8 @@ public:
 
     // Ends a page at a number of the font sequence.
     void completeAllFonts(int64_t sequence);
+    // Keeps only what the job has sent. This is called between pages.
+    void releaseGlyphs();
 
 private:
     shared_ptr<IDrunVexa> m_root;

@@ -377,6 +377,24 @@ TEST_F(PxlInput, pagesAreTheSameInAnyOrderAndFromAPipe) {
     }
 }
 
+// The glyphs of a session are let go when a page of another one is fetched.
+TEST_F(PxlInput, fontsReturnWithTheirSession) {
+    const auto job = [&](int bits) {
+        return session(bitmapFont + bitmapCharacter('a', bits) + page(font("soft", 1) + at(0, 1) + text("a", 4)));
+    };
+    const shared_ptr<IDocumentAssembly> sessions = input->open(sequential(job(0b1010) + job(0b0110)));
+    const auto fetch = [&](uint32_t document) {
+        const shared_ptr<IPage> fetched = sessions->getDocument(document)->getPage(0);
+        const shared_ptr<IDOMFixedPage> content = fetched->getContent();
+        fetched->releaseContent();
+        return content;
+    };
+    const shared_ptr<IDOMFixedPage> first = fetch(0), second = fetch(1), again = fetch(0);
+    EXPECT_EQ(describe(render(first), 4, 1), "#.#.");
+    EXPECT_EQ(describe(render(second), 4, 1), ".##.");
+    EXPECT_EQ(describe(render(again), 4, 1), "#.#.");
+}
+
 TEST_F(PxlInput, sheetsAndTicketsFollowTheHeaderAndThePagesBefore) {
     const std::string pages = page("", "") + page("", u8(MediaSize, 0) + u8(Orientation, 1) + u8(DuplexPageMode, 1)) +
                               page("", array(MediaSize, "A5") + u8(SimplexPageMode, 0));

@@ -137,7 +137,19 @@ bool CPrintJobSource::pageExists(uint32_t document, uint32_t page) {
 
 shared_ptr<IDOMFixedPage> CPrintJobSource::getFixedPage(uint32_t document, uint32_t page) {
     CEDLLock lock(m_lock);
-    return getDocumentOfPageLocked(document, page).getPage(page);
+    IJobDocument& job = getDocumentOfPageLocked(document, page);
+    // A stream can have thousands of jobs, each with fonts of its own.
+    if (m_lastFetched.get() != &job) {
+        releaseFonts();
+        m_lastFetched = m_documents[document].job;
+    }
+    return job.getPage(page);
+}
+
+void CPrintJobSource::releaseFonts() {
+    CEDLLock lock(m_lock);
+    if (m_lastFetched)
+        m_lastFetched->releaseFonts();
 }
 
 uint64_t CPrintJobSource::getPageId(uint32_t document, uint32_t page) {

@@ -20,6 +20,8 @@ public:
     virtual shared_ptr<CDocumentLevelMetadata> getMetadata() = 0;
     // Returns the position behind the job once it was read to its end, or nothing if the source keeps that itself.
     virtual std::optional<int64_t> getEndPosition() const { return std::nullopt; }
+    // Lets go of the glyphs and fonts that were made for fetched pages. Those of a further page are made anew.
+    virtual void releaseFonts() {}
 };
 
 // An error costs no more than the rest of its job. The pages before it stay, the jobs behind it are read, and
@@ -45,6 +47,7 @@ public:
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getSerial() override { return m_serial; }
+    void releaseFonts(); // of the document whose page was fetched last
 
 protected:
     // Returns the next document, or null when there is none. It reads on from m_reader, where it also leaves that, and
@@ -82,6 +85,7 @@ private:
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
     std::vector<CDocumentRecord> m_documents; // all but the last are complete
+    shared_ptr<IJobDocument> m_lastFetched;   // the document whose page was fetched last
     bool m_complete = false;
     std::exception_ptr m_inputError;
 };

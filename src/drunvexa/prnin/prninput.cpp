@@ -50,6 +50,10 @@ public:
         return getOwnPage(page)->getPageLevelMetadata();
     }
     shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_document->getDocumentLevelMetadata(); }
+    void releaseFonts() override {
+        if (const auto source = dynamicCast<CPrintJobSource>(m_document->getSource()))
+            source->releaseFonts();
+    }
 
 private:
     shared_ptr<CPage> getOwnPage(uint32_t page) {

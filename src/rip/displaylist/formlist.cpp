@@ -173,6 +173,13 @@ bool swallows(control request) {
            request == control::replay_grestore_end;
 }
 
+bool is_usual(const void* data, int64_t size) {
+    if (!data || size != sizeof(tr_params))
+        return false;
+    const auto& params = *static_cast<const tr_params*>(data);
+    return tr_is_plain(params) && !params.alpha_is_shape && params.text_knockout;
+}
+
 rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
     display_list* list = list_of(node);
     if (request == control::colorant_query && list) // The groups around the list have their say, too.
@@ -217,6 +224,9 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+        // Cells begin with plain marks, and can be repeated quickly if nothing else is said.
+        if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(data, argument))
+            return rip_status::ok;
         if (data && argument == sizeof(tr_params) && static_cast<const tr_params*>(data)->mode != blend_mode::normal)
             list->flags |= dl_has_blending;
         [[fallthrough]];

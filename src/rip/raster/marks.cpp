@@ -220,6 +220,17 @@ bool misses_clip(const device_point (&p)[4], const region& clip) {
     return right < box.x0 - margin || left > box.x1 + margin || top < box.y0 - margin || bottom > box.y1 + margin;
 }
 
+// True if no pixel's centre can lie within the corners, as in most runs of a mask that is finer than the pixels.
+bool misses_centres(const device_point (&p)[4]) {
+    constexpr float margin = 1.0F / 64; // for rounding
+    const auto misses = [](float low, float high) {
+        return std::floor(high - 0.5F + margin) < std::ceil(low - 0.5F - margin);
+    };
+    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
+    const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
+    return misses(left, right) || misses(bottom, top);
+}
+
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
 // upright one does. Each row reaches a hair into the next one: their common edge may be rounded in two ways, and would
 // lose some pixels otherwise.
@@ -243,7 +254,7 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
             far.x += m.c * overlap;
             far.y += m.d * overlap;
         }
-        if (misses_clip(p, clip))
+        if (misses_clip(p, clip) || misses_centres(p))
             continue;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);

@@ -418,6 +418,33 @@ rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_bo
     return shading_start(ctx, std::move(rows));
 }
 
+// Returns the part of a box that the circles can reach. An end that is extended reaches far, unless its circle is the
+// smaller one and lies within the other.
+pixel_box reach_of_circles(const shading_record& s, const pixel_box& box) {
+    const shading_data& d = *s.data;
+    const float x0 = d.coords[0], y0 = d.coords[1], r0 = d.coords[2], x1 = d.coords[3], y1 = d.coords[4],
+                r1 = d.coords[5];
+    const float distance = std::hypot(x1 - x0, y1 - y0);
+    if ((d.extend[0] && distance > r1 - r0) || (d.extend[1] && distance > r0 - r1))
+        return box;
+    constexpr double margin = 2; // pixels, for thin rings and rounding
+    double left = HUGE_VAL, right = -HUGE_VAL, bottom = HUGE_VAL, top = -HUGE_VAL;
+    for (const double x : {std::min(x0 - r0, x1 - r1), std::max(x0 + r0, x1 + r1)})
+        for (const double y : {std::min(y0 - r0, y1 - r1), std::max(y0 + r0, y1 + r1)}) {
+            const double device_x = x * s.matrix.a + y * s.matrix.c + s.matrix.tx;
+            const double device_y = x * s.matrix.b + y * s.matrix.d + s.matrix.ty;
+            left = std::min(left, device_x);
+            right = std::max(right, device_x);
+            bottom = std::min(bottom, device_y);
+            top = std::max(top, device_y);
+        }
+    const auto within = [](double v, int32_t low, int32_t high) {
+        return static_cast<int32_t>(std::clamp<double>(v, low, high));
+    };
+    return {within(std::floor(left - margin), box.x0, box.x1), within(std::ceil(right + margin), box.x0, box.x1),
+            within(std::floor(bottom - margin), box.y0, box.y1), within(std::ceil(top + margin), box.y0, box.y1)};
+}
+
 rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
     const shading_record& s = *pattern->shading;
     const shading_data& d = *s.data;
@@ -428,7 +455,10 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
     // Both extended and one circle within the other: every point is covered.
     const bool inside =
         std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
-    auto rows = std::make_unique<radial_rows>(ctx, s, visible, node, bits, d.extend[0] && d.extend[1] && inside);
+    const pixel_box reached = reach_of_circles(s, visible);
+    if (reached.x0 >= reached.x1 || reached.y0 >= reached.y1)
+        return rip_status::ok;
+    auto rows = std::make_unique<radial_rows>(ctx, s, reached, node, bits, d.extend[0] && d.extend[1] && inside);
     // Concentric circles in the device's own colours are a blend, and are dithered as one.
     const bool concentric = d.coords[0] == d.coords[3] && d.coords[1] == d.coords[4];
     if (concentric && !(s.colour.flags & (cspace_cie | cspace_indexed | cspace_devicen)))
