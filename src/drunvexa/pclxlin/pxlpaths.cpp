@@ -128,8 +128,8 @@ CShapeBox takeShapeBox(CPxlParser& parser, std::string_view missingText = "Missi
     return CShapeBox(parser.attributes.takeBox(BoundingBox));
 }
 
-// Adds a figure along the box's ellipse, all around it if both angles are the same. Returns its start.
-Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, double endAngle, bool clockwise) {
+// Adds a figure along the box's ellipse, all around it if both angles are the same.
+void addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, double endAngle, bool clockwise) {
     constexpr double fullTurn = 2 * std::numbers::pi;
     double sweep = std::fmod((clockwise ? endAngle - startAngle : startAngle - endAngle) + fullTurn, fullTurn);
     if (sweep == 0)
@@ -146,14 +146,13 @@ Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, 
         state.path.arcTo(from, to, box.getRadii(), clockwise, state.ctm);
         from = to;
     }
-    return start;
 }
 
-Point addArcBetweenPoints(CPxlParser& parser, const CShapeBox& box, bool clockwise) {
+void addArcBetweenPoints(CPxlParser& parser, const CShapeBox& box, bool clockwise) {
     parser.require(StartPoint, "MissingAttribute StartPoint");
     parser.require(EndPoint, "MissingAttribute EndPoint");
     const double startAngle = box.getAngleTowards(parser.attributes.takeXY(StartPoint));
-    return addArc(parser.state(), box, startAngle, box.getAngleTowards(parser.attributes.takeXY(EndPoint)), clockwise);
+    addArc(parser.state(), box, startAngle, box.getAngleTowards(parser.attributes.takeXY(EndPoint)), clockwise);
 }
 
 void arcPath(CPxlParser& parser) {
@@ -201,16 +200,17 @@ void ellipsePath(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
     const CShapeBox box = takeShapeBox(parser);
     addArc(state, box, 0, 0, false);
+    state.path.closeFigure();
     state.path.moveTo(box.firstCorner, state.ctm);
 }
 
 template<bool throughCentre> void chordOrPiePath(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
     const CShapeBox box = takeShapeBox(parser);
-    const Point start = addArcBetweenPoints(parser, box, false);
+    addArcBetweenPoints(parser, box, false);
     if (throughCentre)
         state.path.lineTo(box.getCentre(), state.ctm);
-    state.path.lineTo(start, state.ctm);
+    state.path.closeFigure();
     state.path.moveTo(box.firstCorner, state.ctm);
 }
 constexpr auto chordPath = chordOrPiePath<false>;
