@@ -112,8 +112,10 @@ struct CShapeBox {
 
     Point getCentre() const { return {(left + right) / 2, (top + bottom) / 2}; }
     Point getRadii() const { return {(right - left) / 2, (bottom - top) / 2}; }
+    // The angle for getPointOnEllipse where the line from the centre to the point crosses the ellipse.
     double getAngleTowards(const Point& point) const {
-        return std::atan2(point.y - getCentre().y, point.x - getCentre().x);
+        const Point centre = getCentre(), radii = getRadii();
+        return std::atan2((point.y - centre.y) * radii.x, (point.x - centre.x) * radii.y);
     }
     Point getPointOnEllipse(double angle) const {
         return getCentre() + Point{getRadii().x * std::cos(angle), getRadii().y * std::sin(angle)};
