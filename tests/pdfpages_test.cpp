@@ -384,6 +384,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), "<< /SMask << /S /Alpha /G 9 0 R >> >>",
           group("0 0 1 1 re f")},
          "KK......"},
+        {"the grays of a mask that a glyph sets",
+         "BT /A 10 Tf (aa) Tj ET",
+         {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), maskOf(9), group("0.5 g 0 0 1 1 re f")},
+         "kk......"},
+        {"the grays of a mask in a tile without colours",
+         "/Tinted cs 0 /A scn" + cells(0, 4),
+         {tiles("q /B gs" + cells(0) + "Q" + cells(1), 2), maskOf(8), group("0.5 g" + cells(0))},
+         "rRrR...."},
         {"a mask with more rows than its image",
          rowsAcross + "/A Do",
          {image(1, 3, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000"), image(1, 4, "/ImageMask true", "00000000")},
@@ -650,10 +658,14 @@ TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
-    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"/A gs", "k."},
+        {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."},
+        // An image shows nothing of the pattern that is the colour.
+        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."}};
     for (const auto& [more, expected] : cases) {
-        Objects objects =
-            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
+                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0))});
         objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
