@@ -84,6 +84,14 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "currentpagedevice /HWResolution get 0 get 600 eq { 0 0 7 7 rectfill } if grestoreall showpage",
          "qpdf --qdf $F -",
          "\n0 0 7 7 re\n"},
+        {{{"grayimagecompression", "dct"}, {"grayjpegquality", "medium"}},
+         "99 99 scale 32 32 8 [32 0 0 32 0 0] {1024 string 0 1 255 {1 index exch dup put} for} image showpage",
+         "pdfimages -list $F",
+         "jpeg"},
+        {{},
+         "(%temp%a) (w) file dup (a5) writestring closefile (%temp%a) (%temp%b) renamefile (%temp%b) run showpage",
+         "pdfinfo $F",
+         "421 x 595"},
     };
     for (const auto& c : cases) {
         distiller = IDistiller::create(root);

@@ -41,7 +41,8 @@ std::string trueTypeWith(size_t place, std::string_view bytes) {
 }
 
 // Fonts: T is a Type 1 font, S a simple TrueType font and C the same by CIDs, whose CIDs 1 and 2 are one glyph; M and V
-// are missing; D has a plain glyph a, a coloured glyph b and a plain glyph c that paints a form.
+// are missing; D has a plain glyph a, a coloured glyph b and a plain glyph c that paints a form; U is another subset of
+// T's font.
 std::string documentOf(const std::vector<std::string>& contents, const std::string& program = trueType) {
     const std::string collection = "/CIDSystemInfo << /Registry (Adobe) /Supplement 2 /Ordering ";
     std::vector<std::string> objects = {
@@ -51,7 +52,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "/M << /SMask << /S /Luminosity /G 19 0 R >> >> >> /Font << "
         "/T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
-        "/D 13 0 R >> /Pattern << /P 18 0 R >> >>",
+        "/D 13 0 R /U 20 0 R >> /Pattern << /P 18 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
         "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
         stream("", platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
@@ -80,7 +81,9 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 /Resources << >>",
                "1 0 0 rg 0 0 4 4 re f"),
         stream("/Type /XObject /Subtype /Form /BBox [0 0 100 60] /Group << /S /Transparency /CS /DeviceGray >>",
-               "0.5 g 0 0 100 60 re f")};
+               "0.5 g 0 0 100 60 re f"),
+        "<< /Type /Font /Subtype /Type1 /BaseFont /GHIJKL+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
+        "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>"};
     std::string kids;
     for (const std::string& content : contents) {
         objects.push_back(stream("", content));
@@ -225,6 +228,12 @@ TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
 TEST_F(PDFOutputText, aFontOfManyPagesStandsOnce) {
     const PDFFile file = write(open(documentOf(std::vector<std::string>(150, "BT /T 9 Tf (a) Tj /D 9 Tf (a) Tj ET"))));
     EXPECT_EQ(fontsOf(file), "Century Type 1C yes;[none] Type 3 yes;");
+}
+
+TEST_F(PDFOutputText, theSubsetsOfAFontAreJoined) {
+    const PDFFile file = write(open(documentOf({"BT 10 30 Td /T 20 Tf (ab) Tj /U 20 Tf (c) Tj ET"})));
+    EXPECT_EQ(fontsOf(file), "Century Type 1C yes;");
+    EXPECT_EQ(wordsOf(file), "abc ");
 }
 
 TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {

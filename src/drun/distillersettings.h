@@ -23,7 +23,7 @@ enum eImageCompression : int32_t {
     eCompressionLZW,
     eCompressionCCITT,
 };
-// With eJPEGUser the QFactor decides.
+// They tell how much is compressed away: eJPEGLow keeps the most. With eJPEGUser the QFactor decides.
 enum eJPEGQuality : int32_t { eJPEGLow, eJPEGMedium, eJPEGHigh, eJPEGUser };
 enum eDownsampling : int32_t { eDownsampleNone, eDownsampleSubsample, eDownsampleAverage, eDownsampleBicubic };
 enum eTransferFunctionInfo : int32_t { eTransfersApply, eTransfersRemove, eTransfersPreserve };

@@ -22,7 +22,6 @@ namespace DIZ::domadapter {
 
 using namespace rip; // This folder speaks both the SDK's and the engine's language.
 
-struct CCacheKey;
 struct CDictBuilder;
 struct CImageParts;
 struct CWrittenImage;
@@ -171,7 +170,6 @@ private:
     std::vector<Rect> findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
-    void keepPattern(const CCacheKey& key, ps_value pattern);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
     // Returns a colour's values as the engine wants them.

@@ -10,6 +10,7 @@
 #include "dom/paint/dommeshshading.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/cachekey.h"
@@ -341,15 +342,6 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-// Keeps a pattern for the marks that follow, and takes over the reference. A writer knows all its patterns to the end
-// of the page: it writes each of them once.
-void CPainter::keepPattern(const CCacheKey& key, ps_value pattern) {
-    constexpr size_t mostPatterns = 1000; // A page may have a pattern of its own for each mark.
-    if (!m_page.output && m_page.patterns.size() >= mostPatterns)
-        releasePatterns(m_ctx);
-    m_page.patterns.emplace(key.bytes, pattern);
-}
-
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
@@ -359,10 +351,13 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         use = eBrushUse::nothing;
         co_return;
     }
-    const bool uncolored = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    // The engine's uncoloured cells have no colours at all, but masks need theirs.
+    const bool uncolored =
+        takesColor && !containsNode(*visual, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
     CEngineColorSpace colorSpace;
     std::vector<float> color;
-    if (uncolored) {
+    if (takesColor) {
         if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
             co_await setColor(given, management);
         const colour_record& current = state().colour;
@@ -396,6 +391,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     key.add(xStep);
     key.add(yStep);
     key.add(uncolored);
+    if (takesColor && !uncolored) {
+        key.add(brush.getPatternColor().get());
+        for (const float component : color)
+            key.add(component);
+    }
     if (m_page.output) {
         key.addPlace(concat(matrix, matrixOf(state().ctm)));
     } else {
@@ -445,7 +445,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
-        keepPattern(key, made);
+        // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only be
+        // made again.
+        m_page.patterns.emplace(key.bytes, made);
     }
     if (!uncolored) {
         co_await engine(ps_exec(m_ctx, "setpattern"_xn));
@@ -522,8 +524,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     pattern.put("Shading"_n, shading.release());
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
-    if (made)
-        keepPattern(key, made);
+    if (made) {
+        constexpr size_t mostPatterns = 1000; // A page may have a gradient of its own for each mark.
+        if (!m_page.output && m_page.patterns.size() >= mostPatterns)
+            releasePatterns(m_ctx);
+        m_page.patterns.emplace(key.bytes, made);
+    }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
 }
 

@@ -134,6 +134,10 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
     const rip::ps_dict* dict = rip::ps_is_dict(dictionary) ? dictionary.as<rip::ps_dict>() : nullptr;
     m_description.name = font.name;
     m_description.embedded = font.embedded;
+    // Without their tags the subsets of one font can be merged.
+    m_description.subset = font.embedded && rip::font_name_has_subset_tag(font.name);
+    while (font.embedded && rip::font_name_has_subset_tag(m_description.name))
+        m_description.name.erase(0, rip::subset_tag_length);
     m_description.composite = bool(font.codes);
     if (dict) {
         readDescription(device, *dict);
@@ -196,7 +200,7 @@ CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const shared_ptr<IDOM
     IDOMFontOpenType::Data data;
     data.embedded = description.embedded;
     data.name = description.name;
-    data.subset = description.embedded && rip::font_name_has_subset_tag(description.name);
+    data.subset = description.subset;
     data.descriptorFlags = description.flags;
     data.panose = description.panose;
     data.cidMap = cidMap;

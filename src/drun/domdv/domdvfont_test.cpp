@@ -107,7 +107,7 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_EQ(shown.characters, CEDLU32String(1, c.character));
         EXPECT_EQ(library->getGlyphForUnicode(file, 0, c.character), shown.glyphIndex);
         EXPECT_EQ(library->hasGlyphNames(file, 0), c.hasNames);
-        EXPECT_EQ(file->getPostScriptName(m_root.get(), 0), "ABCDEF+Some");
+        EXPECT_EQ(file->getPostScriptName(m_root.get(), 0), "Some");
         const IDOMGlyph::Data written = library->getGlyphMetrics(file, 0, shown.glyphIndex);
         EXPECT_GT(shown.bounds.height, 0.5);
         EXPECT_EQ(written.bounds, shown.bounds);

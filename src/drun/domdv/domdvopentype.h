@@ -18,6 +18,7 @@ using DIZ::shared_ptr;
 struct CFontDescription {
     DIZ::CEDLString name;
     bool embedded = false;  // Otherwise the program is a substitute.
+    bool subset = false;    // The document embeds a part of the font, as its name's tag tells.
     bool composite = false; // Its glyphs are chosen by CID.
     bool trueType = false;  // The program has TrueType outlines.
     int32_t flags = -1;     // They are negative if the descriptor gives none.

@@ -110,6 +110,8 @@ ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream*
 
 // Makes the state's fill (0) or stroke (1) colour the current one. Returns `again` if a frame has to run for that.
 rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke);
+// Works out anew what a colour is under other transfer functions or halftones.
+rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint);
 bool pdf_colours_differ(const colour_record& a, const colour_record& b);
 // Makes a program that takes an intent's name from the stack and sets it. Returns a new reference or an error.
 ps_value pdf_intent_program_new(rip_context* ctx);
@@ -145,8 +147,9 @@ rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool trans
 // Forgets the content's own functions, which wait while those of the page are in force.
 void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs);
 // What is filled and stroked between the two is one object: its fill must not show through a transparent stroke.
-rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);
-rip_status pdf_end_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group);
+// If the group doesn't knock out, its marks are composited with each other first.
+rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, bool knocks_out = true);
+rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group);
 void pdf_make_opaque(tr_params& params);
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);
 rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group);

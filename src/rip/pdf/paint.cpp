@@ -16,24 +16,25 @@
 namespace rip {
 
 rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
-    if (ctx->gs->device_flags & dev_no_transfer)
+    const bool in_mask = state.gs->transparency.mark_flags & transparent_in_softmask; // it has colours of its own
+    if (ctx->gs->device_flags & dev_no_transfer && !in_mask)
         return accepted(dev_control(ctx, control::colour_in_use));
     const rip_status status = pdf_mark_transfer(ctx, state, pdf_is_translucent(*state.gs, stroke), stroke);
     return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
 }
 
-rip_status pdf_begin_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
+rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, bool knocks_out) {
     if (!state.document->composited || tr_is_plain(state.gs->transparency))
         return rip_status::ok;
     tr_params opaque;
-    tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
+    tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
     RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
-    RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
+    RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &group, sizeof group));
     in_group = true;
     return pdf_transparency_state_flush(ctx, state, true);
 }
 
-rip_status pdf_end_knockout(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
+rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
     if (!std::exchange(in_group, false))
         return rip_status::ok;
     state.sent_any = false;
@@ -73,7 +74,7 @@ struct paint_op_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
-            static_cast<void>(pdf_end_knockout(frame.ctx, *state, in_group));
+            static_cast<void>(pdf_end_mark_group(frame.ctx, *state, in_group));
         return true;
     }
 
@@ -84,7 +85,7 @@ private:
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return filling && stroking ? pdf_begin_knockout(ctx, *state, in_group) : rip_status::ok;
+            return filling && stroking ? pdf_begin_mark_group(ctx, *state, in_group) : rip_status::ok;
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
@@ -99,7 +100,7 @@ private:
             return stroking ? mark(ctx, true) : rip_status::ok;
         case clip:
             next = end;
-            RETURN_IF_FAILED(pdf_end_knockout(ctx, *state, in_group));
+            RETURN_IF_FAILED(pdf_end_mark_group(ctx, *state, in_group));
             if (!std::exchange(state->pending_clip, false))
                 return rip_status::ok;
             return accepted(gs_clip(ctx, state->pending_clip_rule));

@@ -240,7 +240,7 @@ struct show_op_frame {
                 return rip_status::ok;
             if (result.is_error()) {
                 end_capture(ctx);
-                static_cast<void>(pdf_end_knockout(ctx, job->state, in_group));
+                static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
                 if (std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
                 static_cast<void>(end_bracket(ctx));
@@ -253,7 +253,7 @@ struct show_op_frame {
         if (reason != cleanup_reason::restore) {
             end_capture(frame.ctx);
             if (job)
-                static_cast<void>(pdf_end_knockout(frame.ctx, job->state, in_group));
+                static_cast<void>(pdf_end_mark_group(frame.ctx, job->state, in_group));
             delete std::exchange(job, nullptr);
         }
         return true;
@@ -285,7 +285,7 @@ private:
         if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
             return rip_status::ok;
         bool grouped = false;
-        const rip_status status = pdf_begin_knockout(ctx, state, grouped);
+        const rip_status status = pdf_begin_mark_group(ctx, state, grouped);
         if (grouped)
             state.flags |= exec_text_group;
         return status;
@@ -312,7 +312,7 @@ private:
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case group: // The fill and the stroke of a glyph are one mark.
             next = fill_colour;
-            return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_knockout(ctx, state, in_group)
+            return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_mark_group(ctx, state, in_group)
                                                                         : rip_status::ok;
         case fill_colour:
             next = fill;
@@ -344,7 +344,7 @@ private:
         }
         case group_end:
             next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
-            return pdf_end_knockout(ctx, state, in_group);
+            return pdf_end_mark_group(ctx, state, in_group);
         case clip:
             next = end;
             if (!clips)
@@ -386,6 +386,7 @@ private:
             next = procedure;
             saved = false;
             RETURN_IF_FAILED(gs_pop(ctx));
+            RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, in_group));
             return end_bracket(ctx);
         case end:
             break;
@@ -550,6 +551,9 @@ private:
             RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
             bracketed = true;
         }
+        // The marks of a glyph don't knock out each other, as glyphs do.
+        if (!captured && job->state.flags & exec_text_group)
+            RETURN_IF_FAILED(pdf_begin_mark_group(ctx, job->state, in_group, false));
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));

@@ -153,7 +153,7 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
         return rip_status::ok;
     bool grouped = state.flags & exec_text_group;
     state.flags &= ~(exec_in_text | exec_text_group);
-    RETURN_IF_FAILED(pdf_end_knockout(ctx, state, grouped));
+    RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, grouped));
     return accepted(pdf_op_notify(ctx, state, "ET"_n));
 }
 
