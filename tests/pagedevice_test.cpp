@@ -363,7 +363,7 @@ TEST_F(PageDevice, StrangersCannotNameMemory) {
 TEST_F(PageDevice, CachedUserPathsAreKeptOnceAndPaintedAnywhere) {
     EXPECT_EQ(run(device("filepage;bits=8;format=vexaraw") +
                   "/u {ucache 0 0 3 3 setbbox 0 0 moveto 3 0 lineto 0 3 lineto closepath} def "
-                  "save /u load ufill restore 4 1 translate /u load ufill ucachestatus pop pop = pop exch "
+                  "save /u load ufill restore 4 1 translate /u load ufill ucachestatus pop pop = pop "
                   "currentsystemparams /CurUPathCache get 2 copy eq = 0 gt = pop pop showpage"),
               "1\ntrue\ntrue\n");
     EXPECT_EQ(picture("Gray"), "....#.../#...##../##..###./###.....");

@@ -100,20 +100,27 @@ TEST_F(PDFOutput, optionsReachTheFile) {
 }
 
 // Readers of temporary data can't tell its loss from a damaged image.
-TEST_F(PDFOutput, aFileThatLacksTemporaryDataIsNotDelivered) {
+TEST(TemporaryFiles, aFileThatLacksTheirDataIsNotDelivered) {
     const std::string path = std::filesystem::temp_directory_path() / ("vexa_" + std::to_string(getpid()) + ".pdf");
-    const shared_ptr<IDrunVexa> small = IDrunVexa::create({}, {}, {1 << 16, 1 << 16, 1 << 12});
+    const shared_ptr<IDrunVexa> small = IDrunVexa::create({}, {}, {1 << 20, 1 << 20, 1 << 12});
     const auto convert = [&](const Source& source) -> CEDLString {
         try {
-            const shared_ptr<IDocumentAssembly> document =
-                IInput::create(small, eFormatPDF)->open(streamOf(source.bytes()));
+            const std::string bytes = source.bytes();
+            const shared_ptr<IInputStream> stream =
+                IInputStream::createFromMemory(small.get(), bytes.data(), std::ssize(bytes), true, false);
+            const shared_ptr<IDocumentAssembly> document = IInput::create(small, eFormatPDF)->open(stream);
             IPDFOutput::create(small)->writeAssembly(document, path);
             return "";
         } catch (const IEDLError& error) {
             return error.what();
         }
     };
-    EXPECT_NE(convert(photograph), "");
+    const Source large{.content = "72 0 0 72 0 0 cm /I Do",
+                       .resources = "/XObject << /I 6 0 R >>",
+                       .objects = {stream("/Subtype /Image /Width 1000 /Height 1000 /BitsPerComponent 8 "
+                                          "/ColorSpace /DeviceRGB",
+                                          noise(3'000'000))}};
+    EXPECT_NE(convert(large), "");
     EXPECT_FALSE(std::filesystem::exists(path));
     EXPECT_TRUE(small->getTempStore()->diskLimitExceeded());
     EXPECT_EQ(convert(Source{redCorner}), "") << "the trouble is over";

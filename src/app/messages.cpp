@@ -55,8 +55,11 @@ static std::string explainException() {
 }
 
 std::string describePageFailure(DIZ::IEDLTempStore& store) {
-    if (store.countRefusedWrites() != 0)
-        return "There is no room for the page's temporary files";
+    try {
+        store.requireNoRefusalsSince(0);
+    } catch (...) {
+        return "The page needs more temporary files than there is room for (" + describeException() + ")";
+    }
     std::string message = describeException();
     std::replace(message.begin(), message.end(), '\n', ' ');
     message.erase(message.find_last_not_of(' ') + 1);
