@@ -145,14 +145,16 @@ TEST_F(PageDevice, ADeviceWithTraysAndDuplex) {
 TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
     static std::string events;
     rip::dev_class listener{.name = "@listener", .flags = rip::dev_gstate_events, .state = 0};
-    listener.gstate_event = [](rip::rip_context*, int32_t event, rip::dev_node*) {
+    listener.gstate_event = [](rip::rip_context* ctx, int32_t event, rip::dev_node* node) {
         events += std::to_string(event);
-        return rip::rip_status::ok;
+        return rip::dev_fwd_slot23(ctx, event, node->next);
     };
-    instance.feed("\n");
+    instance.feed(device("fileband;bits=8;format=vexaraw"));
     ASSERT_EQ(rip::dev_push(instance.context, listener), rip::rip_status::ok);
-    instance.feed("gsave grestore\n");
+    instance.feed("gsave 0 0 1 1 rectfill grestore\n");
     EXPECT_EQ(std::exchange(events, {}), "5173");
+    instance.feed("2 0 1 1 rectfill showpage flush\n");
+    EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../#.#.....");
 }
 
 TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {

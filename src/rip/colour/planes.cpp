@@ -103,13 +103,13 @@ template<int Bytes> struct runs {
 
 // How the tint of a Separation colour (rows: its process colorant, then All) appears on the plate of a process
 // colorant.
-enum plate_rule : uint8_t { none, tint, weighted, mixed, generated, direct };
+enum plate_rule : uint8_t { none, tint, weighted, mixed, generated };
 constexpr plate_rule plate_rules[9][8] = {
     {none, tint, tint, weighted, none, mixed, mixed, generated}, // Red
     {tint, none, tint, weighted, mixed, none, mixed, generated},
     {tint, tint, none, weighted, mixed, mixed, none, generated},
-    {none, none, none, direct, none, none, none, generated}, // Gray
-    {tint, none, none, weighted, tint, none, none, none},    // Cyan
+    {none, none, none, tint, none, none, none, generated}, // Gray
+    {tint, none, none, weighted, tint, none, none, none},  // Cyan
     {none, tint, none, weighted, none, tint, none, none},
     {none, none, tint, weighted, none, none, tint, none},
     {tint, tint, tint, tint, none, none, none, tint}, // Black
@@ -121,13 +121,8 @@ template<int Bytes>
 void runs<Bytes>::separation(const colour_record& colour, const state_tables& tables, const uint8_t* in, int32_t n,
                              uint8_t* out, int target, table own, bool overprint, plane_values& result) {
     const int source = colour.colorant == "All"_n ? 8 : colorant_process_index(colour.colorant);
-    if (target < 0) {
-        if (source == colorant_gray) {
-            result = plane_values::same_as_input;
-            return;
-        }
-        target = colorant_red;
-    }
+    if (target < 0)
+        target = source == colorant_gray ? colorant_gray : colorant_red;
     switch (source < 0 ? none : plate_rules[source][target]) {
     case none:
         if (own && own[255] != 255)
@@ -163,12 +158,6 @@ void runs<Bytes>::separation(const colour_record& colour, const state_tables& ta
             fill(out, n, static_cast<uint8_t>(255 - black));
         break;
     }
-    case direct:
-        if (own)
-            each_lane(in, n, 1, out, [own](const uint8_t* v) { return own[*v]; });
-        else
-            result = plane_values::same_as_input;
-        break;
     }
 }
 

@@ -51,7 +51,7 @@ TEST_F(PlanesTest, OneColorant) {
     EXPECT_EQ(plane({90}, "Black"_n), list{-1});
     ctx->gs->paint_flags &= ~paint_overprint;
     separation("Gray"_n);
-    EXPECT_EQ(plane({90}, "Gray"_n), list{90});
+    EXPECT_EQ(plane({90}, "Gray"_n), list{165}); // a tint is an amount of ink
 
     colour = {};
     colour.flags = cspace_rgb;
@@ -60,6 +60,7 @@ TEST_F(PlanesTest, OneColorant) {
     EXPECT_EQ(plane({255, 0, 9}, "Blue"_n), list{9});
     EXPECT_EQ(plane({200, 100, 50}, "Black"_n), list{200});
     EXPECT_EQ(plane({200, 100, 50}, "Magenta"_n), list{155});
+    EXPECT_EQ(plane({200, 100, 50}, "Green"_n, 1, model_rgb_as_cmyk), list{122});
     colour.flags = cspace_cmyk;
     EXPECT_EQ(plane({10, 20, 30, 40}, "Yellow"_n), list{225});
     EXPECT_EQ(plane({10, 20, 30, 40}, "Green"_n), list{195});
@@ -77,6 +78,19 @@ TEST_F(PlanesTest, Pixels) {
     EXPECT_EQ(pixel({0, 0, 0, 0}, model_rgb_as_cmyk), (list{255, 255, 255, 255}));
     EXPECT_EQ(pixel({50, 100, 0, 5}, model_rgb), (list{200, 150, 250, 255}));
     EXPECT_EQ(mask, 0xFFFFFFFF);
+
+    const struct {
+        ps_value colorant;
+        list inks;
+    } tints[] = {{"All"_n, {155, 155, 155, 255}},
+                 {"Black"_n, {155, 155, 155, 255}},
+                 {"Magenta"_n, {255, 155, 255, 255}},
+                 {"Red"_n, {255, 155, 155, 255}},
+                 {"LightCyan"_n, {255, 255, 255, 255}}};
+    for (const auto& t : tints) {
+        separation(t.colorant);
+        EXPECT_EQ(pixel({100}, model_rgb_as_cmyk), t.inks);
+    }
 }
 
 TEST_F(PlanesTest, SpotsLeavePlatesAlone) {

@@ -124,6 +124,11 @@ private:
     // A procedure can set another colour, so these are asked anew after each call.
     bool is_devicen() const { return colour->flags & cspace_devicen && !colour->dn_not_rendered; }
     int components() const { return is_devicen() ? int{colour->dn_count} : int{process_colorant_count}; }
+    // Tints of red, green and blue are amounts of light already, but are kept like amounts of ink.
+    int devicen_light(int value) const {
+        const int colorant = colorant_process_index(colour->dn_names[component]);
+        return colorant >= colorant_red && colorant <= colorant_blue ? full_light - value : value;
+    }
 
     ps_value call_if_set(rip_context* ctx, ps_value procedure, int argument, stage_t then) {
         stage = then;
@@ -201,7 +206,7 @@ private:
         }
         if (is_devicen())
             return call_if_set(ctx, halftone_transfer_for_colorant(gs, colour->dn_names[component]),
-                               colour->dn_levels_out[component], component_done);
+                               devicen_light(colour->dn_levels_out[component]), component_done);
         const uint16_t value = colour->derived[component];
         const bool is_skipped = skips_inks && component >= colorant_cyan && component <= colorant_yellow;
         if (!(gs.process_models & models_with(component)) || value == level_unpainted || is_skipped)
@@ -218,7 +223,7 @@ private:
         if (component >= components())
             return rip_status::ok;
         if (is_devicen())
-            colour->dn_levels_out[component] = level(value);
+            colour->dn_levels_out[component] = level(devicen_light(value));
         const int index = is_devicen() ? int{colorant_process_index(colour->dn_names[component])} : component;
         if (index >= 0)
             colour->derived[index] = level(value);

@@ -139,26 +139,6 @@ double fine_dots::mean_of(int32_t x, size_t value, size_t values) const {
 
 // ----- pictures
 
-// Indices of colours have no average, so each pixel takes one of its dots. Neighbours take theirs from other places:
-// the fractions of whole multiples of an irrational number are spread evenly.
-void fine_dots::pick_row(int32_t x0, int32_t x1, int32_t y) {
-    const auto spread = [y](double across_factor, double up_factor, int32_t x) {
-        const double v = across_factor * x + up_factor * y;
-        return v - std::floor(v);
-    };
-    const auto bytes = static_cast<size_t>(comps * bits / 8);
-    for (int32_t x = x0; x < x1; ++x) {
-        const auto pick = [](dot_span s, double part) {
-            return static_cast<int64_t>(std::floor(s.from + (s.to - s.from) * part));
-        };
-        // These are 1/g and 1/g^2 with g^3 = g + 1: neighbours in all directions then take theirs from far apart.
-        const double column = spread(0.7548776662466927, 0.5698402909980532, x);
-        const double line = spread(std::numbers::sqrt2, std::numbers::sqrt3, x);
-        const size_t from = index_of(pick(covered(across, x), column), pick(covered(up, y), line));
-        std::memcpy(&pixels[static_cast<size_t>(x - x0) * bytes], &samples[from * bytes], bytes);
-    }
-}
-
 // Finds the mean colour of the dots that the mask paints.
 void fine_dots::find_cell_colour() {
     const auto n = static_cast<size_t>(comps);
@@ -183,10 +163,6 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
     pixels.assign(width * n * static_cast<size_t>(bits / 8) + 8, 0);
     if (slant) {
         draw_slanted_row(x0, x1, y);
-        return pixels.data();
-    }
-    if (indexed) {
-        pick_row(x0, x1, y);
         return pixels.data();
     }
     // With a mask only the dots that it paints give a pixel its colour. How many they are is summed up behind the
@@ -371,11 +347,11 @@ double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
         if (!mask.empty() && !mask[dot])
             return;
         ++painted;
-        for (size_t c = 0; c < n; ++c) // Indices of colours have no mean, so the last one counts.
-            slanted_colour[c] = sample(dot * n + c) + (indexed ? 0 : slanted_colour[c]);
+        for (size_t c = 0; c < n; ++c)
+            slanted_colour[c] += sample(dot * n + c);
     });
     for (double& value : slanted_colour)
-        value /= indexed ? 1 : std::max(painted, 1);
+        value /= std::max(painted, 1);
     return static_cast<double>(painted) / all;
 }
 

@@ -53,7 +53,6 @@ public:
     std::vector<uint8_t> samples; // of the picture
     std::vector<uint8_t> mask;    // 0 or 1, one byte each
     int32_t comps = 1, bits = 8;
-    bool indexed = false; // only without a mask
     bool turned = false;
     dot_axis across, up;
     dot_style style;                // of the mask
@@ -72,7 +71,6 @@ private:
     template<class F> void add_up_lines(int32_t y, size_t values, F&& value);
     void add_up_mask(int32_t y);
     double mean_of(int32_t x, size_t value, size_t values) const;
-    void pick_row(int32_t x0, int32_t x1, int32_t y);
     void find_cell_colour();
     void put_mean(size_t index, double mean);
 

@@ -237,16 +237,12 @@ void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
     const dot_axis up = turned_cell ? axis(m.b, own_place.y, wide) : axis(m.d, own_place.y, high);
     if (!(across.is_fine() || up.is_fine()) || int64_t{wide} * high > most_dots)
         return;
-    const bool indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
-    if (indexed && mask_rows)
-        return;
     dots = std::make_unique<fine_dots>();
     dots->across = across;
     dots->up = up;
     dots->turned = turned_cell;
     dots->comps = image.ncomps;
     dots->bits = image.bits;
-    dots->indexed = indexed;
 
     show_one_sample_per_pixel(cells);
 }
@@ -274,7 +270,6 @@ void image_player::show_slanted(const dl_tiles& cells) {
     dots->slant.emplace(m.tx, m.ty, across, up, wide, high);
     dots->comps = image.ncomps;
     dots->bits = image.bits;
-    dots->indexed = !stencil && image.colour && image.colour->flags & cspace_indexed;
     ps_unref(player.ctx, std::exchange(outline, nullptr));
     show_one_sample_per_pixel(cells);
 }

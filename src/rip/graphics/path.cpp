@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -606,6 +608,91 @@ rip_status path_setbbox(rip_context* ctx, float llx, float lly, float urx, float
     return rip_status::ok;
 }
 
+namespace {
+
+struct pixel_corner {
+    int32_t y, x;
+    auto operator<=>(const pixel_corner&) const = default;
+};
+struct outline_edge {
+    pixel_corner from, to;
+};
+
+// The edges between pixels inside and outside, with the inside always on the same hand.
+std::vector<outline_edge> region_edges(const region& shape) {
+    std::vector<outline_edge> edges;
+    std::span<const int32_t> above;
+    std::vector<int32_t> ends;
+    for (int32_t i = 0; i <= shape.band_count(); ++i) {
+        const bool last = i == shape.band_count();
+        const std::span<const int32_t> below = last ? std::span<const int32_t>{} : shape.band(i);
+        const int32_t y = shape.rows[i].y;
+        // Between two neighbouring ends the same pixels lie above and below the line.
+        ends.resize(above.size() + below.size());
+        std::merge(above.begin(), above.end(), below.begin(), below.end(), ends.begin());
+        size_t a = 0, b = 0;
+        for (size_t k = 0; k + 1 < ends.size(); ++k) {
+            const int32_t x0 = ends[k], x1 = ends[k + 1];
+            while (a < above.size() && above[a] <= x0)
+                ++a;
+            while (b < below.size() && below[b] <= x0)
+                ++b;
+            const bool in_above = a % 2 == 1, in_below = b % 2 == 1;
+            if (x0 == x1 || in_above == in_below)
+                continue;
+            edges.push_back(in_below ? outline_edge{{y, x0}, {y, x1}} : outline_edge{{y, x1}, {y, x0}});
+        }
+        if (!last)
+            for (size_t k = 0; k < below.size(); k += 2) {
+                const int32_t next = shape.rows[i + 1].y;
+                edges.push_back({{next, below[k]}, {y, below[k]}});
+                edges.push_back({{y, below[k + 1]}, {next, below[k + 1]}});
+            }
+        above = below;
+    }
+    return edges;
+}
+
+// Appends the region's outline, which runs between the pixels. It can be stroked as well as filled.
+rip_status append_outline(rip_context* ctx, const region& shape) {
+    if (shape.empty())
+        return rip_status::ok;
+    std::vector<outline_edge> edges = region_edges(shape);
+    const auto starts_before = [](const outline_edge& a, const outline_edge& b) { return a.from < b.from; };
+    std::sort(edges.begin(), edges.end(), starts_before);
+    std::vector<bool> used(edges.size());
+    const auto next_of = [&](const outline_edge& e) {
+        auto next = std::lower_bound(edges.begin(), edges.end(), outline_edge{e.to, {}}, starts_before);
+        while (used[static_cast<size_t>(next - edges.begin())]) // two edges start where two corners touch
+            ++next;
+        return static_cast<size_t>(next - edges.begin());
+    };
+    for (size_t first = 0; first < edges.size(); ++first) {
+        if (used[first])
+            continue;
+        // The first edge starts at its contour's topmost left corner, so the contour turns there.
+        const pixel_corner start = edges[first].from;
+        rip_status status = path_moveto_dev(ctx, static_cast<float>(start.x), static_cast<float>(start.y));
+        for (size_t i = first; status == rip_status::ok;) {
+            used[i] = true;
+            const outline_edge& e = edges[i];
+            if (e.to == start)
+                break;
+            i = next_of(e);
+            const bool straight = (e.from.x == e.to.x) == (edges[i].from.x == edges[i].to.x);
+            if (!straight)
+                status = path_lineto_dev(ctx, static_cast<float>(e.to.x), static_cast<float>(e.to.y));
+        }
+        if (status == rip_status::ok)
+            status = path_close(ctx);
+        if (status != rip_status::ok)
+            return status;
+    }
+    return rip_status::ok;
+}
+
+} // namespace
+
 rip_status path_from_region(rip_context* ctx) {
     gstate* gs = ctx->gs;
     rip_path* old = gs->path;
@@ -618,22 +705,7 @@ rip_status path_from_region(rip_context* ctx) {
     const uint32_t had_point = gs->state_flags & state_current_point;
     gs->path = path;
 
-    const region* shape = old->region;
-    rip_status status = rip_status::ok;
-    for (int32_t i = 0; i < shape->band_count() && status == rip_status::ok; ++i) {
-        const auto y0 = static_cast<float>(shape->rows[i].y), y1 = static_cast<float>(shape->rows[i + 1].y);
-        const std::span<const int32_t> xs = shape->band(i);
-        for (size_t k = 0; k < xs.size() && status == rip_status::ok; k += 2) {
-            const auto x0 = static_cast<float>(xs[k]), x1 = static_cast<float>(xs[k + 1]);
-            const device_point corners[] = {{x0, y1}, {x1, y1}, {x1, y0}};
-            status = path_moveto_dev(ctx, x0, y0);
-            for (const device_point& p : corners)
-                if (status == rip_status::ok)
-                    status = path_lineto_dev(ctx, p.x, p.y);
-            if (status == rip_status::ok)
-                status = path_close(ctx);
-        }
-    }
+    const rip_status status = append_outline(ctx, *old->region);
     ps_unref(ctx, old);
     gs->current_point = current;
     gs->subpath_start = start;

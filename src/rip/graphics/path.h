@@ -131,7 +131,7 @@ rip_status path_curveto_dev(rip_context* ctx, float x1, float y1, float x2, floa
 rip_status path_close(rip_context* ctx);
 rip_status path_end_subpath(rip_context* ctx);
 rip_status path_setbbox(rip_context* ctx, float llx, float lly, float urx, float ury);
-// A current path that has only a region (clippath) becomes one rectangle for each of its spans.
+// A current path that has only a region (clippath) becomes that region's outline.
 rip_status path_from_region(rip_context* ctx);
 
 // Arcs are built in user space, angles in degrees.

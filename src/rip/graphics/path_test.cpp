@@ -87,6 +87,30 @@ TEST_F(Path, aCopyIntoAnotherHasARegionOfItsOwn) {
     ps_unref(ctx, target);
 }
 
+// Strokes of a clip that is made of pixels depend on this: no line may run through the region.
+TEST_F(Path, aRegionBecomesItsOutline) {
+    const auto outline = [this](region* shape) {
+        rip_path* path = path_new(ctx, 0);
+        path->region = shape;
+        EXPECT_EQ(path_set_current(ctx, path), rip_status::ok);
+        EXPECT_EQ(path_from_region(ctx), rip_status::ok);
+        return ctx->gs->path;
+    };
+    build("m 0 0 l 2 0 l 2 5 l 6 5 l 6 9 l 0 9 h");
+    EXPECT_EQ(outline(regionOf(ctx->gs->path, fill_rule::nonzero))->count, 6U); // an L has six sides
+    for (int round = 0; round < 200; ++round) {
+        buildRandom();
+        region* shape = regionOf(ctx->gs->path, fill_rule::evenodd);
+        rip_path* path = outline(region_copy(ctx, shape));
+        for (fill_rule rule : {fill_rule::nonzero, fill_rule::evenodd}) {
+            region* again = regionOf(path, rule);
+            EXPECT_TRUE(region_equal(again, shape)) << picture(shape, 90, 90) << picture(again, 90, 90);
+            ps_unref(ctx, again);
+        }
+        ps_unref(ctx, shape);
+    }
+}
+
 TEST_F(Path, anArchCrossesAWindowTwice) {
     const cubic arch{{0, 0}, {0, 4000}, {900, 4000}, {900, 0}};
     const curve_intervals inside = curve_window_params(arch, {1000, 2000});

@@ -260,6 +260,8 @@ rip_status op_reversepath(rip_context* ctx, ps_object*) {
 
 rip_status op_strokepath(rip_context* ctx, ps_object*) {
     gstate* gs = ctx->gs;
+    if (rip_status status = path_from_region(ctx); status != rip_status::ok)
+        return status;
     if (gs->path->empty())
         return rip_status::ok;
     rip_path* outline = stroke_to_path(ctx, gs->path);
@@ -285,6 +287,9 @@ struct paint_frame {
         painted = true;
         rip_context* ctx = frame.ctx;
         gstate* gs = ctx->gs;
+        if (kind == by_stroke)
+            if (rip_status status = path_from_region(ctx); status != rip_status::ok)
+                return status;
         path = gs->path;
         ps_ref(path);
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)

@@ -29,6 +29,14 @@ bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
             !std::equal(a.dn_names, a.dn_names + a.dn_count, b.dn_names));
 }
 
+rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint) {
+    // An uncoloured pattern has a colour beneath it, and any other none.
+    const uint32_t beneath = paint.colour.flags & ~uint32_t{cspace_pattern};
+    return paint.colour.is_pattern() && !(beneath & cspace_ncomps)
+               ? rip_status::ok
+               : colour_derive_levels(ctx, paint.colour, beneath, paint.overprint, gs.overprint_mode);
+}
+
 static bool same_overprint(const gstate& gs, const pdf_gstate& own, const pdf_colour& paint) {
     return gs.overprint() == paint.overprint && gs.overprint_mode() == own.overprint_mode;
 }

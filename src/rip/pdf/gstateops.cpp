@@ -203,12 +203,8 @@ struct extgstate_frame {
         return rip_status::ok;
     }
 
-    // The colour under new transfer functions or halftones.
     rip_status derive_again(rip_context* ctx, pdf_colour& paint) const {
-        colour_record& colour = paint.colour;
-        return colour.is_pattern()
-                   ? rip_status::ok
-                   : colour_derive_levels(ctx, colour, colour.flags, paint.overprint, state->gs->overprint_mode);
+        return pdf_colour_derive_again(ctx, *state->gs, paint);
     }
 
     // ----- entries that set a value

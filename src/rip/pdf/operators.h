@@ -110,6 +110,8 @@ ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream*
 
 // Makes the state's fill (0) or stroke (1) colour the current one. Returns `again` if a frame has to run for that.
 rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke);
+// Works out anew what a colour is under other transfer functions or halftones.
+rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint);
 bool pdf_colours_differ(const colour_record& a, const colour_record& b);
 // Makes a program that takes an intent's name from the stack and sets it. Returns a new reference or an error.
 ps_value pdf_intent_program_new(rip_context* ctx);

@@ -143,10 +143,10 @@ struct mark_transfer_frame {
         }
         case fill_colour:
             next = stroke_colour;
-            return derive_again(ctx, own.fill);
+            return pdf_colour_derive_again(ctx, own, own.fill);
         case stroke_colour:
             next = install;
-            return derive_again(ctx, own.stroke);
+            return pdf_colour_derive_again(ctx, own, own.stroke);
         case install:
             next = done;
             return colour_to_install < 0 ? rip_status::ok : pdf_colour_install(ctx, *state, colour_to_install);
@@ -154,12 +154,6 @@ struct mark_transfer_frame {
             break;
         }
         return rip_status::ok;
-    }
-
-    rip_status derive_again(rip_context* ctx, pdf_colour& paint) const {
-        return paint.colour.is_pattern() ? rip_status::ok
-                                         : colour_derive_levels(ctx, paint.colour, paint.colour.flags, paint.overprint,
-                                                                state->gs->overprint_mode);
     }
 };
 
@@ -292,6 +286,7 @@ struct group_begin_frame {
                 group = pdf_dict_get_resolved(ctx, doc, form.as<pdf_stream>()->dictionary, "Group"_n);
                 params.flags = tr_group_softmask;
                 state->flags |= exec_softmask_setup;
+                state->flags &= ~uint32_t{exec_captures_glyph}; // a mask has colours of its own
                 colours = pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "BC"_n);
             } else
                 group = ps_ref(dict);

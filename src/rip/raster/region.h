@@ -55,13 +55,7 @@ struct region : ps_object {
 enum region_storage : uint8_t {
     region_in_block, // rows and xs lie behind the header
     region_separate, // rows and xs are blocks of their own
-    region_borrowed, // scratch arrays or a holder's: to keep it, ask region_share
-};
-
-// A holder is a writable region for long sequences of operations. Its arrays keep spare room.
-struct region_holder {
-    uint32_t rows_capacity, xs_capacity;
-    region shape; // storage region_borrowed
+    region_borrowed, // scratch arrays: to keep it, ask region_share
 };
 
 // Results are built in these arrays. Each context has three sets, so that two borrowed results can be the operands of
@@ -124,13 +118,6 @@ region* region_subtract(rip_context* ctx, region* a, region* b, region_result re
 
 // Returns the band that holds row y, or null.
 const region_row* region_row_find(const region* r, int32_t y);
-
-region_holder* region_holder_new(rip_context* ctx, const region* source);
-void region_holder_free(rip_context* ctx, region_holder* holder);
-// Exchanges arrays with the scratch region, copies any other source.
-[[nodiscard]] bool region_holder_assign(rip_context* ctx, region_holder* holder, region* source);
-// Turns the holder into an ordinary region. The holder is gone afterwards, unless the result is null.
-region* region_holder_to_region(rip_context* ctx, region_holder* holder);
 
 // Returns a set of scratch arrays that holds neither of the two regions, or null when memory is short. It has room for
 // so many rows, the terminator included, and x values.

@@ -127,18 +127,5 @@ TEST_F(Region, sharedRegionsAreNeverMoved) {
     ps_unref(ctx, r);
 }
 
-TEST_F(Region, holdersTakeOverWhatTheScratchArraysHold) {
-    region *a = make({{0, 0}, {0, 1}, {1, 1}, {3, 2}}), *b = region_new_rect(ctx, 1, 0, 9, 9);
-    region_holder* holder = region_holder_new(ctx, a);
-    for (int i = 0; i < 3; ++i)
-        ASSERT_TRUE(
-            region_holder_assign(ctx, holder, region_intersect(ctx, &holder->shape, b, region_result::borrowed)));
-    EXPECT_EQ(read(&holder->shape), (pixels{{0, 1}, {1, 1}, {3, 2}}));
-    region* r = region_holder_to_region(ctx, holder);
-    expectCanonical(r);
-    for (region* each : {a, b, r})
-        ps_unref(ctx, each);
-}
-
 } // namespace
 } // namespace rip
