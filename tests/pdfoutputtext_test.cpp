@@ -170,6 +170,8 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "(aa)Tj"},
         {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
         {"/D 10 Tf 3 Tr (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
+        {"/Pattern cs /P scn /D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "3 Tr"},
+        {"/Pattern cs /P scn /D 10 Tf (b) Tj", "b ", "[none] Type 3 yes;", "3 Tr"},
         {"/T 20 Tf 3 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
