@@ -170,8 +170,6 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "(aa)Tj"},
         {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
         {"/D 10 Tf 3 Tr (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
-        {"/Pattern cs /P scn /D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "3 Tr"},
-        {"/Pattern cs /P scn /D 10 Tf (b) Tj", "b ", "[none] Type 3 yes;", "3 Tr"},
         {"/T 20 Tf 3 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
@@ -220,6 +218,13 @@ TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {
     };
     const PDFFile file = write(open(pageWith("BT /D 20 Tf 50 20 Td (c) Tj ET")));
     EXPECT_EQ(countDifferences(file.picture(), PDFFile(pageWith("50 20 20 20 re f")).picture()), 0);
+}
+
+// Readers disagree about such glyphs, so they are drawn. Under them is invisible text.
+TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
+    const PDFFile file =
+        write(open(documentOf({"/Pattern cs /P scn BT /D 10 Tf 10 20 Td (aa) Tj 3 Tr 0 20 Td (ca) Tj ET"})));
+    EXPECT_EQ(wordsOf(file), "ca aa ");
 }
 
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
