@@ -87,6 +87,8 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
                                   box.y1 + margin_y <= static_cast<float>(all->y1);
     }
     rip_path* clip = ctx->gs->clip;
+    if (clip->region && clip->region->empty()) // Its box is the point 0, 0, far from all that shows.
+        return;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
     box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
