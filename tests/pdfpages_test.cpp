@@ -318,6 +318,16 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A gs /Pattern cs /B scn" + cells(0, 8),
          {"<< /ca 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
          "rkrkrkrk"},
+        {"tiles whose corner holds other tiles, far from the origin",
+         "/Pattern cs /A scn" + cells(0, 8),
+         {stream("/PatternType 1 /PaintType 1 /TilingType 3 /Resources 5 0 R /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                 "/Matrix [1 0 0 1 10 10]",
+                 "/Pattern cs /B scn 0 0 3 3 re f 0 g 4 0 6 10 re f"),
+          stream("/PatternType 1 /PaintType 1 /TilingType 2 /Resources 5 0 R /BBox [0 0 26 36] /XStep 30 /YStep 40 "
+                 "/Matrix [-0.94 -0.33 0.33 -0.94 -12 43]",
+                 "/C gs BT /D 10 Tf 2 2 Td (WWWWW) Tj ET"),
+          "<< /BM /Screen >>", helvetica},
+         "KKKKKKKK"},
         {"opacity of a stroke that shows tiles",
          "/A gs /Pattern CS /B SCN 20 w 0 5 m 40 5 l S /Pattern cs /B scn" + cells(4, 4),
          {"<< /CA 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
@@ -384,6 +394,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), "<< /SMask << /S /Alpha /G 9 0 R >> >>",
           group("0 0 1 1 re f")},
          "KK......"},
+        {"the grays of a mask that a glyph sets",
+         "BT /A 10 Tf (aa) Tj ET",
+         {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs 0 0 1 1 re f"), maskOf(9), group("0.5 g 0 0 1 1 re f")},
+         "kk......"},
+        {"the grays of a mask in a tile without colours",
+         "/Tinted cs 0 /A scn" + cells(0, 4),
+         {tiles("q /B gs" + cells(0) + "Q" + cells(1), 2), maskOf(8), group("0.5 g" + cells(0))},
+         "rRrR...."},
         {"a mask with more rows than its image",
          rowsAcross + "/A Do",
          {image(1, 3, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000"), image(1, 4, "/ImageMask true", "00000000")},
@@ -650,10 +668,14 @@ TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
-    const std::pair<const char*, const char*> cases[] = {{"/A gs", "k."}, {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"/A gs", "k."},
+        {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."},
+        // An image shows nothing of the pattern that is the colour.
+        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."}};
     for (const auto& [more, expected] : cases) {
-        Objects objects =
-            onePage("1 0 0 rg" + cells(0) + more + cells(7), {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0")});
+        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
+                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0))});
         objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";

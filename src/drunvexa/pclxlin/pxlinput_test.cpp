@@ -198,6 +198,12 @@ TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
         {op(ePOEllipse, box(10, 30, 90, 70)), 800 * pi},
         {op(ePOPie, quarter), 400 * pi},
         {op(ePOChord, quarter), 400 * pi - 800},
+        // An arc begins where the line from the centre to its start point crosses the ellipse.
+        {op(ePOPie, box(10, 40, 90, 60) + xy(StartPoint, 90, 90) + xy(EndPoint, 90, 50)), 200 * std::atan(4.0)},
+        // The outline of a pie has a corner where it began, not two ends.
+        {op(ePOSetClipRectangle, box(90, 50, 95, 60) + u8(ClipRegion, 0)) + pen + op(ePOSetPenWidth, u8(PenWidth, 20)) +
+             op(ePOPie, quarter),
+         50},
         {op(ePOArcPath, quarter + u8(ArcDirection, 0)) + op(ePOPaintPath), 1200 * pi + 800},
         {op(ePORoundRectangle, box(10, 10, 90, 50) + xy(EllipseDimension, 40, 40)), 1600 + 400 * pi},
     };

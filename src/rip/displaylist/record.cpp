@@ -87,6 +87,8 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
                                   box.y1 + margin_y <= static_cast<float>(all->y1);
     }
     rip_path* clip = ctx->gs->clip;
+    if (clip->region && clip->region->empty()) // Its box is the point 0, 0, far from all that shows.
+        return;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
     box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
@@ -360,14 +362,14 @@ rip_status need_colour(dl_store& s) {
     return rip_status::ok;
 }
 
-rip_status need_state(dl_store& s, display_list* list, bool stroked) {
+rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_colour = true) {
     rip_status status = need_line(s, *list, stroked);
     if (status == rip_status::ok)
         status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
     // What is transparent inside a pattern's cells is so on the page.
-    if (const colour_record& c = s.ctx->gs->colour; c.is_pattern() && c.pattern && c.pattern->tiling)
+    if (const colour_record& c = s.ctx->gs->colour; shows_colour && c.is_pattern() && c.pattern && c.pattern->tiling)
         if (const display_list* cell = c.pattern->tiling->cell)
             list->flags |= cell->flags & (dl_has_transparency | dl_has_blending);
     return status == rip_status::ok ? need_colour(s) : status;
@@ -544,7 +546,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
 
 rip_status dl_record_control(rip_context*, display_list* list, control code, void* data, int64_t argument) {
     dl_store& s = *list->store;
-    if (const rip_status status = need_state(s, list, true); status != rip_status::ok)
+    if (const rip_status status = need_state(s, list, true, false); status != rip_status::ok)
         return status;
     const bool has_data = data && argument > 0;
     rip_status error = rip_status::ok;
@@ -738,7 +740,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     if (samples)
         if (const rip_status status = dl_record_params(ctx, list); status != rip_status::ok)
             return status;
-    if (const rip_status status = need_state(s, list, false); status != rip_status::ok)
+    if (const rip_status status = need_state(s, list, false, !samples); status != rip_status::ok)
         return status;
 
     auto r = std::make_unique<image_recording>();
