@@ -220,6 +220,13 @@ TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {
     EXPECT_EQ(countDifferences(file.picture(), PDFFile(pageWith("50 20 20 20 re f")).picture()), 0);
 }
 
+// Readers disagree about such glyphs, so they are drawn. Under them is invisible text.
+TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
+    const PDFFile file =
+        write(open(documentOf({"/Pattern cs /P scn BT /D 10 Tf 10 20 Td (aa) Tj 3 Tr 0 20 Td (ca) Tj ET"})));
+    EXPECT_EQ(wordsOf(file), "ca aa ");
+}
+
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
     const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
     EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");
