@@ -181,6 +181,31 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
               std::string::npos);
 }
 
+// The first colour counts as much as later ones: what it has no ink for stays.
+TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
+    const std::string pdf =
+        "%PDF-1.4 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj "
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 4]/Contents 4 0 R/Resources <</ExtGState <</G <</op true/OPM "
+        "1"
+        ">>>>/ColorSpace <</D [/DeviceN[/Tin]/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 "
+        "0]>>]>>>>>>"
+        " endobj 4 0 obj <</Length 70>> stream\n1 0 0 0 k 0 0 8 4 re f /G gs /D cs .5 scn 0 0 2 4 re f 1 scn 4 0 2 4 "
+        "re f "
+        "\nendstream endobj trailer <</Root 1 0 R>>";
+    run(device("filebandseparation;bits=8;format=vexaraw") + "(%ram%pdf) (w) file dup (" + pdf +
+        ") writestring closefile (%ram%pdf) (r) file PDFrun");
+    EXPECT_EQ(picture("Cyan").substr(0, 8), "########");
+    EXPECT_EQ(picture("Magenta").substr(0, 8), "55..##..");
+}
+
+TEST_F(PageDevice, PagesMayBeAsLargeAsTheirMarks) {
+    const std::string type = device("fileband;autobbox;bits=8;format=vexaraw");
+    EXPECT_EQ(run(type + "2 1 3 2 rectfill showpage"), "");
+    EXPECT_EQ(file("Gray").size(), rawHeader + 6);
+    EXPECT_EQ(run(type + "showpage"), "");
+    EXPECT_EQ(file("Gray").size(), rawHeader + 1);
+}
+
 // A shading is drawn after its job has restored the VM, so it reads copies of the streams that its procedures name.
 TEST_F(PageDevice, ShadingsReadTheirOwnCopyOfAStream) {
     EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw") +
