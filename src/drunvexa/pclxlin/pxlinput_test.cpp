@@ -280,6 +280,23 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_EQ(picture.countDifferences(draw("Arial           ")), 0u);
     }
 
+    // The second page draws "R" as "g", which the first one must not do when it is read again.
+    const auto letter = [&](const char* one) { return page(font("soft", 30) + at(20, 60) + text(one, 0), ""); };
+    const CCutFont::CGlyph& g = cut.glyphs.at('g');
+    const std::string change = character('R', words({0x100, int(g.outline.size()) + 4, g.index}) + g.outline);
+    const shared_ptr<IDocument> document =
+        input->open(sequential(session(download + letter("R") + letter("g") + change + letter("R"))))->getDocument(0);
+    const auto fetch = [&](uint32_t index) {
+        const shared_ptr<IPage> fetched = document->getPage(index);
+        const CPicture picture = render(fetched->getContent());
+        fetched->releaseContent();
+        return picture;
+    };
+    const CPicture plainR = fetch(0), plainG = fetch(1);
+    EXPECT_GT(plainR.countDifferences(plainG), 50u);
+    EXPECT_EQ(fetch(2).countDifferences(plainG), 0u);
+    EXPECT_EQ(fetch(0).countDifferences(plainR), 0u);
+
     // A header may have all outlines of the file, and then no character has to follow.
     std::string file;
     ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
