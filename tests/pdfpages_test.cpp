@@ -318,6 +318,16 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A gs /Pattern cs /B scn" + cells(0, 8),
          {"<< /ca 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
          "rkrkrkrk"},
+        {"tiles whose corner holds other tiles, far from the origin",
+         "/Pattern cs /A scn" + cells(0, 8),
+         {stream("/PatternType 1 /PaintType 1 /TilingType 3 /Resources 5 0 R /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                 "/Matrix [1 0 0 1 10 10]",
+                 "/Pattern cs /B scn 0 0 3 3 re f 0 g 4 0 6 10 re f"),
+          stream("/PatternType 1 /PaintType 1 /TilingType 2 /Resources 5 0 R /BBox [0 0 26 36] /XStep 30 /YStep 40 "
+                 "/Matrix [-0.94 -0.33 0.33 -0.94 -12 43]",
+                 "/C gs BT /D 10 Tf 2 2 Td (WWWWW) Tj ET"),
+          "<< /BM /Screen >>", helvetica},
+         "KKKKKKKK"},
         {"opacity of a stroke that shows tiles",
          "/A gs /Pattern CS /B SCN 20 w 0 5 m 40 5 l S /Pattern cs /B scn" + cells(4, 4),
          {"<< /CA 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
