@@ -202,6 +202,9 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->marks_inside_clip = true;
         return rip_status::ok;
     }
+    case control::clear_mark:
+        list->flags |= dl_has_clear_mark;
+        return rip_status::ok;
     case control::list_is_pattern:
         list->is_pattern_cell = true;
         return rip_status::ok;
@@ -218,6 +221,8 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
     case control::colour_in_use:
+        if (!data && !s.items[item_second_colour]) // There was none before, either.
+            return rip_status::ok;
         list->flags |= dl_has_controls;
         return dl_record_second_colour(ctx, list, data);
     case control::pattern_colour:

@@ -369,7 +369,7 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
     // What is transparent inside a pattern's cells is so on the page.
     if (const colour_record& c = s.ctx->gs->colour; shows_colour && c.is_pattern() && c.pattern && c.pattern->tiling)
         if (const display_list* cell = c.pattern->tiling->cell)
-            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending);
+            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending | dl_has_clear_mark);
     return status == rip_status::ok ? need_colour(s) : status;
 }
 
@@ -538,8 +538,9 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0);
-    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency |
-                                   dl_has_controls | dl_has_overprint | dl_has_blending | dl_has_stencil);
+    list->flags |=
+        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls |
+                        dl_has_overprint | dl_has_blending | dl_has_stencil | dl_has_clear_mark);
     return rip_status::ok;
 }
 
