@@ -294,6 +294,20 @@ TEST_F(PDFStandards, flattenedAppearancesShowWhatTheyCover) {
     EXPECT_EQ(write(stamped, {{"preset", "PDF/A-1b"}}).picture(), "..../..../MGG./M...");
 }
 
+// The white mark, which multiplies, makes a picture of the lower half.
+TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
+    const Source halfCovered{
+        .content = "q 8 0 0 8 0 0 cm /I Do Q /G gs 1 g 0 0 8 4 re f",
+        .resources = "/XObject << /I 6 0 R >> /ExtGState << /G << /BM /Multiply >> >>",
+        .page = "/MediaBox [0 0 8 8]",
+        .objects = {stream("/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB "
+                           "/Interpolate true /Filter /ASCIIHexDecode",
+                           "FF0000 0000FF>")},
+    };
+    // Where the pixels of the picture don't meet those of the page, one column is mixed.
+    EXPECT_LACKS(write(halfCovered, {{"preset", "PDF/A-1b"}}).picture(), "??");
+}
+
 TEST_F(PDFStandards, annotationsThatVanishAreTold) {
     const Source ink{
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "

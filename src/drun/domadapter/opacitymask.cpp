@@ -219,7 +219,9 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
     concatTransform(mask->getTransform());
+    const bool keepsColor = std::exchange(m_keepsColor, false);
     co_await paintGroup(*group);
+    m_keepsColor = keepsColor;
     co_await endGroup(true);
     --m_page.softMaskDepth;
     setTransform(before);

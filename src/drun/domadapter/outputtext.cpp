@@ -98,7 +98,13 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
     const bool drawn = run.getFont()->getFontType() == eFontType3;
     const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && !drawn;
     // Glyphs in a pattern are drawn one by one, each with the transparency of its own content.
-    const bool grouped = drawn && isComposited() && state().colour.is_pattern();
+    const bool drawnInPlace = drawn && state().colour.is_pattern();
+    if (drawnInPlace && m_page.writesPDF()) { // They would no longer be found as text.
+        const shared_ptr<IDOMGlyphs> text = dynamicCast<IDOMGlyphs>(run.cloneNode(m_page.factory));
+        text->setInvisible(true);
+        co_await showInvisibly(*text);
+    }
+    const bool grouped = drawnInPlace && isComposited();
     if (grouped)
         beginGroup({-1, -1, 0}, run.getBounds(false, true));
     if (bold && m_page.writesPDF()) {
@@ -125,13 +131,16 @@ CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
     if (run.getFontRenderingEmSize() == 0)
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
-    if (state().ctm_inv_det != 0) {
-        domSetTextRenderMode(m_ctx, eInvisible);
-        co_await domShowText(run, show_purpose::paint);
-        domSetTextRenderMode(m_ctx, eFilled);
-        check(gs_newpath(m_ctx));
-    }
+    if (state().ctm_inv_det != 0)
+        co_await showInvisibly(run);
     co_await leave(place);
+}
+
+CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {
+    domSetTextRenderMode(m_ctx, eInvisible);
+    co_await domShowText(run, show_purpose::paint);
+    domSetTextRenderMode(m_ctx, eFilled);
+    check(gs_newpath(m_ctx));
 }
 
 // The markers between the outlines let a device write them as text again.

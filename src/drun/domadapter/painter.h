@@ -83,6 +83,7 @@ private:
     // ----- text in jobs that write (outputtext.cpp)
     CPaintTask writeGlyphs(IDOMGlyphs& run);
     CPaintTask writeInvisibleGlyphs(IDOMGlyphs& run);
+    CPaintTask showInvisibly(const IDOMGlyphs& run);
     CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
     CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 

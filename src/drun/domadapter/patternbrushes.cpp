@@ -10,6 +10,7 @@
 #include "dom/paint/dommeshshading.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/cachekey.h"
@@ -350,10 +351,13 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         use = eBrushUse::nothing;
         co_return;
     }
-    const bool uncolored = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    // The engine's uncoloured cells have no colours at all, but masks need theirs.
+    const bool uncolored =
+        takesColor && !containsNode(*visual, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
     CEngineColorSpace colorSpace;
     std::vector<float> color;
-    if (uncolored) {
+    if (takesColor) {
         if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
             co_await setColor(given, management);
         const colour_record& current = state().colour;
@@ -387,6 +391,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     key.add(xStep);
     key.add(yStep);
     key.add(uncolored);
+    if (takesColor && !uncolored) {
+        key.add(brush.getPatternColor().get());
+        for (const float component : color)
+            key.add(component);
+    }
     if (m_page.output) {
         key.addPlace(concat(matrix, matrixOf(state().ctm)));
     } else {

@@ -42,6 +42,11 @@ void CDomDvInstance::setDefaultMatrix(const rip::rip_matrix& matrix) {
 
 void CDomDvInstance::setBlack() { m_brush = m_device->getBlack(); }
 
+void CDomDvInstance::ignoreColours() {
+    m_uncoloured = true;
+    m_brush = IDOMNullBrush::create(m_factory);
+}
+
 shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<CDomDevice>& device) {
     const rip::gstate* gs = device->getEngineContext()->gs;
     if (!gs->page_device)
@@ -80,6 +85,8 @@ void CDomDvInstance::finish() {
 // ----- paint
 
 void CDomDvInstance::setColour(const rip::colour_record& colour) {
+    if (ignoresColours())
+        return;
     m_brush = m_device->getBrush(colour);
     m_paintsNothing = false;
 }

@@ -53,9 +53,9 @@ public:
     void fillPath();
     void paintPath(); // It strokes the path.
     void clip();
-    virtual void setColour(const rip::colour_record& colour);
+    void setColour(const rip::colour_record& colour);
     // With a null pattern nothing is painted until the next colour is set.
-    virtual void setPattern(const rip::pattern_record* pattern);
+    void setPattern(const rip::pattern_record* pattern);
 
     // ----- the engine's stack of graphics states
     void gsave();
@@ -141,6 +141,9 @@ protected:
                                   rip::display_list*& list) const;
     void setDefaultMatrix(const rip::rip_matrix& matrix);
     void setBlack();
+    // From now on the content is a stencil: its colours are ignored, but not those of its soft masks.
+    void ignoreColours();
+    bool ignoresColours() const { return m_uncoloured && !isInSoftMask(); }
     void popState();
     CDomDvGState& getTopGState() const;
     void synchronise(const rip::gstate* gs);
@@ -183,6 +186,7 @@ protected:
     CPathConverter m_path;
     shared_ptr<DIZ::IDOMBrush> m_brush;
     bool m_paintsNothing = false; // The current paint is a pattern that marks nothing.
+    bool m_uncoloured = false;
     // This is the node of the last fill, which may be grouped with the stroke of the same path. The pointer is only
     // compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;

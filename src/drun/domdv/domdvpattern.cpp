@@ -28,6 +28,8 @@ using rip::operator""_n;
 // ----- painting with one
 
 void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
+    if (ignoresColours())
+        return;
     m_paintsNothing = !pattern;
     if (!pattern)
         return;
@@ -93,19 +95,8 @@ void CDomPatternDvInstance::beginCell(const rip::pattern_record& pattern) {
         m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]},
         IDOMTilingPatternBrush::ePaintType(tiling.paint_type), nullptr, tiling.x_step, tiling.y_step,
         IDOMTilingPatternBrush::eTilingType(tiling.tiling_type), transform);
-    m_uncoloured = tiling.paint_type == IDOMTilingPatternBrush::eUncolored;
-    if (m_uncoloured)
-        m_brush = IDOMNullBrush::create(m_factory);
-}
-
-void CDomPatternDvInstance::setColour(const rip::colour_record& colour) {
-    if (!m_uncoloured)
-        CDomDvInstance::setColour(colour);
-}
-
-void CDomPatternDvInstance::setPattern(const rip::pattern_record* pattern) {
-    if (!m_uncoloured)
-        CDomDvInstance::setPattern(pattern);
+    if (tiling.paint_type == IDOMTilingPatternBrush::eUncolored)
+        ignoreColours(); // The cell gets its colour where it is painted.
 }
 
 // Each point is painted by as many tiles as the box is larger than the steps. Some writers give a box without bounds

@@ -15,15 +15,11 @@ public:
 
     bool isPaint() const override { return true; }
     void beginCell(const rip::pattern_record& pattern);
-    // These two are ignored in uncoloured cells, which get their colour where they are painted.
-    void setColour(const rip::colour_record& colour) override;
-    void setPattern(const rip::pattern_record* pattern) override;
     rip::rip_status takeRecording(rip::display_list*& list) override;
 
 private:
     void limitOverlap();
 
-    bool m_uncoloured = false;
     // Its transform maps the cell to the space that patterns are relative to.
     shared_ptr<DIZ::IDOMTilingPatternBrush> m_cell;
 };

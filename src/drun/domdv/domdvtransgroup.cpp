@@ -122,7 +122,10 @@ void CDomDvInstance::endTransparencyGroup(int32_t signature) {
     if (!group || signature < 0)
         throwError(errUndefined);
     group->setSignature(signature);
+    const bool endsMask = m_uncoloured && group->isSoftMask();
     popState();
+    if (endsMask && !isInSoftMask())
+        ignoreColours();
 }
 
 void CDomDvInstance::setGroupColourSpace(const shared_ptr<IDOMColorSpace>& space) {

@@ -25,27 +25,16 @@ shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shar
 void CDomType3GlyphDvInstance::setGlyphMetrics(std::span<const float> numbers) {
     if (std::exchange(m_measured, true)) // they are those of a glyph inside this one
         return;
-    m_coloured = numbers.size() < numbersOfShape;
-    if (!m_coloured)
-        m_brush = IDOMNullBrush::create(m_factory);
+    if (numbers.size() == numbersOfShape)
+        ignoreColours(); // The glyph takes the text's colour.
     const Matrix& m = m_font->getFontMatrix();
     m_glyph.advance = m.a * numbers[0];
     m_glyph.yAdvance = m.b * numbers[0];
 }
 
-void CDomType3GlyphDvInstance::setColour(const rip::colour_record& colour) {
-    if (m_coloured)
-        CDomDvInstance::setColour(colour);
-}
-
-void CDomType3GlyphDvInstance::setPattern(const rip::pattern_record* pattern) {
-    if (m_coloured)
-        CDomDvInstance::setPattern(pattern);
-}
-
 void CDomType3GlyphDvInstance::finish() {
     CDomDvInstance::finish();
-    m_glyph.colored = m_coloured;
+    m_glyph.colored = !m_uncoloured;
     m_glyph.bounds = m_root->getBounds(true, true); // the box that it names is wrong in many fonts
     m_font->addGlyph(m_code, m_glyph, m_root, m_device->countLentResources() != m_lentBefore);
 }

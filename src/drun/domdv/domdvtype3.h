@@ -19,16 +19,12 @@ public:
 
     bool isPaint() const override { return true; }
     void setGlyphMetrics(std::span<const float> numbers) override;
-    // These two are ignored in glyphs that take the text's colour.
-    void setColour(const rip::colour_record& colour) override;
-    void setPattern(const rip::pattern_record* pattern) override;
     void finish() override;
 
 private:
     shared_ptr<CDomDvFont> m_font;
     uint32_t m_code = 0;
     bool m_measured = false;
-    bool m_coloured = true;
     uint64_t m_lentBefore = 0; // The content around had lent so much when the capture began.
     DIZ::IDOMGlyph::Data m_glyph;
 };

@@ -198,6 +198,12 @@ TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
         {op(ePOEllipse, box(10, 30, 90, 70)), 800 * pi},
         {op(ePOPie, quarter), 400 * pi},
         {op(ePOChord, quarter), 400 * pi - 800},
+        // An arc begins where the line from the centre to its start point crosses the ellipse.
+        {op(ePOPie, box(10, 40, 90, 60) + xy(StartPoint, 90, 90) + xy(EndPoint, 90, 50)), 200 * std::atan(4.0)},
+        // The outline of a pie has a corner where it began, not two ends.
+        {op(ePOSetClipRectangle, box(90, 50, 95, 60) + u8(ClipRegion, 0)) + pen + op(ePOSetPenWidth, u8(PenWidth, 20)) +
+             op(ePOPie, quarter),
+         50},
         {op(ePOArcPath, quarter + u8(ArcDirection, 0)) + op(ePOPaintPath), 1200 * pi + 800},
         {op(ePORoundRectangle, box(10, 10, 90, 50) + xy(EllipseDimension, 40, 40)), 1600 + 400 * pi},
     };
@@ -259,9 +265,11 @@ TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
 
 TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     const CCutFont cut = cutFont("Arial", "Rg");
-    std::string download = fontHeader(1, "GT", cut.tables);
-    for (const auto& [letter, glyph] : cut.glyphs)
-        download += character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    const auto send = [&](char letter) {
+        const CCutFont::CGlyph& glyph = cut.glyphs.at(letter);
+        return character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    };
+    const std::string header = fontHeader(1, "GT", cut.tables), download = header + send('R') + send('g');
     const std::string styles[] = {"", op(ePOSetCharAngle, s16(CharAngle, 30)),
                                   op(ePOSetCharScale, xy(CharScale, 1, 2))};
     for (const std::string& style : styles) {
@@ -274,15 +282,27 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_EQ(picture.countDifferences(draw("Arial           ")), 0u);
     }
 
+    // The first page hasn't got the "g" yet, whenever it is read.
+    const std::string marks = font("soft", 30) + at(20, 60) + text("Rg", 25);
+    const std::string job = session(header + send('R') + page(marks) + send('g') + page(marks));
+    const shared_ptr<IDocument> document = input->open(sequential(job))->getDocument(0);
+    std::vector<uint32_t> ink;
+    for (const uint32_t index : {0, 1, 0}) {
+        const shared_ptr<IPage> fetched = document->getPage(index);
+        ink.push_back(countInk(render(fetched->getContent())));
+        fetched->releaseContent();
+    }
+    EXPECT_GT(ink[1], ink[0]);
+    EXPECT_EQ(ink[2], ink[0]);
+
     // A header may have all outlines of the file, and then no character has to follow.
     std::string file;
     ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
     const int size = int(file.size());
-    const std::string header =
-        words({0, 14, 0x100, 0}) + "GT" + words({size >> 16, size}) + file + words({0xFFFF, 0, 0});
+    const std::string all = words({0, 14, 0x100, 0}) + "GT" + words({size >> 16, size}) + file + words({0xFFFF, 0, 0});
     std::string whole = op(ePOBeginFontHeader, array(FontName, "whole") + u8(FontFormat, 0));
-    for (size_t at = 0; at < header.size(); at += INT16_MAX) {
-        const std::string part = header.substr(at, INT16_MAX);
+    for (size_t at = 0; at < all.size(); at += INT16_MAX) {
+        const std::string part = all.substr(at, INT16_MAX);
         whole += op(ePOReadFontHeader, s16(FontHeaderLength, int(part.size())), part);
     }
     whole += op(ePOEndFontHeader);

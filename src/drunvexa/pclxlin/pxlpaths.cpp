@@ -112,8 +112,10 @@ struct CShapeBox {
 
     Point getCentre() const { return {(left + right) / 2, (top + bottom) / 2}; }
     Point getRadii() const { return {(right - left) / 2, (bottom - top) / 2}; }
+    // The angle for getPointOnEllipse where the line from the centre to the point crosses the ellipse.
     double getAngleTowards(const Point& point) const {
-        return std::atan2(point.y - getCentre().y, point.x - getCentre().x);
+        const Point centre = getCentre(), radii = getRadii();
+        return std::atan2((point.y - centre.y) * radii.x, (point.x - centre.x) * radii.y);
     }
     Point getPointOnEllipse(double angle) const {
         return getCentre() + Point{getRadii().x * std::cos(angle), getRadii().y * std::sin(angle)};
@@ -128,8 +130,8 @@ CShapeBox takeShapeBox(CPxlParser& parser, std::string_view missingText = "Missi
     return CShapeBox(parser.attributes.takeBox(BoundingBox));
 }
 
-// Adds a figure along the box's ellipse, all around it if both angles are the same. Returns its start.
-Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, double endAngle, bool clockwise) {
+// Adds a figure along the box's ellipse, all around it if both angles are the same.
+void addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, double endAngle, bool clockwise) {
     constexpr double fullTurn = 2 * std::numbers::pi;
     double sweep = std::fmod((clockwise ? endAngle - startAngle : startAngle - endAngle) + fullTurn, fullTurn);
     if (sweep == 0)
@@ -146,14 +148,13 @@ Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, 
         state.path.arcTo(from, to, box.getRadii(), clockwise, state.ctm);
         from = to;
     }
-    return start;
 }
 
-Point addArcBetweenPoints(CPxlParser& parser, const CShapeBox& box, bool clockwise) {
+void addArcBetweenPoints(CPxlParser& parser, const CShapeBox& box, bool clockwise) {
     parser.require(StartPoint, "MissingAttribute StartPoint");
     parser.require(EndPoint, "MissingAttribute EndPoint");
     const double startAngle = box.getAngleTowards(parser.attributes.takeXY(StartPoint));
-    return addArc(parser.state(), box, startAngle, box.getAngleTowards(parser.attributes.takeXY(EndPoint)), clockwise);
+    addArc(parser.state(), box, startAngle, box.getAngleTowards(parser.attributes.takeXY(EndPoint)), clockwise);
 }
 
 void arcPath(CPxlParser& parser) {
@@ -201,16 +202,17 @@ void ellipsePath(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
     const CShapeBox box = takeShapeBox(parser);
     addArc(state, box, 0, 0, false);
+    state.path.closeFigure();
     state.path.moveTo(box.firstCorner, state.ctm);
 }
 
 template<bool throughCentre> void chordOrPiePath(CPxlParser& parser) {
     CPxlGraphicsState& state = parser.state();
     const CShapeBox box = takeShapeBox(parser);
-    const Point start = addArcBetweenPoints(parser, box, false);
+    addArcBetweenPoints(parser, box, false);
     if (throughCentre)
         state.path.lineTo(box.getCentre(), state.ctm);
-    state.path.lineTo(start, state.ctm);
+    state.path.closeFigure();
     state.path.moveTo(box.firstCorner, state.ctm);
 }
 constexpr auto chordPath = chordOrPiePath<false>;

@@ -2,11 +2,15 @@
 
 #include "drunvexa/modules/outputtransforms.h"
 
+#include "dom/domclone.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/fonts/glyphnamer.h"
 #include "transforms/fonts/glyphrepeater.h"
 #include "transforms/fonts/hintprocessor.h"
+#include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
@@ -34,6 +38,32 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
         renderer->setKeepAllSpotInks(true);
     return renderer;
 }
+
+// Images of PDF/A are shown without smoothing. Where transparency is drawn into a picture, its images must look like
+// the rest of them beside it.
+class CUnsmoothedImages : public ICustomTransform::IImplementation {
+public:
+    explicit CUnsmoothedImages(const shared_ptr<IDrunVexa>& root) : m_root(root) {}
+
+    Brush transformImageBrush(IImplementation* generic, Ref<IDOMImageBrush> brush, const State& state) override {
+        return unsmoothed(generic->transformImageBrush(nullptr, brush, state));
+    }
+    Brush transformMaskedBrush(IImplementation* generic, Ref<IDOMMaskedBrush> brush, const State& state) override {
+        return unsmoothed(generic->transformMaskedBrush(nullptr, brush, state));
+    }
+
+private:
+    Brush unsmoothed(const Brush& brush) const {
+        const auto image = dynamicCast<IDOMImageBrush>(brush);
+        if (!image || !image->getInterpolate())
+            return brush;
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, m_root.get());
+        copy->setInterpolate(false);
+        return copy;
+    }
+
+    const shared_ptr<IDrunVexa> m_root;
+};
 
 std::pair<uint8_t, uint8_t> getNewestICCVersion(const CPDFOutputOptions& options) {
     if (options.overrideMaximumICCVersionMajor || options.overrideMaximumICCVersionMinor)
@@ -109,6 +139,8 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
         downsampler->setUseMaskResolutionForMaskedImages(options.useMaskResolutionForMaskedImages);
         chain->append(downsampler);
     }
+    if (options.version == ePDFA1b)
+        chain->append(ICustomTransform::create(root, std::make_shared<CUnsmoothedImages>(root)));
     chain->append(createRenderer(root, options));
     // The later standards keep their colours, and have rules of their own for them.
     if (!isLaterStandard(options.version))

@@ -87,6 +87,8 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
                                   box.y1 + margin_y <= static_cast<float>(all->y1);
     }
     rip_path* clip = ctx->gs->clip;
+    if (clip->region && clip->region->empty()) // Its box is the point 0, 0, far from all that shows.
+        return;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
     box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
@@ -407,8 +409,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     if (!path && (!shape || shape->empty()))
         return rip_status::ok;
     const bool stroked = paint == paint_stroke, erases = gs->erasing();
-    const bool whole_line = stroked || (path && path->flags & path_wants_line_state);
-    if (const rip_status status = need_state(s, list, whole_line); status != rip_status::ok)
+    if (const rip_status status = need_state(s, list, stroked); status != rip_status::ok)
         return status;
 
     const float margin_x = stroked ? gs->stroke_margin_x : 0, margin_y = stroked ? gs->stroke_margin_y : 0;

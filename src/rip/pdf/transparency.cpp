@@ -307,6 +307,7 @@ struct group_begin_frame {
                 group = pdf_dict_get_resolved(ctx, doc, form.as<pdf_stream>()->dictionary, "Group"_n);
                 params.flags = tr_group_softmask;
                 state->flags |= exec_softmask_setup;
+                state->flags &= ~uint32_t{exec_captures_glyph}; // a mask has colours of its own
                 colours = pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "BC"_n);
             } else
                 group = ps_ref(dict);

@@ -168,7 +168,8 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
 
 // Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool takes_procedures(dist_content& content, const text_code& shown) {
-    return content.kind != dist_content_kind::glyph && is_usable(shown.matrix) && paints_without_pattern(content);
+    return content.kind != dist_content_kind::glyph && is_usable(shown.matrix) &&
+           (wanted_mode(content) == dist_text_mode::invisible || paints_without_pattern(content));
 }
 
 rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, device_point& kept_width) {
