@@ -202,9 +202,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->marks_inside_clip = true;
         return rip_status::ok;
     }
-    case control::clear_mark:
-        list->flags |= dl_has_clear_mark;
-        return rip_status::ok;
     case control::list_is_pattern:
         list->is_pattern_cell = true;
         return rip_status::ok;
@@ -229,6 +226,10 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+        if (!data) { // See pdf_tell_clear_mark.
+            list->flags |= dl_has_clear_mark;
+            return rip_status::ok;
+        }
         // Cells begin with plain marks, and can be repeated quickly if nothing else is said.
         if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(data, argument))
             return rip_status::ok;

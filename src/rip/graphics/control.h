@@ -198,7 +198,6 @@ enum class control : int32_t {
     another_page_pass = 0x14002,   // {^int32} does the chain want the page's content once more?
     group_begin = 0x14003,         // {group_params: space, profile, flags}
     group_end = 0x14004,           // {int32 mask id}
-    clear_mark = 0x14005,          // {} a mark was left out because nothing of it shows > @disclist, recorders
     softmasked_image = 0x14006,    // {int32 mode}
     image_matte = 0x14007,         // {} a matte follows: all rows
     softmask_transfer = 0x14008,   // {257 x uint16}

@@ -18,15 +18,24 @@
 
 namespace rip {
 
-rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) {
+namespace {
+
+// With `whole_pixels`, the edges of an upright row lie where those of an image would. Otherwise the pixels count that a
+// run touches.
+rip_status add_mask_row(rip_context* ctx, const mask_row& mask, bool whole_pixels) {
     const rip_matrix& m = mask.place.matrix;
     const int32_t row = mask.place.first.row;
     gstate* gs = ctx->gs;
-    const auto at = [&m](int32_t column, int32_t line) {
+    const auto at = [&m, whole_pixels](int32_t column, int32_t line) {
         const auto x = static_cast<float>(column), y = static_cast<float>(line);
-        return device_point{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+        const device_point p{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+        const auto edge = [](float v) { return static_cast<float>(image_row_edge(0, 0, v)); };
+        return whole_pixels ? device_point{edge(p.x), edge(p.y)} : p;
     };
     for (mask_runs run(mask); run.next();) {
+        const device_point first = at(run.from, row), last = at(run.to, row + 1);
+        if (whole_pixels && (first.x == last.x || first.y == last.y))
+            continue;
         RETURN_IF_FAILED(path_end_subpath(ctx));
         gs->current_point = gs->subpath_start = at(run.from, row);
         gs->state_flags |= state_current_point;
@@ -36,6 +45,10 @@ rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) {
     }
     return rip_status::ok;
 }
+
+} // namespace
+
+rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) { return add_mask_row(ctx, mask, false); }
 
 namespace {
 
@@ -290,25 +303,14 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     runs.ty = m.ty + from * m.d;
     runs.c = (to - from) * m.c;
     runs.d = (to - from) * m.d;
-    // Clips have every pixel that they touch, so that neighbours would both have the one between them.
-    const auto snap = [](float& start, float& length) {
-        const auto edge = [](float at) { return static_cast<float>(image_row_edge(0, 0, at)); };
-        const float end = edge(start + length);
-        start = edge(start);
-        length = end - start;
-    };
-    if (given.orientation == image_orientation::rows)
-        snap(runs.ty, runs.d);
-    else if (given.orientation == image_orientation::columns)
-        snap(runs.tx, runs.c);
-    if (runs.c == 0 && runs.d == 0)
-        return rip_status::ok;
-
     RETURN_IF_FAILED(gs_clipsave_core(ctx));
     state.clip_saved = true;
     RETURN_IF_FAILED(gs_newpath(ctx));
     const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
-    RETURN_IF_FAILED(path_add_mask_row(ctx, {place, given.mask_width, mask.data.data()}));
+    // Neighbours mustn't both have the pixel between them.
+    const bool upright =
+        given.orientation == image_orientation::rows || given.orientation == image_orientation::columns;
+    RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, upright));
     if (ctx->gs->has_current_point()) {
         RETURN_IF_FAILED(clip_with_runs(ctx, next));
         // The row covers its neighbours, too, so that it leaves no pixel of the clip out.

@@ -92,7 +92,7 @@ private:
         case begin:
             if (filling != stroking && pdf_is_clear(*state, stroking)) {
                 next = clip;
-                return accepted(dev_control(ctx, control::clear_mark));
+                return pdf_tell_clear_mark(ctx);
             }
             if (rip_status status = pdf_transparency_state_flush(ctx, *state, paints()); status != rip_status::ok)
                 return status;

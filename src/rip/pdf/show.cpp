@@ -327,7 +327,7 @@ private:
             if (rip_status status = pdf_transparency_state_flush(ctx, state, paints); status != rip_status::ok)
                 return status;
             if (job->is_clear())
-                RETURN_IF_FAILED(accepted(dev_control(ctx, control::clear_mark)));
+                RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
             if (paints != pdf_paints::nothing)
                 RETURN_IF_FAILED(join_text_group(ctx, paints));
             next = job->data().type3 ? drawn_run : group;

@@ -178,7 +178,7 @@ private:
     }
 
     ps_value drop_clear() {
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::clear_mark)));
+        RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
         return drop();
     }
 
