@@ -921,6 +921,11 @@ static ps_value loaded_font(const pdf_document& doc, ps_value font) {
     return known == doc.page_fonts.end() ? ps_no_value : known->second;
 }
 
+static void forget_page_fonts(rip_context* ctx, pdf_document& doc) {
+    for (const auto& [dict, font] : std::exchange(doc.page_fonts, {}))
+        ps_unref(ctx, font);
+}
+
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     if (const ps_value known = loaded_font(*doc, font); known != ps_no_value)
         return ps_ref(known);
@@ -932,10 +937,15 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>(), font).load();
     if (loaded.is_error())
         return loaded;
-    if (pdf_is_ref(font))
+    if (pdf_is_ref(font)) {
         doc->fonts.emplace(pdf_ref_number(font), ps_ref(loaded));
-    else
+    } else {
+        // Each form of a page may bring a large font of its own.
+        constexpr size_t most_page_fonts = 50;
+        if (doc->page_fonts.size() >= most_page_fonts)
+            forget_page_fonts(ctx, *doc);
         doc->page_fonts.emplace(font.object(), ps_ref(loaded));
+    }
     return loaded;
 }
 
@@ -976,8 +986,7 @@ void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, item.second);
         return true;
     });
-    for (const auto& [dict, font] : std::exchange(state.document->page_fonts, {}))
-        ps_unref(ctx, font);
+    forget_page_fonts(ctx, *state.document);
     pdf_font_forget_answers(ctx, *state.document);
 }
 
