@@ -286,8 +286,8 @@ TEST_F(BandPages, Forms) {
          "f execform 60 60 translate 0.3 setgray f execform", 2},
         // another scale: the list doesn't fit
         {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
-        // a form in a form
-        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g "
+        // a form in a form, which cuts its marks as well
+        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 50 rectfill } >> def g "
          "execform "
          "25 10 translate g execform",
          "f execform 50 100 translate f execform", 1},

@@ -199,6 +199,8 @@ TEST(Library, resources) {
            {"/Ryumin-Light-90ms-RKSJ-V findfont dup /FontName get = /CMap get /CMapName get =",
             "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% "
             "Ryumin-Light-90ms-RKSJ-V 90ms-RKSJ-V"},
+           {"/GothicBBB-Medium--90ms-RKSJ-H findfont /CMap get /CMapName get =",
+            "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
            {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
             "2 2 2 2"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},

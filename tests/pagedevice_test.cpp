@@ -28,6 +28,18 @@ struct PageDevice : testing::Test {
         return instance.takeOutput();
     }
 
+    // Runs a PDF page of the device's size.
+    static std::string document(const std::string& resources, const std::string& content,
+                                const std::string& objects = "") {
+        return "(%ram%pdf) (w) file dup (%PDF-1.4 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj 2 0 obj "
+               "<</Type/Pages/Kids"
+               "[3 0 R]/Count 1>> endobj 3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 4]/Contents 4 0 R/Resources "
+               "<<" +
+               resources + ">>>> endobj 4 0 obj <</Length " + std::to_string(content.size()) + ">> stream\n" + content +
+               "\nendstream endobj " + objects +
+               "trailer <</Root 1 0 R>>) writestring closefile (%ram%pdf) (r) file PDFrun";
+    }
+
     std::string file(const std::string& plate) { return instance.readFile(("%ram%" + plate).c_str()); }
 
     // Rows of a raw plane of 8 bits from the top down: the ink in tenths, '.' for none and '#' for all.
@@ -179,6 +191,36 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     EXPECT_EQ(topRow("LightCyan"), "....4...");
     EXPECT_NE(run(device("newfiledn", "/SeparationColorNames [/Black /Cyan]")).find("configurationerror"),
               std::string::npos);
+}
+
+// The first colour counts as much as later ones: what it has no ink for stays.
+TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
+    run(device("filebandseparation;bits=8;format=vexaraw") +
+        document("/ExtGState <</G <</op true/OPM 1>>>>/ColorSpace <</D [/DeviceN[/Tin]/DeviceCMYK<</FunctionType 2/N 1"
+                 "/Domain[0 1]/C0[0 0 0 0]/C1[0 1 0 0]>>]>>",
+                 "1 0 0 0 k 0 0 8 4 re f /G gs /D cs .5 scn 0 0 2 4 re f 1 scn 4 0 2 4 re f"));
+    EXPECT_EQ(picture("Cyan").substr(0, 8), "########");
+    EXPECT_EQ(picture("Magenta").substr(0, 8), "55..##..");
+}
+
+TEST_F(PageDevice, FormsShowTheirContentWhereNoProgramMayRun) {
+    const std::string page = document(
+        "/XObject <</X 5 0 R>>", "/X Do",
+        "5 0 obj <</Subtype/Form/BBox[0 0 8 4]/Subtype2/PS/PS 6 0 R/Length 12>> stream\n0 0 2 4 re f\nendstream endobj "
+        "6 0 obj <</Length 16>> stream\n4 0 2 4 rectfill\nendstream endobj ");
+    for (const bool disabled : {false, true}) {
+        run(std::string("<< /DisablePSXObjects ") + (disabled ? "true" : "false") + " >> setuserparams " +
+            device("fileband;bits=8;format=vexaraw") + page);
+        EXPECT_EQ(picture("Gray").substr(0, 8), disabled ? "##......" : "....##..");
+    }
+}
+
+TEST_F(PageDevice, PagesMayBeAsLargeAsTheirMarks) {
+    const std::string type = device("fileband;autobbox;bits=8;format=vexaraw");
+    EXPECT_EQ(run(type + "2 1 3 2 rectfill showpage"), "");
+    EXPECT_EQ(file("Gray").size(), rawHeader + 6);
+    EXPECT_EQ(run(type + "showpage"), "");
+    EXPECT_EQ(file("Gray").size(), rawHeader + 1);
 }
 
 // A shading is drawn after its job has restored the VM, so it reads copies of the streams that its procedures name.

@@ -30,10 +30,10 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 
 const std::string trueType = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
 
-// With another number at this place of its OS/2 table.
-std::string trueTypeWith(size_t place, std::string_view bytes) {
+// With other bytes at this place of a table.
+std::string trueTypeWith(const char* tag, size_t place, std::string_view bytes) {
     std::string font = trueType;
-    const size_t entry = font.find("OS/2");
+    const size_t entry = font.find(tag);
     size_t table = 0;
     for (size_t i = 8; i < 12; ++i)
         table = table << 8 | uint8_t(font[entry + i]);
@@ -297,7 +297,7 @@ TEST_F(PDFOutputText, archivesHaveWhatTheirFontsNeed) {
 }
 
 TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
-    const std::string restricted = trueTypeWith(8, std::string("\0\2", 2));
+    const std::string restricted = trueTypeWith("OS/2", 8, std::string("\0\2", 2));
     const Settings blocking{{"blocknotdefglyphs", "true"}};
     const struct {
         std::string content, program;
@@ -309,6 +309,10 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
         {"/C 9 Tf <0003> Tj", trueType, {{"preset", "PDF/A-2u"}}, "Unable to generate Unicode information"},
         {"/C 9 Tf <0001> Tj", restricted, {{"preset", "PDF/A-2b"}}, "PDF/A: Restricted font"},
         {"/S 9 Tf (a) Tj", restricted, {{"preset", "PDF/A-1b"}}, "PDF/A: Restricted font"},
+        {"/S 9 Tf (a) Tj",
+         trueTypeWith("fpgm", 0, "\x28"), // no such instruction
+         {{"ttfinvalidhints", "error"}},
+         "transforms/fonts/hintprocessor"},
     };
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
@@ -341,7 +345,7 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
 
     // A font for Japanese without glyph names
     constexpr size_t codePagesAt = 78;
-    std::string japanese = trueTypeWith(codePagesAt, std::string("\0\2\0\0", 4));
+    std::string japanese = trueTypeWith("OS/2", codePagesAt, std::string("\0\2\0\0", 4));
     japanese[japanese.find("post") + 3] = '_';
     const PDFFile cids = writeRun(japanese, [](IDOMGlyphs& run) { run.setUnicodeString(u"aփ"); });
     EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Japan1)", cids.text());

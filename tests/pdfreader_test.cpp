@@ -528,6 +528,15 @@ TEST_F(PdfReader, fauxFontsHaveTheHeightsOfTheirDescriptors) {
     EXPECT_EQ(rows("/CapHeight 901"), 3);
 }
 
+// Loading a large embedded font at each Tf would take seconds for a page.
+TEST_F(PdfReader, aFontInsideTheResourcesIsLoadedOncePerPage) {
+    const std::string font = "/Font << /F << /Subtype /Type1 /BaseFont /Box /FontDescriptor << /StemV 80 >> >> >>";
+    const std::string said = draw(PdfText(onePage("BT /F 4 Tf (H) Tj /F 3 Tf (H) Tj ET", font)).withTable());
+    const std::string warning = "%%[ Box not found, using faux font substitution ]%%\n";
+    EXPECT_EQ(said.find(warning), 0U) << said;
+    EXPECT_EQ(said.rfind(warning), 0U) << said;
+}
+
 TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
     const std::string file = PdfText(onePage("BT /Courier 4 Tf (H) Tj ET")).withTable();
     EXPECT_NE(draw(file, "1", "/RepairBrokenPDF false").find("undefined"), std::string::npos);

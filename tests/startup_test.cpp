@@ -80,6 +80,10 @@ const struct {
     {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},
     {"1 setobjectformat 200 /passing defineusername <93c8> cvx exec =", "passing\n"},
     {"1 setobjectformat 200 /other defineusername <9301 93c8> cvx exec = =", "other\nkept\n"},
+    {"1 1 4 { setobjectformat (%ram%o) (w) file dup 3.25 0 writeobject closefile (%ram%o) (r) file token pop exec "
+     "=print } "
+     "for",
+     "3.253.253.253.25"},
     // An error that the job has caught is none of the server's.
     {"{ 1 0 div } stopped clear quit", ""},
     {"(Standard*) { = quit } 40 string /Encoding resourceforall", "StandardEncoding\n"},

@@ -200,6 +200,16 @@ TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
     EXPECT_EQ(pdf.run("pdfimages -list $F | awk '$3 == \"image\" {print $4, $5}'"), "2 2\n");
 }
 
+// At this resolution the clip lets whole pixels of the page through, and most of the image there is hidden.
+TEST(Translator, clippedImagesHaveNoWhiteFringe) {
+    const std::string red = "1 0 0 setrgbcolor 0 0 100 100 rectfill ";
+    const std::string program = translate("level1", red + R"(100 100 scale /DeviceRGB setcolorspace /row 2400 string def
+            0 120 2399 { row exch 255 put } for
+            << /ImageType 4 /MaskColor [0 0 0] /Width 800 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1 0 1]
+            /ImageMatrix [800 0 0 1 0 0] /DataSource row >> image showpage)");
+    expectAlike(drawnByUs(program), drawnByUs(red + "showpage"), "level1");
+}
+
 TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
     // The image takes its red from the second table. The transform of `inks` wants a boolean beneath the tints.
     const std::string job = R"(/PhotoshopDuotoneList [/Black /Gold] def

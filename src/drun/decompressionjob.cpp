@@ -83,6 +83,14 @@ std::string_view textOf(rip::ps_value value) {
     return value.as<rip::ps_string>()->text();
 }
 
+shared_ptr<IDOMColorSpace> getSpaceOfComponents(IEDLClassFactory* factory, int64_t count) {
+    if (count == 4)
+        return IDOMColorSpaceDeviceCMYK::create(factory);
+    if (count == 3)
+        return IDOMColorSpaceDeviceRGB::create(factory);
+    return IDOMColorSpaceDeviceGray::create(factory);
+}
+
 shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_value space) {
     using namespace rip;
     if (space.is_name()) {
@@ -105,9 +113,21 @@ shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_val
         return IDOMColorSpaceLAB::create(factory, 0.9505f, 1, 1.089f, 0, 0, 0, -128, 127, -128, 127);
     if (!ps_is_dict(array->items[1]))
         throwError(errBadColorSpace, "Invalid type of JPX color space");
-    const std::string_view profile = textOf(ps_dict_get(array->items[1].as<ps_dict>(), "P"_n));
+    const auto* description = array->items[1].as<ps_dict>();
+    const ps_value count = ps_dict_get(description, "N"_n);
+    const std::string_view profile = textOf(ps_dict_get(description, "P"_n));
     const auto stream = IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.size()), true, false);
-    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, int64_t(profile.size())));
+    try {
+        const shared_ptr<IDOMColorSpace> profiled =
+            IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, int64_t(profile.size())));
+        if (!count.is_int() || profiled->getNumComponents() == count.integer())
+            return profiled;
+    } catch (const IEDLError& error) {
+        if (!count.is_int() || (error.getErrorCode() != errBadColorSpace && error.getErrorCode() != errGeneral))
+            throw;
+    }
+    // Without a profile that can be read, the number of components tells the space.
+    return getSpaceOfComponents(factory, count.integer());
 }
 
 } // namespace

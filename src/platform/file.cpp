@@ -57,14 +57,6 @@ template<class Call> bool write_all(const void* data, size_t size, Call call) {
 
 } // namespace
 
-file& file::operator=(file&& other) noexcept {
-    if (this != &other) {
-        close();
-        m_handle = std::exchange(other.m_handle, -1);
-    }
-    return *this;
-}
-
 bool file::open(const std::string& path, unsigned flags) {
     close();
     int mode = O_RDONLY;

@@ -25,7 +25,6 @@ class file {
 public:
     file() = default;
     file(file&& other) noexcept : m_handle(std::exchange(other.m_handle, -1)) {}
-    file& operator=(file&& other) noexcept;
     ~file() { close(); }
 
     // Closes the file that was open before. Folders can't be opened.

@@ -76,15 +76,6 @@ work_pool& get_work_pool() {
 
 } // namespace
 
-thread& thread::operator=(thread&& other) noexcept {
-    if (this != &other) {
-        join();
-        m_handle = other.m_handle;
-        m_running = std::exchange(other.m_running, false);
-    }
-    return *this;
-}
-
 bool thread::start(std::function<void()> routine, const char* name, size_t stack_size) {
     join();
     m_running = start_thread(m_handle, std::move(routine), name, stack_size, false);
@@ -94,11 +85,6 @@ bool thread::start(std::function<void()> routine, const char* name, size_t stack
 void thread::join() {
     if (std::exchange(m_running, false))
         pthread_join(m_handle, nullptr);
-}
-
-uint32_t current_thread_id() {
-    static thread_local const auto id = static_cast<uint32_t>(gettid());
-    return id;
 }
 
 int processor_count() {

@@ -14,7 +14,6 @@ class thread {
 public:
     thread() = default;
     thread(thread&& other) noexcept : m_handle(other.m_handle), m_running(std::exchange(other.m_running, false)) {}
-    thread& operator=(thread&& other) noexcept;
     ~thread() { join(); }
 
     // Returns false when the system can't start another thread. A stack_size of 0 means 8 MiB, used as needed. The
@@ -27,8 +26,6 @@ private:
     bool m_running = false;
 };
 
-// Returns the system's number of the calling thread, which is never 0.
-uint32_t current_thread_id();
 // Returns how many processors this process may use, at least 1.
 int processor_count();
 

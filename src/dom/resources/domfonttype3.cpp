@@ -38,8 +38,8 @@ struct LivingFonts {
     std::map<uint64_t, std::weak_ptr<Type3Content>> contents;
 };
 LivingFonts& livingFonts() {
-    static LivingFonts fonts;
-    return fonts;
+    static auto* fonts = new LivingFonts; // A host may let go of its fonts when the process ends.
+    return *fonts;
 }
 
 Type3ContentPtr makeContent() {

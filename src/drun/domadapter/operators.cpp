@@ -79,6 +79,7 @@ struct paint_frame {
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
             page->mirroredTiles.clear();
+            page->uncoloredCells.clear();
             page->resizedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();

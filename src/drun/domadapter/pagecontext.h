@@ -96,6 +96,8 @@ struct CPageContext : rip::dom_globals {
         shared_ptr<IDOMTilingPatternBrush> tiles;
     };
     std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
+    // These are the cells of uncoloured patterns. The flag is true if something in the cell has an opacity mask.
+    std::map<shared_ptr<IDOMNode>, bool> uncoloredCells;
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.

@@ -342,6 +342,13 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
+bool CPainter::hasMasks(const shared_ptr<IDOMNode>& cell) {
+    const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
+    if (isNew)
+        known->second = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
+    return known->second;
+}
+
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
@@ -353,8 +360,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
     // The engine's uncoloured cells have no colours at all, but masks need theirs.
-    const bool uncolored =
-        takesColor && !containsNode(*visual, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
+    const bool uncolored = takesColor && !hasMasks(visual);
     CEngineColorSpace colorSpace;
     std::vector<float> color;
     if (takesColor) {
@@ -445,8 +451,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
-        // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only be
-        // made again.
+        // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
+        // be made again.
         m_page.patterns.emplace(key.bytes, made);
     }
     if (!uncolored) {

@@ -265,9 +265,11 @@ TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
 
 TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     const CCutFont cut = cutFont("Arial", "Rg");
-    std::string download = fontHeader(1, "GT", cut.tables);
-    for (const auto& [letter, glyph] : cut.glyphs)
-        download += character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    const auto send = [&](char letter) {
+        const CCutFont::CGlyph& glyph = cut.glyphs.at(letter);
+        return character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    };
+    const std::string header = fontHeader(1, "GT", cut.tables), download = header + send('R') + send('g');
     const std::string styles[] = {"", op(ePOSetCharAngle, s16(CharAngle, 30)),
                                   op(ePOSetCharScale, xy(CharScale, 1, 2))};
     for (const std::string& style : styles) {
@@ -280,15 +282,27 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_EQ(picture.countDifferences(draw("Arial           ")), 0u);
     }
 
+    // The first page hasn't got the "g" yet, whenever it is read.
+    const std::string marks = font("soft", 30) + at(20, 60) + text("Rg", 25);
+    const std::string job = session(header + send('R') + page(marks) + send('g') + page(marks));
+    const shared_ptr<IDocument> document = input->open(sequential(job))->getDocument(0);
+    std::vector<uint32_t> ink;
+    for (const uint32_t index : {0, 1, 0}) {
+        const shared_ptr<IPage> fetched = document->getPage(index);
+        ink.push_back(countInk(render(fetched->getContent())));
+        fetched->releaseContent();
+    }
+    EXPECT_GT(ink[1], ink[0]);
+    EXPECT_EQ(ink[2], ink[0]);
+
     // A header may have all outlines of the file, and then no character has to follow.
     std::string file;
     ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
     const int size = int(file.size());
-    const std::string header =
-        words({0, 14, 0x100, 0}) + "GT" + words({size >> 16, size}) + file + words({0xFFFF, 0, 0});
+    const std::string all = words({0, 14, 0x100, 0}) + "GT" + words({size >> 16, size}) + file + words({0xFFFF, 0, 0});
     std::string whole = op(ePOBeginFontHeader, array(FontName, "whole") + u8(FontFormat, 0));
-    for (size_t at = 0; at < header.size(); at += INT16_MAX) {
-        const std::string part = header.substr(at, INT16_MAX);
+    for (size_t at = 0; at < all.size(); at += INT16_MAX) {
+        const std::string part = all.substr(at, INT16_MAX);
         whole += op(ePOReadFontHeader, s16(FontHeaderLength, int(part.size())), part);
     }
     whole += op(ePOEndFontHeader);

@@ -168,6 +168,12 @@ TEST_F(PDFImages, jpeg2000) {
               "b\xff"
               "c\xff")
         << "an image without the opacity that it promises is opaque";
+
+    std::string broken(data); // Its colour space is a profile that makes no sense.
+    broken[broken.find("colr") + 4] = 2;
+    image = IDOMPDFImage::create(root.get(), stream(broken), {eImageJPX}, {}, nullptr, 3, 2, 0);
+    EXPECT_EQ(image->getColorSpace(root.get())->getColorSpaceType(), eColorSpaceDeviceGray);
+    EXPECT_EQ(rowsOf(image), "abcdef");
 }
 
 // Pixels "a" and "b" with the opacities "y" and "z", which a common subsampling spreads over 4 by 2 pixels.

@@ -91,7 +91,7 @@ bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span
 // ----- DeviceN
 
 // The tints are stored. Those of colours that aren't painted as themselves go through the tint transform.
-rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bool marked = false) {
+rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bool mode, bool marked = false) {
     for (int i = 0; i < c.dn_count; ++i)
         c.dn_levels[i] = c.dn_levels_out[i] = ink_level(c.dn_tints[i]);
     if (!c.dn_not_rendered) {
@@ -102,7 +102,6 @@ rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bo
     if (!space)
         return rip_status::typecheck;
     const ps_value procedure = space->items[3];
-    const bool mode = ctx->gs->overprint_mode();
     rip_status status;
     if (!marked && transform(ctx, c, procedure, {c.dn_tints, c.dn_count}, overprint, mode, status))
         return status;
@@ -115,7 +114,7 @@ rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bo
     return status;
 }
 
-rip_status take_devicen(rip_context* ctx, colour_record& c, bool overprint) {
+rip_status take_devicen(rip_context* ctx, colour_record& c, bool overprint, bool mode) {
     const int n = c.dn_count;
     if (!ps_has_operands(ctx, n))
         return rip_status::stackunderflow;
@@ -126,7 +125,7 @@ rip_status take_devicen(rip_context* ctx, colour_record& c, bool overprint) {
     for (int i = 0; i < n; ++i)
         static_cast<void>(ps_get_unit_float(first[i], &c.dn_tints[i]));
     ps_pop(ctx, n);
-    return finish_devicen(ctx, c, overprint);
+    return finish_devicen(ctx, c, overprint, mode);
 }
 
 // The colorants of an image program's duotones come with an extra operand.
@@ -150,13 +149,13 @@ bool wants_duotone_mark(rip_context* ctx, const colour_record& c) {
     return true;
 }
 
-rip_status initial_devicen(rip_context* ctx, colour_record& c, bool overprint) {
+rip_status initial_devicen(rip_context* ctx, colour_record& c, bool overprint, bool mode) {
     std::fill_n(c.dn_tints, c.dn_count, 1.0F);
     const bool marked = c.dn_not_rendered && wants_duotone_mark(ctx, c);
     if (marked)
         if (rip_status status = ps_push(ctx, ps_true); failed(status))
             return status;
-    return finish_devicen(ctx, c, overprint, marked);
+    return finish_devicen(ctx, c, overprint, mode, marked);
 }
 
 } // namespace
@@ -188,7 +187,7 @@ rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool
     if (code & cspace_indexed)
         return colour_set_indexed(ctx, c, 0, overprint, mode);
     if (code & cspace_devicen)
-        return initial_devicen(ctx, c, overprint);
+        return initial_devicen(ctx, c, overprint, mode);
     if (code & cspace_separation) {
         std::fill_n(c.levels, 4, level_unpainted);
         return colour_set_separation(ctx, c, 1, overprint, mode);
@@ -208,7 +207,7 @@ rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool
 
 rip_status colour_set_components(rip_context* ctx, colour_record& c, bool overprint, bool mode) {
     if (c.flags & cspace_devicen)
-        return take_devicen(ctx, c, overprint);
+        return take_devicen(ctx, c, overprint, mode);
     if (!(c.flags & cspace_separation))
         return take_values(ctx, c, overprint, mode);
     if (!ps_has_operands(ctx, 1))
@@ -299,7 +298,7 @@ rip_status colour_set_indexed(rip_context* ctx, colour_record& c, int64_t index,
     if (c.flags & cspace_devicen) {
         for (int i = 0; i < c.dn_count; ++i)
             c.dn_tints[i] = static_cast<float>(bytes[index * c.dn_count + i]) / 255;
-        return finish_devicen(ctx, c, overprint);
+        return finish_devicen(ctx, c, overprint, mode);
     }
     if (c.flags & cspace_separation)
         return colour_set_separation(ctx, c, static_cast<float>(bytes[index]) / 255, overprint, mode);

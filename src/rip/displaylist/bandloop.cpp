@@ -171,10 +171,9 @@ pixel_box rendered_area(const rip_context* ctx, const display_list* list) {
     const device_box& marks = list->box;
     area = {low(marks.x0, area.x0, area.x1), high(marks.x1, area.x0, area.x1), low(marks.y0, area.y0, area.y1),
             high(marks.y1, area.y0, area.y1)};
-    if (area.x0 >= area.x1)
-        area.x0 = area.x1 = 0;
-    if (area.y0 >= area.y1)
-        area.y0 = area.y1 = 0;
+    // An empty page is a file of one pixel, since one without any can't be read.
+    if (const pixel_box& all = page->device_box; area.x0 >= area.x1 || area.y0 >= area.y1)
+        area = {all.x0, all.x0 + 1, all.y0, all.y0 + 1};
     area.x1 = area.x0 + granular(area.x1 - area.x0, page->width_granule);
     area.y1 = area.y0 + granular(area.y1 - area.y0, page->height_granule);
     return area;

@@ -202,7 +202,8 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         ps_holder held(ctx, box);
         RETURN_IF_FAILED(gs_push(ctx));
         frame->restore_due = true;
-        if (!may_record(ctx)) {
+        // A recorder clips to the box itself, and so do the procedures of PDF forms.
+        if (!is_document(gs)) {
             const rip_status clipped = gs_clip_with_path(ctx, box, fill_rule::nonzero);
             RETURN_IF_FAILED(clipped);
             if (clipped == rip_status::ok)

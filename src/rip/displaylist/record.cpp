@@ -409,8 +409,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     if (!path && (!shape || shape->empty()))
         return rip_status::ok;
     const bool stroked = paint == paint_stroke, erases = gs->erasing();
-    const bool whole_line = stroked || (path && path->flags & path_wants_line_state);
-    if (const rip_status status = need_state(s, list, whole_line); status != rip_status::ok)
+    if (const rip_status status = need_state(s, list, stroked); status != rip_status::ok)
         return status;
 
     const float margin_x = stroked ? gs->stroke_margin_x : 0, margin_y = stroked ? gs->stroke_margin_y : 0;

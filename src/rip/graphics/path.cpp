@@ -229,7 +229,7 @@ rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source) {
 bool path_equal(const rip_path* a, const rip_path* b) {
     if (a == b)
         return true;
-    constexpr uint32_t kind = path_user_cached | path_glyph_outline | path_wants_line_state | path_region_first;
+    constexpr uint32_t kind = path_user_cached | path_glyph_outline | path_region_first;
     if (!a || !b || a->count != b->count || (a->flags & kind) != (b->flags & kind))
         return false;
     if (a->empty() && a->region && b->region)

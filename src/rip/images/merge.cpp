@@ -7,7 +7,6 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/images/image.h"
 #include "rip/images/mergespool.h"
-#include "rip/kernel/digest.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -69,7 +68,7 @@ public:
                image.mask_interpolate == record.mask_interpolate && image.intent == record.intent &&
                !image.decode == decode.empty() && std::equal(decode.begin(), decode.end(), image.decode) &&
                image.colour->flags == colour.flags && image.colour->icc_index == colour.icc_index &&
-               same_space(image.colour->space);
+               image.colour->space == colour.space;
     }
 
     image_record record;
@@ -78,14 +77,6 @@ public:
 private:
     rip_context* ctx;
     std::vector<float> decode;
-
-    // Drivers make the array anew for each strip.
-    bool same_space(ps_value space) const {
-        if (space == colour.space)
-            return true;
-        const ps_holder theirs(ctx, ps_object_digest(ctx, space)), ours(ctx, ps_object_digest(ctx, colour.space));
-        return ps_string_equal(theirs.get(), ours.get());
-    }
 };
 
 // The parts of the graphics state that decide how an image looks.

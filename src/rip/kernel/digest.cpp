@@ -213,8 +213,4 @@ ps_value ps_object_digest(rip_context* ctx, ps_value value) {
     return md5_final_to_string(ctx, &md5);
 }
 
-bool ps_string_equal(ps_value a, ps_value b) {
-    return ps_is_string(a) && ps_is_string(b) && a.as<ps_string>()->text() == b.as<ps_string>()->text();
-}
-
 } // namespace rip

@@ -24,6 +24,4 @@ void md5_update_object(rip_context* ctx, md5_ctx* md5, ps_value value);
 ps_value md5_final_to_string(rip_context* ctx, md5_ctx* md5);
 ps_value ps_object_digest(rip_context* ctx, ps_value value);
 
-bool ps_string_equal(ps_value a, ps_value b); // It is true when both are strings with the same bytes.
-
 } // namespace rip

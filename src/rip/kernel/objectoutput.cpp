@@ -93,6 +93,13 @@ private:
         put(header_bytes + at + 4, 4, value);
     }
 
+    // Readers expect the real numbers of the native formats to have their lowest byte first.
+    uint32_t real_bits(float value) const {
+        constexpr int first_native = 130;
+        const auto bits = std::bit_cast<uint32_t>(value);
+        return type_byte >= first_native && big_endian ? __builtin_bswap32(bits) : bits;
+    }
+
     void put_all(std::span<const ps_value> objects) {
         uint32_t at = free_entry;
         free_entry += static_cast<uint32_t>(objects.size()) * entry_bytes;
@@ -112,7 +119,7 @@ private:
             put_entry(at, false, entry_integer, 0,
                       static_cast<uint32_t>(v.is_int() ? v.integer() : v.as<ps_number>()->value));
         else if (v.is_real())
-            put_entry(at, false, entry_real, 0, std::bit_cast<uint32_t>(v.real()));
+            put_entry(at, false, entry_real, 0, real_bits(v.real()));
         else if (v.is_bool())
             put_entry(at, executable, entry_boolean, 0, v.is_true());
         else if (v.is_null())

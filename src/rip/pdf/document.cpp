@@ -54,6 +54,8 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
         ps_unref(ctx, v);
     for (const auto& [number, font] : doc->fonts)
         ps_unref(ctx, font);
+    for (const auto& [dict, font] : doc->page_fonts)
+        ps_unref(ctx, font);
     pdf_font_forget_answers(ctx, *doc);
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
@@ -61,6 +63,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     doc->counted_nodes.~unordered_set();
     doc->pages_below.~unordered_map();
     doc->fonts.~unordered_map();
+    doc->page_fonts.~unordered_map();
     doc->font_answers.~vector();
     doc->xref.~vector();
     doc->security.password.~vector();

@@ -101,6 +101,8 @@ struct pdf_document : ps_object { // type_pdf_file
     ps_value lab_parameters;
     // The loaded fonts (type_pdf_font) are kept by object number.
     std::unordered_map<int32_t, ps_value> fonts;
+    // Fonts whose dictionaries are no objects of their own are kept until the page ends. They hold their dictionaries.
+    std::unordered_map<const ps_object*, ps_value> page_fonts;
     // PostScript was asked for these fonts on this page. The references are counted.
     struct font_answer {
         ps_value font;   // This is the font's dictionary or an indirect reference to it.

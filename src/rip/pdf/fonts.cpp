@@ -911,23 +911,46 @@ const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run) {
     return run.font->to_unicode.value_or(nullptr).get();
 }
 
+// Returns the font if it has been loaded, borrowed, and ps_no_value otherwise.
+static ps_value loaded_font(const pdf_document& doc, ps_value font) {
+    if (pdf_is_ref(font)) {
+        const auto known = doc.fonts.find(pdf_ref_number(font));
+        return known == doc.fonts.end() ? ps_no_value : known->second;
+    }
+    const auto known = font.is_object() ? doc.page_fonts.find(font.object()) : doc.page_fonts.end();
+    return known == doc.page_fonts.end() ? ps_no_value : known->second;
+}
+
+static void forget_page_fonts(rip_context* ctx, pdf_document& doc) {
+    for (const auto& [dict, font] : std::exchange(doc.page_fonts, {}))
+        ps_unref(ctx, font);
+}
+
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
-    const int32_t number = pdf_is_ref(font) ? pdf_ref_number(font) : -1;
-    if (const auto known = doc->fonts.find(number); known != doc->fonts.end())
-        return ps_ref(known->second);
+    if (const ps_value known = loaded_font(*doc, font); known != ps_no_value)
+        return ps_ref(known);
     const ps_holder dict(ctx, pdf_resolve(ctx, doc, font));
     if (dict.get().is_object(type_pdf_font))
         return ps_ref(dict.get());
     if (!ps_is_dict(dict.get()))
         return dict.get().is_error() ? dict.get() : ps_value(rip_status::invalidfont);
     const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>(), font).load();
-    if (!loaded.is_error() && number >= 0)
-        doc->fonts.emplace(number, ps_ref(loaded));
+    if (loaded.is_error())
+        return loaded;
+    if (pdf_is_ref(font)) {
+        doc->fonts.emplace(pdf_ref_number(font), ps_ref(loaded));
+    } else {
+        // Each form of a page may bring a large font of its own.
+        constexpr size_t most_page_fonts = 50;
+        if (doc->page_fonts.size() >= most_page_fonts)
+            forget_page_fonts(ctx, *doc);
+        doc->page_fonts.emplace(font.object(), ps_ref(loaded));
+    }
     return loaded;
 }
 
 ps_value pdf_font_question(rip_context* ctx, pdf_document* doc, ps_value font) {
-    if (pdf_is_ref(font) && doc->fonts.contains(pdf_ref_number(font)))
+    if (loaded_font(*doc, font) != ps_no_value)
         return ps_no_value;
     const ps_holder dict(ctx, pdf_resolve(ctx, doc, font));
     return ps_is_dict(dict.get()) ? font_loader(ctx, doc, dict.get().as<ps_dict>(), font).question() : ps_no_value;
@@ -945,7 +968,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
     RETURN_IF_FAILED(ps_dict_put(ctx, dict, "BaseFont"_n, name));
     if (usual)
         RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
-    const ps_value loaded = pdf_font_load(ctx, doc, dict);
+    const ps_value loaded = font_loader(ctx, doc, dict, dict).load();
     if (usual && !loaded.is_error())
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
@@ -963,6 +986,7 @@ void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, item.second);
         return true;
     });
+    forget_page_fonts(ctx, *state.document);
     pdf_font_forget_answers(ctx, *state.document);
 }
 

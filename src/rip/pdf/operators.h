@@ -81,6 +81,8 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
 rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& marks);
 // Returns true, and reports a loss, if the stream is running already: a form, pattern, mask or glyph draws itself.
 bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_stream& stream);
+// True when a form is drawn by the PostScript program that it has besides its own content.
+bool pdf_form_is_program(const rip_context* ctx, const ps_dict* form);
 
 // ----- patterns.cpp
 

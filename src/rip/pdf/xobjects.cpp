@@ -157,17 +157,14 @@ public:
 
     ps_value exec() {
         const ps_value subtype = pdf_dict_resolve_in_place(ctx, doc, dict, "Subtype"_n);
-        const bool program = ps_dict_get(dict, "Subtype2"_n) == "PS"_n;
         if (subtype == "PS"_n)
             return ctx->params.disable_ps_xobjects || hidden() ? drop() : postscript(stream);
         if (subtype == "Image"_n)
             return image();
         if (!(subtype == "Form"_n) && subtype != ps_no_value)
             return rip_status::rangecheck;
-        if (!program)
+        if (!pdf_form_is_program(ctx, dict))
             return hidden() || pdf_runs_itself(ctx, state, *stream) ? drop() : form();
-        if (ctx->params.disable_ps_xobjects)
-            return drop();
         const ps_value source = pdf_dict_resolve_in_place(ctx, doc, dict, "PS"_n);
         if (source == ps_no_value)
             return rip_status::undefined;
@@ -460,6 +457,10 @@ rip_status op_do(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+bool pdf_form_is_program(const rip_context* ctx, const ps_dict* form) {
+    return ps_dict_get(form, "Subtype2"_n) == "PS"_n && !ctx->params.disable_ps_xobjects;
+}
 
 const operator_row pdf_xobject_operators[] = {{"Do", op_do}, {}};
 

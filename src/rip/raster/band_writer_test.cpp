@@ -203,6 +203,27 @@ TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
     EXPECT_EQ(wrong, 0);
 }
 
+// What sticks out shows where the next row is masked.
+TEST_F(WriterTest, turnedImageRowsEndWhereTheNextOneBegins) {
+    constexpr int size = 120;
+    const rip_matrix m{40, 20, -20, 40, 30.2F, 3.7F};
+    open(format8, 0, 0, size, size);
+    region* all = region_new_rect(ctx, 0, 0, size, size);
+    const uint8_t black[2] = {};
+    EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::general, m}, black, 2), rip_status::ok);
+    ps_unref(ctx, all);
+    int wrong = 0;
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) {
+            float u, v;
+            ASSERT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
+            const float inside = std::min({u, v, 2 - u, 1 - v}); // how far, in samples
+            if (std::fabs(inside) > 0.001F)
+                wrong += (w->row(y)[x] == 0) != (inside > 0);
+        }
+    EXPECT_EQ(wrong, 0);
+}
+
 // Composite planes: each channel in the place that the page's order gives it.
 TEST_F(WriterTest, compositePixelsHoldAllChannels) {
     page_params page;

@@ -7,6 +7,7 @@
 #include "rip/raster/marks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace rip {
@@ -21,8 +22,8 @@ struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
 };
 
-// Where the row's parallelogram of samples [first, end) by [row, row + 1.05) lies; the overlap leaves no gaps between
-// rows.
+// Where the row's parallelogram of samples [first, end) by [row, row + 1) lies. It reaches a hair into the next row, so
+// that rounding leaves no gaps between them. More would show where the next row is masked.
 struct image_row_outline {
     // Two images that share an edge, such as the tiles of a brush, round it differently. A pixel whose centre lies just
     // there must still go to one of them, so it is looked at a little beside its centre. The two distances differ, lest
@@ -39,8 +40,10 @@ struct image_row_outline {
         const double det = double{m.a} * m.d - double{m.b} * m.c;
         if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
             return;
+        constexpr double hair = 1.0 / 128; // pixels
+        const double row_height = std::fabs(det) / std::hypot(m.a, m.b);
         rows[0] = place.first.row;
-        rows[1] = place.first.row + 1.05;
+        rows[1] = place.first.row + 1 + std::min(0.05, hair / row_height);
         first = place.first.column;
         end = first + samples;
         u_x = m.d / det;

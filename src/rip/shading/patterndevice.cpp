@@ -307,19 +307,6 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     }
     rip_path* path = std::exchange(s.path, nullptr);
     fill_rule rule = s.rule;
-    if (path && path->flags & path_wants_line_state) { // a fill and its stroke as one mark
-        region *filled = nullptr, *stroked = nullptr;
-        rip_status status = path_to_region(ctx, path, rule, nullptr, nullptr, filled);
-        if (status == rip_status::ok)
-            status = path_to_region(ctx, path, fill_rule::stroke, nullptr, nullptr, stroked);
-        ps_holder held(ctx, path), held_fill(ctx, filled), held_stroke(ctx, stroked);
-        RETURN_IF_FAILED(status);
-        region* both = region_union(ctx, filled, stroked, region_result::owned);
-        path = path_of_region(ctx, both);
-        if (!path)
-            return rip_status::VMerror;
-        rule = fill_rule::nonzero;
-    }
     if (!path && s.shape) {
         path = path_of_region(ctx, std::exchange(s.shape, nullptr));
         rule = fill_rule::nonzero;

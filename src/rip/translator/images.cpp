@@ -417,17 +417,31 @@ private:
 
     uint8_t paper() const { return given->family == xlat_family::device && given->components() < 4 ? 255 : 0; }
 
-    // A clip lets through a fringe of what the mask hides, which had better not be dark.
+    // A clip lets through a fringe of what the mask hides. That gets the colour of the nearest pixel that shows in its
+    // row, or in the row before it. Above the first of them it is paper.
     const uint8_t* without_hidden(const uint8_t* row) {
         if (treatment != mask_treatment::clip || given->family != xlat_family::device || placed.decode ||
             is_two_level() || mask->grid.width != grid.width || mask->grid.height != grid.height ||
             mask->rows() <= rows_written)
             return row;
-        const size_t size = given->components();
-        visible.assign(grid.row_bytes(), paper());
-        xlat_for_each_run(mask->row(rows_written), static_cast<size_t>(grid.width), [&](size_t start, size_t end) {
+        const size_t size = given->components(), width = static_cast<size_t>(grid.width);
+        if (visible.empty())
+            visible.assign(grid.row_bytes(), paper());
+        const auto repeat = [&](size_t pixel, size_t from, size_t to) {
+            for (size_t x = from; x < to; ++x)
+                std::copy_n(row + pixel * size, size, &visible[x * size]);
+        };
+        size_t last_end = 0;
+        xlat_for_each_run(mask->row(rows_written), width, [&](size_t start, size_t end) {
+            const size_t middle = last_end ? (last_end + start) / 2 : 0;
+            if (last_end)
+                repeat(last_end - 1, last_end, middle);
+            repeat(start, middle, start);
             std::copy(row + start * size, row + end * size, &visible[start * size]);
+            last_end = end;
         });
+        if (last_end)
+            repeat(last_end - 1, last_end, width);
         return visible.data();
     }
 
