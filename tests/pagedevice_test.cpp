@@ -307,6 +307,18 @@ TEST_F(PageDevice, LibtiffWritesLargeAndCompressedFiles) {
     EXPECT_EQ(tiff.substr(16, 4), std::string("\xF9\x00\xF9\xFF", 4)); // the first two rows as runs
 }
 
+TEST_F(PageDevice, FilesGetTheColoursOfNumberedPixels) {
+    const std::string page = "0 0 0 0.5 setcmykcolor 0 0 4 4 rectfill 4 0 translate 4 4 scale "
+                             "1 1 8 [1 0 0 1 0 0] <10FF4000> false 4 colorimage showpage";
+    for (const std::string type :
+         {"filepage;bits=16;palette", "filebandseparation;bits=16;palette", "fileband;bits=32"}) {
+        EXPECT_EQ(run(device(type + ";format=tiff") + page), "") << type;
+        EXPECT_EQ(file("All").substr(file("All").size() - 20),
+                  std::string("\0\0\0\x80\x10\xFF\x40\0\x10\xFF\x40\0\x10\xFF\x40\0\x10\xFF\x40\0", 20))
+            << type;
+    }
+}
+
 TEST_F(PageDevice, TiffRefusesAStripOfMoreThanFourGigabytes) {
     EXPECT_EQ(run("{ << /OutputDevice (fileband;dpi=72;bits=8;width=66000p;height=66000p;format=tiff;"
                   "filename=%%ram%%large) /PageSize [66000 66000] >> setpagedevice showpage } stopped "
@@ -324,6 +336,21 @@ TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
     EXPECT_EQ(picture("Cyan"), "55555555/55555555/55555555/55555555");
     EXPECT_EQ(picture("Black"), "55555555/55555555/55555555/##555555");
     EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
+}
+
+TEST_F(PageDevice, ColoursOfNothingButNoneLeaveNoMarks) {
+    for (const std::string space : {"[/Separation /None /DeviceGray {}]", "[/DeviceN [/None] /DeviceGray {}]"})
+        for (const auto& [type, plane] : {std::pair{"filepage;bits=24", "All"},
+                                          {"fileband;bits=32", "All"},
+                                          {"filepage;bits=8", "Gray"},
+                                          {"filebandseparation;bits=8", "Cyan"}}) {
+            const std::string output =
+                device(std::string(type) + ";format=vexaraw") + "1 0 0 0 setcmykcolor 0 0 8 4 rectfill ";
+            EXPECT_EQ(run(output + "showpage"), "");
+            const std::string before = file(plane);
+            EXPECT_EQ(run(output + space + " setcolorspace 0.5 setcolor 0 0 4 4 rectfill showpage"), "");
+            EXPECT_EQ(file(plane), before) << space << type;
+        }
 }
 
 // The process plates stand in for a spot colour, but its ink is printed once.

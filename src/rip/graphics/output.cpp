@@ -4,6 +4,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
+#include "rip/raster/indexed.h"
 
 #include <cstring>
 #include <utility>
@@ -85,18 +86,56 @@ rip_status output_open(rip_context* ctx, const char* format, const char* options
     return chosen->open(ctx, format, options, output);
 }
 
+namespace {
+
+// Numbers of colours mean nothing without their table, and hardly any reader knows files with a table of 16 bits. So
+// this plane writes the colours themselves.
+class numbered_plane final : public raster_plane {
+public:
+    explicit numbered_plane(std::unique_ptr<raster_plane> file) : target(std::move(file)) {}
+
+    rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) override {
+        const auto& table = *static_cast<const colour_index_table*>(band.shared_table);
+        const auto width = static_cast<size_t>(band.x1 - band.x0);
+        row.resize(width);
+        band_writer colours = band;
+        colours.bpp = colour_bits;
+        colours.buffer = reinterpret_cast<uint8_t*>(row.data());
+        colours.stride = static_cast<int64_t>(width * sizeof(uint32_t));
+        for (int32_t y = y1 - 1; y >= y0; --y) {
+            const auto* numbers = reinterpret_cast<const uint16_t*>(band.row(y));
+            for (size_t x = 0; x < width; ++x)
+                row[x] = table.colours[numbers[x]];
+            colours.y0 = y;
+            colours.y1 = y + 1;
+            RETURN_IF_FAILED(target->write_rows(ctx, colours, y, y + 1));
+        }
+        return rip_status::ok;
+    }
+    rip_status finish(rip_context* ctx) override { return target->finish(ctx); }
+
+    static constexpr uint8_t colour_bits = 32;
+
+private:
+    std::unique_ptr<raster_plane> target;
+    std::vector<uint32_t> row;
+};
+
+} // namespace
+
 rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster_output& target,
                              const std::string& file_pattern, const pixel_box* page_box, plane_set& planes,
                              int32_t scale) {
     const page_params* page = ctx->gs->page_device;
     planes.clear();
     for (const band_writer* writer : output.writers) {
+        const bool numbered = writer->shared_table && !target.takes_colour_numbers();
         plane_info info{file_pattern,
                         ctx->graphics->pages_output,
                         writer->colorant,
                         page_box ? page_box->x1 - page_box->x0 : writer->x1 - writer->x0,
                         page_box ? page_box->y1 - page_box->y0 : writer->y1 - writer->y0,
-                        writer->bpp,
+                        numbered ? numbered_plane::colour_bits : writer->bpp,
                         page->resolution[0] / static_cast<float>(scale),
                         page->resolution[1] / static_cast<float>(scale),
                         writer->bpp == 32 && (writer->format & bw_composite) != 0};
@@ -105,6 +144,8 @@ rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster
             planes.clear(); // drops what the others began
             return status;
         }
+        if (numbered)
+            plane = std::make_unique<numbered_plane>(std::move(plane));
         planes.push_back(std::move(plane));
     }
     return rip_status::ok;

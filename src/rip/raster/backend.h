@@ -35,6 +35,8 @@ class raster_output {
 public:
     virtual ~raster_output() = default;
     virtual rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) = 0;
+    // Returns true if pixels that are numbers of colours arrive as they are. Other outputs get the colours.
+    virtual bool takes_colour_numbers() const { return false; }
 };
 
 // `format` is the option's text, `options` the whole OutputDevice string.

@@ -1,6 +1,7 @@
 // Where finished planes go: the host's own buffers, plain files, or nowhere.
 #include "rip/raster/backend.h"
 
+#include "rip/graphics/rasterjob.h"
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/numbers.h"
@@ -171,6 +172,7 @@ public:
         plane = std::move(made);
         return rip_status::ok;
     }
+    bool takes_colour_numbers() const override { return true; } // the host laid its buffers out for 16 bits
 };
 
 rip_status memory_open(rip_context* ctx, const char*, const char* options, std::unique_ptr<raster_output>& output) {
@@ -333,6 +335,9 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
 
 void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels) {
     const auto [channels, bits] = channels_of(band.bpp);
+    if (band.format & bw_composite_cmyk && !(band.format & format_counts_ink)) // Files want the ink, not the light.
+        for (uint8_t& byte : pixels)
+            byte ^= 0xFF;
     const uint8_t* places = band.chan_pos;
     if (channels == 1 || std::is_sorted(places, places + channels))
         return;

@@ -127,7 +127,6 @@ rip_status bw16_index_open(rip_context* ctx, band_writer* w) {
     w->ops = &index_ops;
     w->colorant = "All"_n;
     w->model = subtractive ? 4 : 1;
-    w->invert[0] = subtractive ? ~uint64_t{0} : 0;
     w->log2_bpp = 4;
     return rip_status::ok;
 }

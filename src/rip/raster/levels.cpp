@@ -23,6 +23,13 @@ bool all_full(const uint16_t* levels, int n) {
     return std::all_of(levels, levels + n, [](uint16_t level) { return level >= level_full_light; });
 }
 
+// Colours whose only colorant is None leave no marks, whatever their space would become elsewhere.
+bool paints_none(const colour_record& c) {
+    if (c.flags & cspace_devicen && c.dn_count > 0 && !(c.colorant == ps_no_value)) // which erases the page
+        return std::all_of(c.dn_names, c.dn_names + c.dn_count, [](ps_value name) { return name == "None"_n; });
+    return c.colorant == "None"_n;
+}
+
 bool is_white(const colour_record& c) {
     if (c.flags & cspace_devicen)
         return all_full(c.dn_levels_out, c.dn_count);
@@ -72,7 +79,7 @@ uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
 uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const gstate& gs = *ctx->gs;
     const colour_record& c = gs.colour;
-    if (c.colorant == "None"_n)
+    if (paints_none(c))
         return level_unpainted;
     if (c.colorant == "All"_n)
         return c.sep_level;
@@ -225,7 +232,7 @@ template<class Channel> struct pixel_channels {
 } // namespace
 
 template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint) {
-    if (ctx->gs->colour.colorant == "None"_n)
+    if (paints_none(ctx->gs->colour))
         return false;
     pixel_channels<Channel> channels;
     if (!(writer->format & bw_composite ? channels.take_additive(ctx) : channels.take_subtractive(ctx)))
