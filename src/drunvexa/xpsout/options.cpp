@@ -4,6 +4,9 @@
 #include "drunvexa/xpsout/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/colour/complexcoloursimplifier.h"
 #include "transforms/fonts/cffsanitiser.h"
@@ -67,11 +70,27 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
 }
 
 // The simplifier takes registration colours to their alternate space. If that is then converted to gray or RGB, inks
-// that were only meant for a press would tint them, so they are described in the target beforehand.
+// that were only meant for a press would tint them, so they are described in the target beforehand. What is blended in
+// ink is left alone, as it is printed with those inks before the result is converted.
 class CRegistrationColors : public ICustomTransform::IImplementation {
 public:
     CRegistrationColors(IEDLClassFactory* factory, const shared_ptr<IColorConverterTransform>& converter)
         : m_factory(factory), m_converter(converter) {}
+
+    Node transformFixedPage(IImplementation* generic, Ref<IDOMFixedPage> page, bool& changed, bool descend,
+                            const State& state) override {
+        const shared_ptr<IDOMTransparencyGroup> group = page->getPageGroup();
+        if (group && blendsInInk(*group, *page))
+            return page;
+        return generic->transformFixedPage(nullptr, page, changed, descend, state);
+    }
+
+    Node transformTransparencyGroup(IImplementation* generic, Ref<IDOMTransparencyGroup> group, bool& changed,
+                                    bool descend, const State& state) override {
+        if (group->getIsolated() && blendsInInk(*group, *group))
+            return group;
+        return generic->transformTransparencyGroup(nullptr, group, changed, descend, state);
+    }
 
     shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) override {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
@@ -82,6 +101,12 @@ public:
     }
 
 private:
+    // Without transparency nothing is blended, in whatever space.
+    bool blendsInInk(const IDOMTransparencyGroup& group, IDOMNode& content) const {
+        const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
+        return space && space->getNumComponents() == 4 && checkNodeForTransparency(m_factory, content);
+    }
+
     IEDLClassFactory* const m_factory;
     const shared_ptr<IColorConverterTransform> m_converter;
 };
