@@ -655,19 +655,27 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
 
 // Cells of 7.4 pixels, each a checkerboard of 2 by 2.
 TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
-    for (const bool coloured : {true, false}) {
+    const std::string mask = "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI";
+    const struct {
+        const char *paintType, *colour;
+        std::string content;
+    } cases[] = {
+        {"1", "/Pattern cs /A scn", mask},
+        {"2", "/Tinted cs 1 /A scn", mask},
+        {"1", "/Pattern cs /A scn", mask + " 1 0 0 1 5 5 cm BI /W 1 /H 1 /IM true /F /AHx ID 00> EI"}, // outside
+    };
+    for (const auto& c : cases) {
         const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
                                         "/Resources << >> /PaintType " +
-                                            std::string(coloured ? "1" : "2"),
-                                        "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
-        const Objects objects =
-            onePage((coloured ? "/Pattern cs /A scn" : "/Tinted cs 1 /A scn") + cells(0, 8), {cell});
+                                            std::string(c.paintType),
+                                        c.content);
+        const Objects objects = onePage(c.colour + cells(0, 8), {cell});
         const std::vector<uint8_t> pixels = render(objects);
         int longest = 0, run = 0;
         for (uint32_t x = 1; x < width; ++x)
             longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
-        EXPECT_EQ(longest, 4) << coloured; // pixels of one colour in a row
-        EXPECT_TRUE(renderDirectly(objects) == pixels) << coloured;
+        EXPECT_EQ(longest, 4) << cell; // pixels of one colour in a row
+        EXPECT_TRUE(renderDirectly(objects) == pixels) << cell;
     }
 }
 
