@@ -11,6 +11,8 @@
 #include <string>
 #include <utility>
 
+using namespace std::string_literals;
+
 namespace {
 
 struct PageDevice : testing::Test {
@@ -336,6 +338,23 @@ TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
     EXPECT_EQ(picture("Cyan"), "55555555/55555555/55555555/55555555");
     EXPECT_EQ(picture("Black"), "55555555/55555555/55555555/##555555");
     EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
+}
+
+TEST_F(PageDevice, AnInkThatIsNamedLikeALightHasItsPlate) {
+    const std::string output =
+        device("filebandseparation;bits=8;format=vexaraw",
+               "/SeparationColorNames [/Green] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Green]");
+    for (const std::string& page :
+         {"[/Separation /Green /DeviceCMYK { 0 1 index 0 }] setcolorspace 1 setcolor 0 0 4 4 rectfill "
+          "4 0 translate 4 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1] "
+          "/ImageMatrix [1 0 0 1 0 0] /DataSource <80> >> image showpage"s,
+          document("/ColorSpace<</Ink[/Separation/Green/DeviceGray 5 0 R]>>",
+                   "/Ink cs 1 scn 0 0 4 4 re f 4 0 0 4 4 0 cm BI/W 1/H 1/BPC 8/CS/Ink/F/AHx ID 80> EI",
+                   "5 0 obj <</FunctionType 2/N 1/Domain[0 1]/C0[1]/C1[0]>> endobj ")}) {
+        run(output + page);
+        EXPECT_EQ(picture("Green"), "####5555/####5555/####5555/####5555") << page;
+        EXPECT_EQ(picture("Black"), "......../......../......../........") << page;
+    }
 }
 
 TEST_F(PageDevice, ColoursOfNothingButNoneLeaveNoMarks) {

@@ -186,6 +186,12 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
         list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
+    case control::transparency_params:
+        if (!data) { // See pdf_tell_clear_mark.
+            list->flags |= dl_has_clear_mark;
+            return rip_status::ok;
+        }
+        break;
     case control::colour_in_use: {
         const auto* colour = static_cast<const colour_record*>(data);
         return dl_record_second_colour(ctx, list, colour && !colour->is_pattern() ? data : nullptr);

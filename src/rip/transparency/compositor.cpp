@@ -800,7 +800,9 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
     open_spaces.follow(ctx, request, data, size);
     switch (request) {
     case control::transparency_params:
-        if (!data || size != sizeof(tr_params))
+        if (!data) // A mark was left out.
+            break;
+        if (size != sizeof(tr_params))
             return rip_status::rangecheck;
         set_params(*static_cast<const tr_params*>(data));
         break;
