@@ -205,6 +205,23 @@ TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
     EXPECT_EQ(picture("Magenta").substr(0, 8), "55..##..");
 }
 
+// The colours of a group depend on colorants whose plates aren't written, too.
+TEST_F(PageDevice, GroupsLookAlikeWhateverPlatesAreWritten) {
+    const std::string marks = "1 0 0 rg 0 0 4 4 re f /G gs .2 g 2 0 4 4 re f";
+    const std::string page =
+        document("/XObject <</X 5 0 R>>", "/X Do",
+                 "5 0 obj <</Subtype/Form/BBox[0 0 8 4]/Group <</S/Transparency/I true/CS/DeviceRGB>>/Resources "
+                 "<</ExtGState <</G <</ca .5>>>>>>/Length " +
+                     std::to_string(marks.size()) + ">> stream\n" + marks + "\nendstream endobj ");
+    for (const char* plates : {"/Cyan /Magenta /Yellow /Black", "/Magenta /Black", "/Gold /Black /Magenta"}) {
+        run(device("filebandseparation;bits=8;format=vexaraw",
+                   std::string("/SeparationColorNames [/Gold] /SeparationOrder [") + plates + "]") +
+            page);
+        EXPECT_EQ(picture("Magenta").substr(0, 8), "##55....") << plates;
+        EXPECT_EQ(picture("Black").substr(0, 8), "..4444..") << plates;
+    }
+}
+
 TEST_F(PageDevice, FormsShowTheirContentWhereNoProgramMayRun) {
     const std::string page = document(
         "/XObject <</X 5 0 R>>", "/X Do",

@@ -6,9 +6,6 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/dompath.h"
 
-#include <cstdlib>
-#include <memory>
-
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -82,46 +79,6 @@ bool holdsExactRows(std::span<const uint8_t> bytes, eCompressMode mode, uint64_t
     }
 }
 
-// The bytes of a strip. Scans fill hundreds of megabytes, so new bytes aren't cleared, and the stream that is made of
-// them in the end takes them over.
-class CStripBytes {
-public:
-    uint8_t* data() { return m_data.get(); }
-    size_t size() const { return m_size; }
-    bool empty() const { return m_size == 0; }
-    void resize(size_t size) {
-        if (size > m_capacity)
-            reallocate(std::max(size, m_capacity * 2));
-        m_size = size;
-    }
-
-    // There must be some bytes.
-    shared_ptr<IInputStream> makeStream(IEDLClassFactory* factory) {
-        reallocate(m_size);
-        const auto stream = IInputStream::createFromMemory(factory, m_data.get(), int64_t(m_size), false, true);
-        static_cast<void>(m_data.release());
-        m_size = m_capacity = 0;
-        return stream;
-    }
-
-private:
-    struct CFree {
-        void operator()(uint8_t* bytes) const { std::free(bytes); }
-    };
-
-    void reallocate(size_t capacity) {
-        void* const moved = std::realloc(m_data.get(), capacity);
-        if (!moved)
-            throwError(errOutOfMemory);
-        static_cast<void>(m_data.release());
-        m_data.reset(static_cast<uint8_t*>(moved));
-        m_capacity = capacity;
-    }
-
-    std::unique_ptr<uint8_t, CFree> m_data;
-    size_t m_size = 0, m_capacity = 0;
-};
-
 // Reads the blocks of an image into strips. Drivers often send a block for each row, so blocks are joined where they
 // can be.
 class CImageReader {
@@ -146,7 +103,7 @@ private:
         uint8_t padMultiple = 0;
         int32_t rows = 0;
         bool canGrow = false;
-        CStripBytes bytes;
+        std::vector<uint8_t> bytes;
     };
 
     void readBlock() {
@@ -178,8 +135,7 @@ private:
         m_parser.stream().append(m_strip.bytes, length);
         const uint64_t rowBits = uint64_t(m_format.width) * m_space->getNumComponents() * m_format.bitsPerComponent;
         const uint64_t rowBytes = ((rowBits + 7) / 8 + padMultiple - 1) / padMultiple * padMultiple;
-        m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes.data(), m_strip.bytes.size()).last(length), mode,
-                                         rowBytes, uint64_t(rows));
+        m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(length), mode, rowBytes, uint64_t(rows));
         m_strip.mode = mode;
         m_strip.padMultiple = padMultiple;
         m_strip.rows += rows;
@@ -187,13 +143,14 @@ private:
     }
 
     void finishStrip() {
-        CStrip strip = std::exchange(m_strip, {});
+        const CStrip strip = std::exchange(m_strip, {});
         if (strip.rows == 0)
             return;
         if (strip.bytes.empty())
             m_parser.fail("Image Read: IllegalDataLength");
         IEDLClassFactory* factory = m_parser.getFactory();
-        const shared_ptr<IInputStream> data = strip.bytes.makeStream(factory);
+        const shared_ptr<IInputStream> data =
+            IInputStream::createFromMemory(factory, strip.bytes.data(), int64_t(strip.bytes.size()), true, false);
         if (strip.mode == jpeg)
             m_strips.push_back(IDOMJPEGImage::create(factory, data, true));
         else

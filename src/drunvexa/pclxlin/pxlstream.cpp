@@ -25,6 +25,11 @@ void CPxlStream::readHeader() {
         continue;
 }
 
+void CPxlStream::append(std::vector<uint8_t>& bytes, uint64_t count) {
+    if (m_reader.append(bytes, count) != count)
+        fail("Unexpected EOF");
+}
+
 void CPxlStream::skip(int64_t count) {
     if (m_reader.skip(count) != count)
         fail("Unexpected EOF");

@@ -40,10 +40,7 @@ public:
         const uint32_t first = readUInt16(), second = readUInt16();
         return m_littleEndian ? second << 16 | first : first << 16 | second;
     }
-    template<class Bytes> void append(Bytes& bytes, uint64_t count) {
-        if (m_reader.append(bytes, count) != count)
-            fail("Unexpected EOF");
-    }
+    void append(std::vector<uint8_t>& bytes, uint64_t count);
     void skip(int64_t count);
 
     static bool isEmbeddedDataTag(int tag) { return tag == longDataTag || tag == shortDataTag; }

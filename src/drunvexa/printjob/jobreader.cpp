@@ -15,7 +15,7 @@ namespace DrunVexa {
 namespace {
 
 constexpr size_t readerBlockSize = 16 * 1024;
-constexpr size_t largestTransfer = CJobReader::largestTransfer;
+constexpr size_t largestTransfer = 1024 * 1024;
 
 // Returns an open reader of the same data with a position of its own, or null.
 shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
@@ -234,6 +234,18 @@ int64_t CJobReader::skip(int64_t count) {
     const int64_t from = tell();
     seek(m_data ? m_data->clampToEnd(from + count) : std::min(from + count, int64_t(m_memory.size())));
     return tell() - from;
+}
+
+size_t CJobReader::append(std::vector<uint8_t>& bytes, size_t count) {
+    const size_t start = bytes.size();
+    for (size_t left = count; left;) {
+        const size_t wanted = std::min(left, largestTransfer);
+        bytes.resize(bytes.size() + wanted);
+        const size_t got = read(std::span(bytes).last(wanted));
+        bytes.resize(bytes.size() - (wanted - got));
+        left = got == wanted ? left - got : 0;
+    }
+    return bytes.size() - start;
 }
 
 bool CJobReader::startsWith(std::string_view text) {

@@ -5,7 +5,6 @@
 
 #include "controller/streams/edlstream.h"
 
-#include <algorithm>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -55,7 +54,6 @@ private:
 class CJobReader {
 public:
     static constexpr int endOfData = -1;
-    static constexpr size_t largestTransfer = 1024 * 1024;
 
     explicit CJobReader(const shared_ptr<CJobData>& data) : CJobReader(data, data->getStart()) {}
     CJobReader(const shared_ptr<CJobData>& data, int64_t position) : m_data(data), m_endPosition(position) {}
@@ -74,18 +72,8 @@ public:
     // Each of these returns the number of bytes that were there.
     size_t read(std::span<uint8_t> bytes);
     int64_t skip(int64_t count);
-    // The bytes, a vector or the like, grow with those that come, never by a count that the job merely states.
-    template<class Bytes> size_t append(Bytes& bytes, size_t count) {
-        const size_t start = bytes.size();
-        for (size_t left = count; left;) {
-            const size_t wanted = std::min(left, largestTransfer);
-            bytes.resize(bytes.size() + wanted);
-            const size_t got = read(std::span(bytes.data(), bytes.size()).last(wanted));
-            bytes.resize(bytes.size() - (wanted - got));
-            left = got == wanted ? left - got : 0;
-        }
-        return bytes.size() - start;
-    }
+    // The vector grows with the bytes that come, never by a count that the job merely states.
+    size_t append(std::vector<uint8_t>& bytes, size_t count);
 
     // These two tell whether the text comes next. skipText also consumes it if it does.
     bool startsWith(std::string_view text);

@@ -183,7 +183,7 @@ bool is_usual(const void* data, int64_t size) {
 rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
     display_list* list = list_of(node);
     if (request == control::colorant_query && list) // The groups around the list have their say, too.
-        RETURN_IF_FAILED(list->store->open_spaces.answer(*static_cast<const colorant_query*>(data)));
+        RETURN_IF_FAILED(list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)));
     if (passes_on(request))
         return dev_control_next(ctx, request, data, argument, node->next);
     if (swallows(request) || !list)

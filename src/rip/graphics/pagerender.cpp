@@ -836,7 +836,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return rip_status::ok;
     case control::colorant_query:
         return page.composited && page.composited->active
-                   ? page.composited->open_spaces.answer(*static_cast<const colorant_query*>(data))
+                   ? page.composited->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data))
                    : rip_status::ok;
     case control::transparency_params:
     case control::group_begin:
