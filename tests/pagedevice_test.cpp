@@ -11,6 +11,8 @@
 #include <string>
 #include <utility>
 
+using namespace std::string_literals;
+
 namespace {
 
 struct PageDevice : testing::Test {
@@ -203,6 +205,23 @@ TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
     EXPECT_EQ(picture("Magenta").substr(0, 8), "55..##..");
 }
 
+// The colours of a group depend on colorants whose plates aren't written, too.
+TEST_F(PageDevice, GroupsLookAlikeWhateverPlatesAreWritten) {
+    const std::string marks = "1 0 0 rg 0 0 4 4 re f /G gs .2 g 2 0 4 4 re f";
+    const std::string page =
+        document("/XObject <</X 5 0 R>>", "/X Do",
+                 "5 0 obj <</Subtype/Form/BBox[0 0 8 4]/Group <</S/Transparency/I true/CS/DeviceRGB>>/Resources "
+                 "<</ExtGState <</G <</ca .5>>>>>>/Length " +
+                     std::to_string(marks.size()) + ">> stream\n" + marks + "\nendstream endobj ");
+    for (const char* plates : {"/Cyan /Magenta /Yellow /Black", "/Magenta /Black", "/Gold /Black /Magenta"}) {
+        run(device("filebandseparation;bits=8;format=vexaraw",
+                   std::string("/SeparationColorNames [/Gold] /SeparationOrder [") + plates + "]") +
+            page);
+        EXPECT_EQ(picture("Magenta").substr(0, 8), "##55....") << plates;
+        EXPECT_EQ(picture("Black").substr(0, 8), "..4444..") << plates;
+    }
+}
+
 TEST_F(PageDevice, FormsShowTheirContentWhereNoProgramMayRun) {
     const std::string page = document(
         "/XObject <</X 5 0 R>>", "/X Do",
@@ -336,6 +355,23 @@ TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {
     EXPECT_EQ(picture("Cyan"), "55555555/55555555/55555555/55555555");
     EXPECT_EQ(picture("Black"), "55555555/55555555/55555555/##555555");
     EXPECT_EQ(picture("Gold"), "55555555/55555555/55555555/..555555");
+}
+
+TEST_F(PageDevice, AnInkThatIsNamedLikeALightHasItsPlate) {
+    const std::string output =
+        device("filebandseparation;bits=8;format=vexaraw",
+               "/SeparationColorNames [/Green] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Green]");
+    for (const std::string& page :
+         {"[/Separation /Green /DeviceCMYK { 0 1 index 0 }] setcolorspace 1 setcolor 0 0 4 4 rectfill "
+          "4 0 translate 4 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1] "
+          "/ImageMatrix [1 0 0 1 0 0] /DataSource <80> >> image showpage"s,
+          document("/ColorSpace<</Ink[/Separation/Green/DeviceGray 5 0 R]>>",
+                   "/Ink cs 1 scn 0 0 4 4 re f 4 0 0 4 4 0 cm BI/W 1/H 1/BPC 8/CS/Ink/F/AHx ID 80> EI",
+                   "5 0 obj <</FunctionType 2/N 1/Domain[0 1]/C0[1]/C1[0]>> endobj ")}) {
+        run(output + page);
+        EXPECT_EQ(picture("Green"), "####5555/####5555/####5555/####5555") << page;
+        EXPECT_EQ(picture("Black"), "......../......../......../........") << page;
+    }
 }
 
 TEST_F(PageDevice, ColoursOfNothingButNoneLeaveNoMarks) {

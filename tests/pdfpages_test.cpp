@@ -655,16 +655,20 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
 
 // Cells of 7.4 pixels, each a checkerboard of 2 by 2.
 TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
-    const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
-                                    "/Resources << >> /PaintType 1",
-                                    "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
-    const Objects objects = onePage("/Pattern cs /A scn" + cells(0, 8), {cell});
-    const std::vector<uint8_t> pixels = render(objects);
-    int longest = 0, run = 0;
-    for (uint32_t x = 1; x < width; ++x)
-        longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
-    EXPECT_EQ(longest, 4); // pixels of one colour in a row
-    EXPECT_TRUE(renderDirectly(objects) == pixels);
+    for (const bool coloured : {true, false}) {
+        const std::string cell = stream("/PatternType 1 /TilingType 1 /BBox [0 0 1.85 1.85] /XStep 1.85 /YStep 1.85 "
+                                        "/Resources << >> /PaintType " +
+                                            std::string(coloured ? "1" : "2"),
+                                        "1.85 0 0 1.85 0 0 cm BI /W 2 /H 2 /IM true /F /AHx ID 80 40> EI");
+        const Objects objects =
+            onePage((coloured ? "/Pattern cs /A scn" : "/Tinted cs 1 /A scn") + cells(0, 8), {cell});
+        const std::vector<uint8_t> pixels = render(objects);
+        int longest = 0, run = 0;
+        for (uint32_t x = 1; x < width; ++x)
+            longest = std::max(longest, run = pixels[x] == pixels[x - 1] ? run + 1 : 1);
+        EXPECT_EQ(longest, 4) << coloured; // pixels of one colour in a row
+        EXPECT_TRUE(renderDirectly(objects) == pixels) << coloured;
+    }
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
@@ -672,14 +676,38 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
         {"/A gs", "k."},
         {"BT 3 Tr /B 10 Tf (a) Tj ET", "R."},
         // An image shows nothing of the pattern that is the colour.
-        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."}};
+        {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."},
+        // Nothing here is stroked.
+        {"/E gs", "R."},
+        {"/F gs", "k."}};
     for (const auto& [more, expected] : cases) {
         Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
-                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0))});
+                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0)),
+                                   "<< /CA .5 >>", "<< /ca 0 >>"});
         objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
     }
+}
+
+TEST_F(PdfPages, annotationsAreCompositedWithThePage) {
+    Objects objects = onePage("/A gs" + cells(7), {"<< /ca .5 >>", group("1 0 0 rg" + cells(0))});
+    objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> /Annots [<< /Subtype "
+                                              "/Stamp /F 4 /Rect [0 0 80 10] /AP << /N 7 0 R >> >>] ");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), "k.");
+}
+
+// The images lie on their side, with the first row on the left.
+TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
+    const std::string lying = "0 10 -80 0 80 0 cm /A Do", masked = rgb + "/Mask 7 0 R",
+                      mask = "/ImageMask true /BitsPerComponent 1";
+    checkBothRoads({
+        {"two rows and three",
+         lying,
+         {image(1, 2, masked, "FF0000 0000FF"), image(1, 3, mask, "80 00 00")},
+         "...RBBBB"},
+        {"three and two", lying, {image(1, 3, masked, "FF0000 00FF00 0000FF"), image(1, 2, mask, "00 80")}, "RRRG...."},
+    });
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.

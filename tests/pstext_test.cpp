@@ -13,6 +13,15 @@ TEST(FontDictionaries, standardFontsDescribeThemselves) {
           fontTools);
 }
 
+// A glyph within a square that runs counterclockwise would be a hole if it ran clockwise.
+TEST(FontDictionaries, contoursOfStandardFontsRunCounterclockwise) {
+    check(
+        {{"/Helvetica (-) /Symbol (-) /ZapfDingbats (n) 3 { exch 1000 selectfont newpath -500 -500 moveto "
+          "2000 0 rlineto 0 2000 rlineto -2000 0 rlineto closepath 0 0 moveto true charpath 250 268 infill = } repeat",
+          "true true true"}},
+        fontTools);
+}
+
 TEST(FontDictionaries, entriesOfWrongTypesAreRefused) {
     check({{"{ /FontBBox 5 times } fails { /FontBBox [ 1 2 3 ] times } fails { /PaintType /a times } fails "
             "{ /Encoding [ 1 ] times } fails { /CIDFontType 3 times } fails",

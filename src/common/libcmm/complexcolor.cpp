@@ -13,6 +13,22 @@ namespace {
 
 constexpr std::string_view none = "None", all = "All";
 
+// Tells whether the values of the space's components stand for light, from none to white.
+bool isGrayOrRGB(const IDOMColorSpace& space) {
+    switch (space.getColorSpaceType()) {
+    case eColorSpaceDeviceGray:
+    case eColorSpaceDeviceRGB:
+    case eColorSpacesGray:
+    case eColorSpacesRGB:
+        return true;
+    case eColorSpaceICCBased:
+        return (space.getNumComponents() == 1 || space.getNumComponents() == 3) &&
+               !static_cast<const IDOMColorSpaceICCBased&>(space).isLab();
+    default:
+        return false;
+    }
+}
+
 bool contains(const CEDLVector<CEDLString>& names, const CEDLString& name) {
     return std::ranges::find(names, name) != names.end();
 }
@@ -268,6 +284,23 @@ bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space) {
         return isAllNoneColorSpace(indexed->getUnderlyingSpace());
     auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
     return deviceN && !deviceN->hasColorantOtherThanNone();
+}
+
+shared_ptr<IDOMColorSpace> retargetRegistrationColor(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                     const shared_ptr<IDOMColorSpace>& target) {
+    if (!factory || !space || !target)
+        throwError(errBadArguments);
+    if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
+        const auto base = indexed->getUnderlyingSpace(), newBase = retargetRegistrationColor(factory, base, target);
+        return newBase == base ? space : IDOMColorSpaceIndexed::create(factory, newBase, indexed->getMappingFunction());
+    }
+    auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
+    if (!deviceN || deviceN->getNumComponents() != 1 || deviceN->getColorantName(0) != all || !isGrayOrRGB(*target))
+        return space;
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+    inks[0].name = all;
+    inks[0].components.resize(target->getNumComponents()); // A full tint is black.
+    return IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, target);
 }
 
 bool deviceNHasIneffectiveColorant(const shared_ptr<IDOMColorSpaceDeviceN>& space) {

@@ -1,5 +1,6 @@
 #include "common/libcmm/lcmsprofile.h"
 
+#include "common/support/colorlookup.h"
 #include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -296,10 +297,8 @@ void CLcmsTransform::transform(const void* source, void* destination, uint32_t c
         cmsDoTransform(m_handle, source, destination, count);
         return;
     }
-    const auto* gray = static_cast<const uint8_t*>(source);
-    auto* color = static_cast<uint8_t*>(destination);
-    for (uint32_t i = 0; i < count; ++i, gray += 1 + m_alphaBytes, color += m_outputs + m_alphaBytes)
-        std::copy_n(&m_grays[*gray * m_outputs], m_outputs, color);
+    lookUpColors(m_grays.data(), m_outputs, static_cast<const uint8_t*>(source), 1 + m_alphaBytes,
+                 static_cast<uint8_t*>(destination), m_outputs + m_alphaBytes, count);
 }
 
 void CLcmsTransform::keepGrays(uint32_t outputs, bool hasAlpha) {

@@ -2,12 +2,14 @@
 #include "common/libpack/filterframe.h"
 
 #include "common/libcmm/complexcolor.h"
+#include "common/support/colorlookup.h"
 #include "common/support/simplecolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 
 #include <cstring>
+#include <optional>
 
 namespace DIZ {
 
@@ -44,38 +46,81 @@ private:
     shared_ptr<IBitScaler> m_extraScaler;
 };
 
+// Converts rows as a colour converter's settings ask for.
+class CRowConverter {
+public:
+    CRowConverter(IEDLClassFactory* factory, const IDOMImageColorConverterFilter::Data& data)
+        : m_manager(IColorManager::create(factory)), m_data(data) {}
+
+    const shared_ptr<IDOMColorSpace>& getTargetSpace() const { return m_data.space; }
+    void convert(uint32_t width, bool hasExtra, const shared_ptr<IDOMColorSpace>& sourceSpace, uint8_t sourceBits,
+                 const uint8_t* row, uint8_t targetBits, uint8_t* buffer) const {
+        if (m_data.naive)
+            naiveColourConvert(width, hasExtra, sourceSpace, m_data.space, row, buffer, sourceBits, targetBits);
+        else
+            m_manager->convertSamples(int32_t(width), hasExtra, sourceSpace, m_data.space, m_data.intent,
+                                      m_data.blackPointCompensation, row, buffer, sourceBits, targetBits);
+    }
+
+private:
+    const shared_ptr<IColorManager> m_manager;
+    const IDOMImageColorConverterFilter::Data m_data;
+};
+
 class CDeindexerFrame : public CBaseSpaceFrame {
 public:
-    CDeindexerFrame(const shared_ptr<IImageFrame>& source, const shared_ptr<IDOMColorSpaceIndexed>& space)
-        : CBaseSpaceFrame(source, space->getUnderlyingSpace()), m_lookup(space->getMappingFunction()) {}
+    // With a converter the frame has the colours that it makes of the base space's.
+    CDeindexerFrame(const shared_ptr<IImageFrame>& source, const shared_ptr<IDOMColorSpaceIndexed>& space,
+                    std::optional<CRowConverter> converter = {})
+        : CBaseSpaceFrame(source, space->getUnderlyingSpace()), m_lookup(space->getMappingFunction()),
+          m_baseSpace(m_info.space), m_converter(std::move(converter)) {
+        if (m_converter)
+            m_info.space = m_converter->getTargetSpace();
+    }
 
 protected:
     void makeRow(uint8_t* buffer) override {
         if (m_table.empty())
             makeTable();
-        const uint16_t* cell = m_rows.readCells();
-        for (uint32_t x = 0; x < m_info.width; ++x) {
-            buffer = std::copy_n(m_table.data() + *cell++ * m_components, m_components, buffer);
-            if (hasExtra())
-                *buffer++ = extraByte(*cell++);
-        }
+        if (m_sourceBits == 8)
+            lookUp(m_rows.readBytes(), buffer);
+        else
+            lookUp(m_rows.readCells(), buffer);
     }
 
 private:
+    template<class Sample> void lookUp(const Sample* pixels, uint8_t* buffer) const {
+        const uint32_t channels = m_info.channels(), colorants = channels - hasExtra();
+        lookUpColors(m_table.data(), colorants, pixels, m_sourceChannels, buffer, channels, m_info.width);
+        if (!hasExtra())
+            return;
+        for (uint32_t x = 0; x < m_info.width; ++x)
+            buffer[x * channels + colorants] = extraByte(pixels[x * m_sourceChannels + 1]);
+    }
+
     // An entry for each index that a sample can be.
     void makeTable() {
+        const uint32_t size = maxSample(m_sourceBits) + 1;
         CEDLVector<float> values(m_components);
-        m_table.resize((maxSample(m_sourceBits) + 1) * m_components);
-        uint8_t* entry = m_table.data();
-        for (uint32_t index = 0; index <= maxSample(m_sourceBits); ++index) {
+        CEDLVector<uint8_t> table(size * m_components);
+        uint8_t* entry = table.data();
+        for (uint32_t index = 0; index < size; ++index) {
             const float position = float(index);
             m_lookup->evaluate(&position, values.data());
             for (uint32_t i = 0; i < m_components; ++i)
                 *entry++ = m_ranges[i].toByte(values[i]);
         }
+        if (m_converter) {
+            CEDLVector<uint8_t> converted(size * m_info.space->getNumComponents());
+            m_converter->convert(size, false, m_baseSpace, 8, table.data(), 8, converted.data());
+            table = std::move(converted);
+        }
+        m_table = std::move(table);
     }
 
     const shared_ptr<IDOMFunction> m_lookup;
+    const shared_ptr<IDOMColorSpace> m_baseSpace;
+    const std::optional<CRowConverter> m_converter;
     CEDLVector<uint8_t> m_table;
 };
 
@@ -165,34 +210,24 @@ private:
 class CColorConverterFrame : public CFilterFrame {
 public:
     // source: in a space that the colour manager can convert.
-    CColorConverterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
-                         const IDOMImageColorConverterFilter::Data& data)
-        : CFilterFrame(source), m_rows(source), m_manager(IColorManager::create(factory)), m_sourceSpace(m_info.space),
-          m_sourceBits(m_info.bits), m_intent(data.intent), m_blackPointCompensation(data.blackPointCompensation),
-          m_naive(data.naive) {
-        m_info.space = data.space;
+    CColorConverterFrame(const shared_ptr<IImageFrame>& source, const CRowConverter& converter)
+        : CFilterFrame(source), m_rows(source), m_converter(converter), m_sourceSpace(m_info.space),
+          m_sourceBits(m_info.bits) {
+        m_info.space = converter.getTargetSpace();
         m_info.bits = byteOrWord(m_info.bits);
     }
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        const uint8_t* row = m_rows.readBytes();
-        if (m_naive)
-            naiveColourConvert(m_info.width, hasExtra(), m_sourceSpace, m_info.space, row, buffer, m_sourceBits,
-                               m_info.bits);
-        else
-            m_manager->convertSamples(int32_t(m_info.width), hasExtra(), m_sourceSpace, m_info.space, m_intent,
-                                      m_blackPointCompensation, row, buffer, m_sourceBits, m_info.bits);
+        m_converter.convert(m_info.width, hasExtra(), m_sourceSpace, m_sourceBits, m_rows.readBytes(), m_info.bits,
+                            buffer);
     }
 
 private:
     CRowReader m_rows;
-    const shared_ptr<IColorManager> m_manager;
+    const CRowConverter m_converter;
     const shared_ptr<IDOMColorSpace> m_sourceSpace;
     const uint8_t m_sourceBits;
-    const eRenderingIntent m_intent;
-    const eBlackPointCompensation m_blackPointCompensation;
-    const bool m_naive;
 };
 
 class CSpotMergerFrame : public CFilterFrame {
@@ -243,12 +278,18 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const share
     if (!data.space || data.blackPointCompensation < eBPCDefault || data.blackPointCompensation > eBPCOff)
         throwError(errBadArguments);
     auto plain = createFilterFrame(factory, source, IDOMImageDeindexerFilter::Data());
+    const auto deindexed = plain;
     if (plain->getColorSpace()->getColorSpaceType() == eColorSpaceDeviceN)
         plain = createFilterFrame(factory, plain, IDOMImageDeviceNToBaseFilter::Data());
     plain = createFilterFrame(factory, plain, IDOMDePremultiplierFilter::Data());
     if (data.naive && !(canConvertNaively(*plain->getColorSpace()) && canConvertNaively(*data.space)))
         throwError(errBadArguments);
-    return new CRCObjectSingle<CColorConverterFrame>(factory, plain, data);
+    const CRowConverter converter(factory, data);
+    // A palette is converted once, unless the pixels need more than that.
+    const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(source->getColorSpace());
+    if (indexed && plain == deindexed)
+        return new CRCObjectSingle<CDeindexerFrame>(source, indexed, converter);
+    return new CRCObjectSingle<CColorConverterFrame>(plain, converter);
 }
 
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,

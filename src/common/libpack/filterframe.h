@@ -24,7 +24,10 @@ struct ComponentRange {
         return {low, high};
     }
     // Maps the value's place in the range to a byte, rounding down.
-    uint8_t toByte(float value) const { return uint8_t(std::clamp((value - min) * (255 / (max - min)), 0.0f, 255.0f)); }
+    uint8_t toByte(float value) const {
+        constexpr float roundingError = 0.001f; // A whole number that arithmetic just missed must not drop by one.
+        return uint8_t(std::clamp((value - min) * (255 / (max - min)) + roundingError, 0.0f, 255.0f));
+    }
 };
 
 // This class reads the rows of a frame as they are, or unpacked into one 16-bit cell for each sample.

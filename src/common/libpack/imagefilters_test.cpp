@@ -337,6 +337,13 @@ TEST_F(ImageFilters, colorConverter) {
     EXPECT_EQ(Row(colors.begin(), colors.begin() + 3), (Row{255, 255, 255}));
     EXPECT_GT(colors[3], colors[4] + 50);
     EXPECT_GT(colors[4], colors[5] + 50);
+
+    // A palette's colours become those that the same colours become in an image, whatever the depth of the indexes.
+    auto greens = IDOMColorSpaceIndexed::createFromTable(factory, rgb, {0, 90, 7, 200, 201, 255});
+    auto direct = through(image(rgb, 8, {{200, 201, 255, 9, 0, 90, 7, 8}}, eECAlpha), convert(cmyk, false));
+    EXPECT_EQ(through(image(greens, 8, {{1, 9, 0, 8}}, eECAlpha), convert(cmyk, false)), direct);
+    EXPECT_EQ(through(image(greens, 1, {{1, 0}}), convert(cmyk, false)),
+              through(image(rgb, 8, {{200, 201, 255, 0, 90, 7}}), convert(cmyk, false)));
 }
 
 TEST_F(ImageFilters, spotMerger) {

@@ -3,12 +3,17 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/xpsout/transferfunctions.h"
 
+#include "common/libcmm/complexcolor.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/colour/complexcoloursimplifier.h"
 #include "transforms/fonts/cffsanitiser.h"
 #include "transforms/fonts/cidsplitter.h"
 #include "transforms/fonts/fontrenamer.h"
 #include "transforms/fonts/originzeroer.h"
+#include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/images/imageencoder.h"
 #include "transforms/images/imagemerger.h"
@@ -64,6 +69,48 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     return renderer;
 }
 
+// The simplifier takes registration colours to their alternate space. If that is then converted to gray or RGB, inks
+// that were only meant for a press would tint them, so they are described in the target beforehand. What is blended in
+// ink is left alone, as it is printed with those inks before the result is converted.
+class CRegistrationColors : public ICustomTransform::IImplementation {
+public:
+    CRegistrationColors(IEDLClassFactory* factory, const shared_ptr<IColorConverterTransform>& converter)
+        : m_factory(factory), m_converter(converter) {}
+
+    Node transformFixedPage(IImplementation* generic, Ref<IDOMFixedPage> page, bool& changed, bool descend,
+                            const State& state) override {
+        const shared_ptr<IDOMTransparencyGroup> group = page->getPageGroup();
+        if (group && blendsInInk(*group, *page))
+            return page;
+        return generic->transformFixedPage(nullptr, page, changed, descend, state);
+    }
+
+    Node transformTransparencyGroup(IImplementation* generic, Ref<IDOMTransparencyGroup> group, bool& changed,
+                                    bool descend, const State& state) override {
+        if (group->getIsolated() && blendsInInk(*group, *group))
+            return group;
+        return generic->transformTransparencyGroup(nullptr, group, changed, descend, state);
+    }
+
+    shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) override {
+        const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
+        const auto inks = dynamicCast<IDOMColorSpaceDeviceN>(indexed ? indexed->getUnderlyingSpace() : space);
+        if (!inks || !m_converter->getConvertColorSpaceKind(inks->getAlternateSpace()->getColorSpaceType()))
+            return space;
+        return retargetRegistrationColor(m_factory, space, m_converter->getTargetColorSpace());
+    }
+
+private:
+    // Without transparency nothing is blended, in whatever space.
+    bool blendsInInk(const IDOMTransparencyGroup& group, IDOMNode& content) const {
+        const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
+        return space && space->getNumComponents() == 4 && checkNodeForTransparency(m_factory, content);
+    }
+
+    IEDLClassFactory* const m_factory;
+    const shared_ptr<IColorConverterTransform> m_converter;
+};
+
 } // namespace
 
 CXPSOutputOptions::CXPSOutputOptions(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort)
@@ -93,6 +140,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     chain->append(layerFixer);
     if (imageDownsampler)
         chain->append(imageDownsampler);
+    chain->append(ICustomTransform::create(root, std::make_shared<CRegistrationColors>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
     chain->append(createTransferFunctionApplier(root));
     chain->append(renderer);

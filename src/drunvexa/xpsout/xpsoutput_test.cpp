@@ -147,6 +147,26 @@ TEST_F(XPSOutput, settingsChangeThePackage) {
         EXPECT_NE(errorOf([&] { write(source, refused); }), 0) << refused[0].first;
 }
 
+TEST_F(XPSOutput, registrationColoursAreNeutralInRGB) {
+    const CEDLString all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
+    const Assembly source =
+        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</A " + all +
+                         ">>/XObject<</I 12 0 R/InInk 13 0 R>>>>>>"},
+                 {4, stream("/A cs 0.5 scn 0 0 72 72 re f 1 scn 0 0 36 36 re f /InInk Do 72 0 0 72 0 72 cm /I Do")},
+                 {12, stream("@", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace" + all)},
+                 {13, stream("/A cs 0.5 scn 36 0 36 36 re f /Half gs 36 0 18 18 re f",
+                             "/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/I true/CS/DeviceCMYK>>"
+                             "/Resources<</ExtGState<</Half<</ca 0.5>>>>/ColorSpace<</A " +
+                                 all + ">>>>")}});
+    EXPECT_EQ(countDifferences(source, read(write(source, {{"targetcolorspace", "sRGB"}})), 1), 0u);
+    // What stays CMYK is still printed with every ink.
+    const CEDLString package = write(source);
+    for (const CEDLString& name : IZip::open(root, memory(package))->getEntryNames())
+        if (name.ends_with(".fpage"))
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, " 1.000000000,0.500000000,0.500000000,0.500000000,0.500000000\"",
+                                getPart(package, name));
+}
+
 TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
     const Assembly written = read(write(openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>"

@@ -250,10 +250,10 @@ bool in_process_model(const gstate* gs, ps_value name) {
 }
 
 // Tints tell how much ink there is, and light isn't ink. PostScript counts a tint of Red as the lack of red light;
-// documents mean the colour that their tint transform gives.
+// documents mean the colour that their tint transform gives. Where the device has no such light, the name is an ink's.
 bool is_light_of_document(const rip_context* ctx, ps_value name) {
-    const int index = colorant_process_index(name);
-    return (ctx->dom || ctx->gs->state_flags & state_document_content) && index >= 0 && index < colorant_cyan;
+    return (ctx->dom || ctx->gs->state_flags & state_document_content) &&
+           colorant_process_index(name) < colorant_cyan && in_process_model(ctx->gs, name);
 }
 
 } // namespace

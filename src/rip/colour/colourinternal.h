@@ -1,4 +1,4 @@
-// What the files of this folder share, and the shadings with them.
+// What the files of this folder share, and the shadings and the compositor with them.
 #pragma once
 
 #include "rip/colour/colour.h"

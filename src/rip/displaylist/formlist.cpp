@@ -183,7 +183,7 @@ bool is_usual(const void* data, int64_t size) {
 rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
     display_list* list = list_of(node);
     if (request == control::colorant_query && list) // The groups around the list have their say, too.
-        RETURN_IF_FAILED(list->store->open_spaces.answer(*static_cast<const colorant_query*>(data)));
+        RETURN_IF_FAILED(list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)));
     if (passes_on(request))
         return dev_control_next(ctx, request, data, argument, node->next);
     if (swallows(request) || !list)
@@ -218,12 +218,18 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
     case control::colour_in_use:
+        if (!data && !s.items[item_second_colour]) // There was none before, either.
+            return rip_status::ok;
         list->flags |= dl_has_controls;
         return dl_record_second_colour(ctx, list, data);
     case control::pattern_colour:
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+        if (!data) { // See pdf_tell_clear_mark.
+            list->flags |= dl_has_clear_mark;
+            return rip_status::ok;
+        }
         // Cells begin with plain marks, and can be repeated quickly if nothing else is said.
         if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(data, argument))
             return rip_status::ok;

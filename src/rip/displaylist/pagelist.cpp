@@ -175,7 +175,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
         return is_colour_index(request) ? rip_status::ok : dev_control_next(ctx, request, data, argument, node->next);
 
     if (request == control::colorant_query)
-        return list ? list->store->open_spaces.answer(*static_cast<const colorant_query*>(data)) : rip_status::ok;
+        return list ? list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)) : rip_status::ok;
     const handling how = request == control::colour_in_use ? handling::record : handling_of(request);
     if (how == handling::forward)
         return dev_control_next(ctx, request, data, argument, node->next);
@@ -186,6 +186,12 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
         list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
+    case control::transparency_params:
+        if (!data) { // See pdf_tell_clear_mark.
+            list->flags |= dl_has_clear_mark;
+            return rip_status::ok;
+        }
+        break;
     case control::colour_in_use: {
         const auto* colour = static_cast<const colour_record*>(data);
         return dl_record_second_colour(ctx, list, colour && !colour->is_pattern() ? data : nullptr);

@@ -78,6 +78,14 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     ++s.marks;
 }
 
+bool lies_outside_clip(rip_context* ctx, const device_box& box) {
+    constexpr float margin = 1; // A thin mark may reach into the next pixel.
+    rip_path* clip = ctx->gs->clip;
+    path_stroke_outline(ctx, clip);
+    return box.x0 - margin > clip->box.x1 || box.x1 + margin < clip->box.x0 || box.y0 - margin > clip->box.y1 ||
+           box.y1 + margin < clip->box.y0;
+}
+
 void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y) {
     if (list->marks_inside_clip) {
         const region* all = list->clip->region;
@@ -371,7 +379,7 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
     // What is transparent inside a pattern's cells is so on the page.
     if (const colour_record& c = s.ctx->gs->colour; shows_colour && c.is_pattern() && c.pattern && c.pattern->tiling)
         if (const display_list* cell = c.pattern->tiling->cell)
-            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending);
+            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending | dl_has_clear_mark);
     return status == rip_status::ok ? need_colour(s) : status;
 }
 
@@ -539,8 +547,9 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0);
-    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency |
-                                   dl_has_controls | dl_has_overprint | dl_has_blending | dl_has_stencil);
+    list->flags |=
+        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls |
+                        dl_has_overprint | dl_has_blending | dl_has_stencil | dl_has_clear_mark);
     return rip_status::ok;
 }
 
@@ -802,6 +811,11 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         if (!mtx_transform_rect(m, x0, y0, x1, y1))
             return rip_status::limitcheck;
         box = {x0, x1, y0, y1};
+    }
+    // An image that the cell doesn't show would keep the others from being drawn as one.
+    if (list->is_pattern_cell && lies_outside_clip(ctx, box)) {
+        image->skip_data = true;
+        return rip_status::handled;
     }
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;

@@ -6,6 +6,7 @@ rip_folder(fonts
     cff/hints.cpp
     cff/masters.cpp
     cff/reader.cpp
+    cff/reversal.cpp
     cff/type1.cpp
     cff/type1file.cpp
     cff/type1writer.cpp

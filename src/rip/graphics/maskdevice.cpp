@@ -7,8 +7,10 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/marks_walk.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -16,15 +18,24 @@
 
 namespace rip {
 
-rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) {
+namespace {
+
+// With `whole_pixels`, the edges of an upright row lie where those of an image would. Otherwise the pixels count that a
+// run touches.
+rip_status add_mask_row(rip_context* ctx, const mask_row& mask, bool whole_pixels) {
     const rip_matrix& m = mask.place.matrix;
     const int32_t row = mask.place.first.row;
     gstate* gs = ctx->gs;
-    const auto at = [&m](int32_t column, int32_t line) {
+    const auto at = [&m, whole_pixels](int32_t column, int32_t line) {
         const auto x = static_cast<float>(column), y = static_cast<float>(line);
-        return device_point{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+        const device_point p{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+        const auto edge = [](float v) { return static_cast<float>(image_row_edge(0, 0, v)); };
+        return whole_pixels ? device_point{edge(p.x), edge(p.y)} : p;
     };
     for (mask_runs run(mask); run.next();) {
+        const device_point first = at(run.from, row), last = at(run.to, row + 1);
+        if (whole_pixels && (first.x == last.x || first.y == last.y))
+            continue;
         RETURN_IF_FAILED(path_end_subpath(ctx));
         gs->current_point = gs->subpath_start = at(run.from, row);
         gs->state_flags |= state_current_point;
@@ -35,13 +46,18 @@ rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) {
     return rip_status::ok;
 }
 
+} // namespace
+
+rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) { return add_mask_row(ctx, mask, false); }
+
 namespace {
 
 struct mask_state {
     enum {
-        runs,      // each image row in pieces: the mask's pixels are whole samples, and the next device takes that
-        mask_rows, // a clip for each mask row, which covers one image row or more
-        image_rows // a clip for each image row, from several mask rows
+        runs,       // each image row in pieces: the mask's pixels are whole samples, and the next device takes that
+        mask_rows,  // a clip for each mask row, which covers one image row or more
+        image_rows, // a clip for each image row, from several mask rows
+        mixed_rows  // a clip wherever a row of either begins within one of the other
     } mode;
     int32_t samples_per_bit = 1;
     bool fills_gaps = false; // masked samples take the colour of their neighbours, lest it shows at the edges
@@ -56,6 +72,13 @@ struct mask_state {
     std::vector<uint8_t> mask_row;  // bits that wait for their first image row
     bool row_waits = false;
     int32_t first_mask_row = 0, next_mask_row = 0; // of those that it has got so far
+
+    // With mixed_rows, these are the newest rows of both, and the ones before them.
+    struct kept_row {
+        int32_t number = -1;
+        std::vector<uint8_t> data;
+    };
+    std::array<kept_row, 2> image_rows_kept, mask_rows_kept;
 };
 
 size_t sample_bytes(const image_record& image) {
@@ -178,6 +201,8 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
     state.image_matrix = image.matrix;
     state.mask_matrix = given->mask_matrix();
     state.mode = image.height < mask_height ? mask_state::image_rows : mask_state::mask_rows;
+    if (mask_height > 0 && image.height > 0 && image.height % mask_height && mask_height % image.height)
+        state.mode = mask_state::mixed_rows;
     state.fills_gaps = image.width == mask_width && image.height == mask_height;
     state.saved_path = ctx->gs->path;
     ps_ref(state.saved_path);
@@ -263,6 +288,70 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
     return path_add_mask_row(ctx, {place, given.mask_width, given.mask_row_data});
 }
 
+// Draws the part of an image row that lies in a mask row.
+rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_record& given,
+                            const mask_state::kept_row& row, const mask_state::kept_row& mask, dev_node* next) {
+    const auto row_start = static_cast<float>(row.number), mask_start = static_cast<float>(mask.number);
+    const float from = std::max(row_start, mask_start * state.rows_per_bit),
+                to = std::min(row_start + 1, (mask_start + 1) * state.rows_per_bit);
+    constexpr float least_part = 1.0F / 1024;
+    if (row.number < 0 || mask.number < 0 || to - from < least_part)
+        return rip_status::ok;
+    const rip_matrix& m = state.image_matrix;
+    rip_matrix runs = state.mask_matrix;
+    runs.tx = m.tx + from * m.c;
+    runs.ty = m.ty + from * m.d;
+    runs.c = (to - from) * m.c;
+    runs.d = (to - from) * m.d;
+    RETURN_IF_FAILED(gs_clipsave_core(ctx));
+    state.clip_saved = true;
+    RETURN_IF_FAILED(gs_newpath(ctx));
+    const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
+    // Neighbours mustn't both have the pixel between them.
+    const bool upright =
+        given.orientation == image_orientation::rows || given.orientation == image_orientation::columns;
+    RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, upright));
+    if (ctx->gs->has_current_point()) {
+        RETURN_IF_FAILED(clip_with_runs(ctx, next));
+        // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
+        image_record& image = state.image;
+        image.matrix.c = m.c * 3;
+        image.matrix.d = m.d * 3;
+        image.matrix.tx = m.tx + (row_start - 1) * m.c;
+        image.matrix.ty = m.ty + (row_start - 1) * m.d;
+        image.height = image.height0 = 1;
+        image.row = image.origin.row = 0;
+        image.row_data = row.data.data();
+        RETURN_IF_FAILED(begin_piece(ctx, state, next));
+        if (!state.skips)
+            RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
+    }
+    return end_piece(ctx, state, next);
+}
+
+// Each new row is drawn with those of the other kind that it meets.
+rip_status draw_mixed_rows(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
+    auto &rows = state.image_rows_kept, &masks = state.mask_rows_kept;
+    const auto keep = [](std::array<mask_state::kept_row, 2>& kept, int32_t number, const uint8_t* data, size_t size) {
+        std::swap(kept[0], kept[1]);
+        kept[0].number = number;
+        kept[0].data.assign(data, data + size);
+    };
+    if (given.has_row) {
+        keep(rows, given.origin.row + given.row, given.row_data,
+             static_cast<size_t>(given.width) * sample_bytes(given));
+        for (const auto& mask : masks)
+            RETURN_IF_FAILED(draw_common_part(ctx, state, given, rows[0], mask, next));
+    }
+    if (given.has_mask_row) {
+        keep(masks, given.mask_origin.row + given.mask_row, given.mask_row_data,
+             (static_cast<size_t>(given.mask_width) + 7) / 8);
+        for (const auto& row : rows)
+            RETURN_IF_FAILED(draw_common_part(ctx, state, given, row, masks[0], next));
+    }
+    return rip_status::ok;
+}
+
 rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
     if (given->has_row) // devices in front convert the colour with the samples
@@ -272,6 +361,8 @@ rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node
         return draw_runs(ctx, state, *given, node->next);
     case mask_state::mask_rows:
         return draw_mask_row(ctx, state, *given, node->next);
+    case mask_state::mixed_rows:
+        return draw_mixed_rows(ctx, state, *given, node->next);
     default:
         return collect_mask_rows(ctx, state, *given, node->next);
     }

@@ -690,7 +690,7 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
     replace(ctx, page.spot_area, nullptr);
     page.spots.clear(ctx);
-    if (page.band && page.band->list->flags & dl_has_transparency && !page.writers.empty()) {
+    if (page.band && page.band->list->flags & (dl_has_transparency | dl_has_clear_mark) && !page.writers.empty()) {
         if (!page.composited)
             page.composited = std::make_unique<compositor>(ctx, page);
         page.composited->start(ctx, false);
@@ -836,7 +836,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return rip_status::ok;
     case control::colorant_query:
         return page.composited && page.composited->active
-                   ? page.composited->open_spaces.answer(*static_cast<const colorant_query*>(data))
+                   ? page.composited->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data))
                    : rip_status::ok;
     case control::transparency_params:
     case control::group_begin:

@@ -3,6 +3,7 @@
 #include "platform/embed.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "rip/fonts/cff/reversal.h"
 #include "rip/images/filters/inflate.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
@@ -115,36 +116,50 @@ protected:
 
 // ----- base fonts
 
-// The outlines of an OpenType font as a program that defines them; null when the file isn't one.
-bytes_ptr read_base_font(const std::string& path, std::string_view name) {
+// Returns the CFF table of an OpenType file, which is empty if there is none.
+byte_buffer read_cff_table(const std::string& path) {
     platform::file file;
     if (!file.open(path, platform::open_read))
-        return nullptr;
+        return {};
     auto number = [](const uint8_t* p) {
         return uint32_t{p[0]} << 24 | uint32_t{p[1]} << 16 | uint32_t{p[2]} << 8 | p[3];
     };
     uint8_t start[12], row[16];
     int64_t size = file.size();
     if (size > 1 << 26 || file.read_at(0, start, 12) != 12)
-        return nullptr;
+        return {};
     for (int i = 0; i < (start[4] << 8 | start[5]); ++i) {
         if (file.read_at(12 + i * 16, row, 16) != 16)
-            return nullptr;
+            return {};
         if (std::memcmp(row, "CFF ", 4) != 0)
             continue;
         int64_t at = number(row + 8), length = number(row + 12);
         if (at + length > size)
-            return nullptr;
-        std::string program =
-            "%!PS-Adobe-3.0 Resource-FontSet\n%%VMlocation: global\n/FontSetInit /ProcSet findresource "
-            "begin\n/" +
-            std::string(name) + ' ' + std::to_string(length) + " StartData ";
-        auto bytes = std::make_shared<std::vector<uint8_t>>(program.begin(), program.end());
-        bytes->resize(program.size() + static_cast<size_t>(length));
-        return file.read_at(at, bytes->data() + program.size(), static_cast<size_t>(length)) == length ? bytes
-                                                                                                       : nullptr;
+            return {};
+        byte_buffer table(static_cast<size_t>(length));
+        return file.read_at(at, table.data(), table.size()) == length ? table : byte_buffer();
     }
-    return nullptr;
+    return {};
+}
+
+// The contours of this installed font run clockwise, and those of all other standard fonts counterclockwise. The
+// direction counts when glyphs and other shapes are filled as one path.
+constexpr std::string_view clockwise_font = "StandardSymbolsPS";
+
+// Returns the outlines of an OpenType font as a program that defines them, or null if the file isn't one.
+bytes_ptr read_base_font(const std::string& path, std::string_view name) {
+    byte_buffer outlines = read_cff_table(path);
+    if (name == clockwise_font)
+        if (byte_buffer reversed = cff_with_reversed_contours(outlines); !reversed.empty())
+            outlines = std::move(reversed);
+    if (outlines.empty())
+        return nullptr;
+    const std::string program =
+        "%!PS-Adobe-3.0 Resource-FontSet\n%%VMlocation: global\n/FontSetInit /ProcSet findresource "
+        "begin\n/" +
+        std::string(name) + ' ' + std::to_string(outlines.size()) + " StartData ";
+    outlines.insert(outlines.begin(), program.begin(), program.end());
+    return std::make_shared<const byte_buffer>(std::move(outlines));
 }
 
 // The tree's own files name fonts by what they stand for; the fonts themselves are installed on the machine.

@@ -54,6 +54,7 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.black_point_compensation = gs.black_point_compensation;
     fresh.group_components = gs.group_components;
     fresh.in_translucent_group = gs.in_translucent_group;
+    fresh.in_knockout_group = gs.in_knockout_group;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
     RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
@@ -415,6 +416,9 @@ private:
             return set_up_chain();
         case stage::save_page:
             return save_page();
+        case stage::page_group:
+            next(stage::set_up_page);
+            return doc.composited ? pdf_group_begin_push(ctx, state, state.page_group) : rip_status::ok;
         case stage::set_up_page:
             return set_up_page();
         case stage::begin_group:
@@ -422,7 +426,7 @@ private:
             return pdf_group_begin_push(ctx, state, state.group);
         case stage::group_backdrop: // Unless a backdrop is painted, the group's set-up skips this stage.
             next(stage::save_form);
-            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state));
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
             return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
         case stage::save_form:
             next(stage::form_optional_content);
@@ -456,12 +460,13 @@ private:
         case stage::begin_annotation:
             return begin_annotation();
         case stage::restore_form:
-            next(stage::end_group);
+            next(ends_with_annotations() ? stage::annotations : stage::end_group);
             return is_page() || is_annotation() ? rip_status::ok : gs_pop(ctx);
         case stage::end_group:
-            next(stage::annotations);
+            next(ends_with_annotations() ? stage::pop_page : stage::annotations);
             return is_page() || state.kind == content_kind::group ? pdf_group_end_push(ctx, state) : rip_status::ok;
         case stage::annotations:
+            next(ends_with_annotations() ? stage::end_group : stage::pop_page);
             return annotations();
         case stage::pop_page:
             next(stage::ask_another_pass);
@@ -475,6 +480,8 @@ private:
         }
         return rip_status::ok;
     }
+
+    bool ends_with_annotations() const { return is_page() && doc.composited; }
 
     // ----- setting up
 
@@ -594,7 +601,7 @@ private:
     }
 
     rip_status save_page() {
-        next(stage::set_up_page);
+        next(stage::page_group);
         const ps_value save = vm_save(ctx);
         if (save.is_error())
             return save.status();
@@ -623,7 +630,7 @@ private:
         pdf_plain_lines(ctx);
         gs_scale_ctm(ctx, state.user_unit, state.user_unit);
         RETURN_IF_FAILED(accepted(pdf_page_clip(ctx, &doc, state.page_number)));
-        return pdf_group_begin_push(ctx, state, state.page_group);
+        return doc.composited ? rip_status::ok : pdf_group_begin_push(ctx, state, state.page_group);
     }
 
     // ----- forms
@@ -753,7 +760,6 @@ private:
     // ----- taking down
 
     rip_status annotations() {
-        next(stage::pop_page);
         if (!is_page() || !(state.flags & exec_page_dictionary))
             return rip_status::ok;
         RETURN_IF_FAILED(gs_pop(ctx));
@@ -771,7 +777,7 @@ private:
         }
         if (!wanted)
             return rip_status::ok;
-        next(stage::set_up_page);
+        next(stage::page_group);
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         return push_page_devices(); // They went with the state that the last pass has left.
     }

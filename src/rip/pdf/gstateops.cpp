@@ -184,7 +184,7 @@ struct extgstate_frame {
                     return result;
             }
             next = fill_colour;
-            return pdf_transparency_state_flush(ctx, *state);
+            return pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing);
         case after_procedure:
             next = entries;
             return rip_status::ok;

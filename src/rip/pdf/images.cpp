@@ -64,7 +64,7 @@ struct image_frame {
                 RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
-            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             return stencil ? rip_status::ok : set_space(ctx);
         case announce_space: // Devices that write documents may have to run its procedures.
             if (const rip_status status = pdf_mark_transfer(
@@ -101,7 +101,7 @@ struct image_frame {
 
     bool is_composited() const {
         return !stencil && state->document->composited &&
-               (state->flags & exec_jpx_mask || !tr_is_plain(state->gs->transparency));
+               (state->flags & exec_jpx_mask || !tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill)));
     }
 
     // The soft mask first, then its matte colour, then the image.

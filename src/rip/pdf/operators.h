@@ -27,6 +27,7 @@ enum class content_stage : uint8_t {
     ask_colour,       // The device is asked whether it manages colour itself.
     set_up_chain,
     save_page,
+    page_group, // The group of a page that is composited holds its annotations, too. Others begin it below.
     set_up_page,
     begin_group,
     group_backdrop, // This stage paints the backdrop of a soft mask.
@@ -141,7 +142,16 @@ enum transparent_bits : uint8_t {
     transparent_in_softmask = 0x10,
 };
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
-rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
+// What the next mark is painted with. Pages are composited only for the sake of marks that need it, so only the
+// opacities that the mark uses are sent to them, and nothing is sent before there is a mark.
+enum class pdf_paints : uint8_t { nothing, fill, stroke, both };
+tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints);
+rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force = false);
+// True if a fill or stroke is wholly transparent, and erases nothing either. It is left out.
+bool pdf_is_clear(const pdf_exec_state& state, bool stroke);
+// Tells that a mark was left out. The page is composited all the same. Nothing is in force for such a mark, so the
+// request comes without its record.
+rip_status pdf_tell_clear_mark(rip_context* ctx);
 bool pdf_is_translucent(const pdf_gstate& gs, bool stroke);
 // Puts the transfer functions into force that the next mark is printed with. It returns `again` if frames have to run
 // for that, and they install the fill (0) or stroke (1) colour, too, if asked.
@@ -150,7 +160,8 @@ rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool trans
 void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs);
 // What is filled and stroked between the two is one object: its fill must not show through a transparent stroke.
 // If the group doesn't knock out, its marks are composited with each other first.
-rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, bool knocks_out = true);
+rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, pdf_paints paints,
+                                bool knocks_out = true);
 rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group);
 void pdf_make_opaque(tr_params& params);
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);

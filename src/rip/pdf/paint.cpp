@@ -23,15 +23,17 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) 
     return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
 }
 
-rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, bool knocks_out) {
-    if (!state.document->composited || tr_is_plain(state.gs->transparency))
+rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, pdf_paints paints,
+                                bool knocks_out) {
+    if (!state.document->composited || tr_is_plain(pdf_params_of_mark(state, paints)))
         return rip_status::ok;
     tr_params opaque;
     tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
     RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
     RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &group, sizeof group));
     in_group = true;
-    return pdf_transparency_state_flush(ctx, state, true);
+    state.sent_any = false;
+    return pdf_transparency_state_flush(ctx, state, paints, true);
 }
 
 rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group) {
@@ -79,13 +81,24 @@ struct paint_op_frame {
     }
 
 private:
+    pdf_paints paints() const {
+        if (filling && stroking)
+            return pdf_paints::both;
+        return stroking ? pdf_paints::stroke : pdf_paints::fill;
+    }
+
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin:
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
+            if (filling != stroking && pdf_is_clear(*state, stroking)) {
+                next = clip;
+                return pdf_tell_clear_mark(ctx);
+            }
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state, paints()); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return filling && stroking ? pdf_begin_mark_group(ctx, *state, in_group) : rip_status::ok;
+            return paints() == pdf_paints::both ? pdf_begin_mark_group(ctx, *state, in_group, paints())
+                                                : rip_status::ok;
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
@@ -254,7 +267,7 @@ private:
                 pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
                 RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
             }
-            return pdf_transparency_state_flush(ctx, *state);
+            return pdf_transparency_state_flush(ctx, *state, pdf_paints::fill);
         }
         case paint: {
             next = end;

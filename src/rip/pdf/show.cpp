@@ -71,8 +71,26 @@ struct text_job {
 
     struct painting {
         bool fills, strokes, clips;
+
+        pdf_paints paints() const {
+            if (fills && strokes)
+                return pdf_paints::both;
+            if (strokes)
+                return pdf_paints::stroke;
+            return fills ? pdf_paints::fill : pdf_paints::nothing;
+        }
     };
     painting how_to_paint() const {
+        painting how = painting_of_mode();
+        if (is_clear())
+            how.fills = how.strokes = false;
+        return how;
+    }
+    bool is_clear() const {
+        const painting how = painting_of_mode();
+        return how.fills != how.strokes && pdf_is_clear(state, how.strokes);
+    }
+    painting painting_of_mode() const {
         const int32_t mode = state.gs->text.render_mode, paint = mode & 3;
         if (glyphs_draw_themselves())
             return {!hides_drawn_glyphs(), false, false};
@@ -268,24 +286,24 @@ private:
         of_text = job->state.gs->transparency;
         RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture, &glyph, sizeof glyph)));
         pdf_make_opaque(job->state.gs->transparency);
-        return pdf_transparency_state_flush(ctx, job->state);
+        return pdf_transparency_state_flush(ctx, job->state, pdf_paints::both);
     }
 
     void end_capture(rip_context* ctx) {
         if (!std::exchange(capturing, false))
             return;
         job->state.gs->transparency = of_text;
-        static_cast<void>(pdf_transparency_state_flush(ctx, job->state));
+        static_cast<void>(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
         static_cast<void>(dev_control(ctx, control::type3_capture_end));
     }
 
     // The strings of a text object are one mark, unless its state says otherwise.
-    rip_status join_text_group(rip_context* ctx) const {
+    rip_status join_text_group(rip_context* ctx, pdf_paints paints) const {
         pdf_exec_state& state = job->state;
         if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
             return rip_status::ok;
         bool grouped = false;
-        const rip_status status = pdf_begin_mark_group(ctx, state, grouped);
+        const rip_status status = pdf_begin_mark_group(ctx, state, grouped, paints);
         if (grouped)
             state.flags |= exec_text_group;
         return status;
@@ -298,22 +316,27 @@ private:
 
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
-        const auto [fills, strokes, clips] = job->how_to_paint();
+        const text_job::painting how = job->how_to_paint();
+        const auto [fills, strokes, clips] = how;
+        const pdf_paints paints = how.paints();
         const bool by_postscript = ps_is_dict(job->data().shown_by);
         const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
         const bool has_glyphs = !job->glyphs.empty() || (by_postscript && !job->procedures.empty());
         switch (next) {
         case begin:
-            if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
+            if (rip_status status = pdf_transparency_state_flush(ctx, state, paints); status != rip_status::ok)
                 return status;
-            if (!invisible)
-                RETURN_IF_FAILED(join_text_group(ctx));
+            if (job->is_clear())
+                RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
+            if (paints != pdf_paints::nothing)
+                RETURN_IF_FAILED(join_text_group(ctx, paints));
             next = job->data().type3 ? drawn_run : group;
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case group: // The fill and the stroke of a glyph are one mark.
             next = fill_colour;
-            return fills && strokes && !(state.flags & exec_text_group) ? pdf_begin_mark_group(ctx, state, in_group)
-                                                                        : rip_status::ok;
+            return fills && strokes && !(state.flags & exec_text_group)
+                       ? pdf_begin_mark_group(ctx, state, in_group, paints)
+                       : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (!strokes && dev_text_possible(ctx))) && has_glyphs ? pdf_mark_colour(ctx, state, 0)
@@ -503,7 +526,7 @@ private:
         if (!dev_text_possible(ctx))
             return rip_status::ok;
         // The glyphs of the last run may have set a transparency of their own.
-        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state));
+        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
         for (size_t i = index; i < r.end; ++i) {
             pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code};
             if (const rip_status status = dev_control(ctx, control::type3_font, &glyph, sizeof glyph); failed(status))
@@ -553,7 +576,7 @@ private:
         }
         // The marks of a glyph don't knock out each other, as glyphs do.
         if (!captured && job->state.flags & exec_text_group)
-            RETURN_IF_FAILED(pdf_begin_mark_group(ctx, job->state, in_group, false));
+            RETURN_IF_FAILED(pdf_begin_mark_group(ctx, job->state, in_group, pdf_paints::nothing, false));
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));

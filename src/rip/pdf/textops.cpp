@@ -47,7 +47,7 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
     if (state->in_text())
         return rip_status::ok;
     state->flags |= exec_in_text;
-    RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
+    RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing));
     return accepted(pdf_op_notify(ctx, *state, "BT"_n));
 }
 

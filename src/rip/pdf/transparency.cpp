@@ -46,13 +46,36 @@ void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
     params.mark_flags = flags;
 }
 
-rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force) {
-    if (!state.transparent())
+tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints) {
+    tr_params params = state.gs->transparency;
+    if (state.document->composited && paints == pdf_paints::fill)
+        params.stroke_alpha = 1;
+    if (state.document->composited && paints == pdf_paints::stroke)
+        params.fill_alpha = 1;
+    return params;
+}
+
+bool pdf_is_clear(const pdf_exec_state& state, bool stroke) {
+    const tr_params& params = state.gs->transparency;
+    if (!state.document->composited || state.gs->in_knockout_group || params.mode != blend_mode::normal ||
+        params.soft_mask || (stroke ? params.stroke_alpha : params.fill_alpha) > 0)
+        return false;
+    for (const pdf_exec_state* s = &state; s; s = s->parent)
+        if (s->flags & exec_text_group)
+            return false;
+    return true;
+}
+
+rip_status pdf_tell_clear_mark(rip_context* ctx) { return accepted(dev_control(ctx, control::transparency_params)); }
+
+rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force) {
+    if (!state.transparent() || (state.document->composited && paints == pdf_paints::nothing))
         return rip_status::ok;
     pdf_transparency_flags_update(ctx, state);
-    if (!force && state.sent_any && memcmp(&state.sent, &state.gs->transparency, sizeof(tr_params)) == 0)
+    const tr_params params = pdf_params_of_mark(state, paints);
+    if (!force && state.sent_any && memcmp(&state.sent, &params, sizeof params) == 0)
         return rip_status::ok;
-    state.sent = state.gs->transparency;
+    state.sent = params;
     state.sent_any = true;
     return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
 }
@@ -221,7 +244,7 @@ struct group_begin_frame {
             next = enter;
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
                 pdf_make_opaque(state->gs->transparency);
-            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             state->sent_any = false;
             return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
         case enter:
@@ -341,7 +364,8 @@ struct group_begin_frame {
         RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
         tr_params& own = state->gs->transparency;
-        state->gs->in_translucent_group |= !tr_is_plain(own);
+        state->gs->in_translucent_group |= !tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill));
+        state->gs->in_knockout_group |= (params.flags & tr_group_knockout) != 0;
         pdf_make_opaque(own);
         own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
         if (params.space >= 0)
@@ -419,7 +443,7 @@ struct group_end_frame {
             if (state->parent)
                 state->parent->gs->transparency.soft_mask = mask;
             state->flags &= ~exec_softmask_setup;
-            return pdf_transparency_state_flush(ctx, *state, true);
+            return pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing, true);
         case done:
             break;
         }

@@ -160,7 +160,7 @@ public:
         if (subtype == "PS"_n)
             return ctx->params.disable_ps_xobjects || hidden() ? drop() : postscript(stream);
         if (subtype == "Image"_n)
-            return image();
+            return pdf_is_clear(state, false) ? drop_clear() : image();
         if (!(subtype == "Form"_n) && subtype != ps_no_value)
             return rip_status::rangecheck;
         if (!pdf_form_is_program(ctx, dict))
@@ -175,6 +175,11 @@ private:
     ps_value drop() {
         ps_pop(ctx);
         return rip_status::ok;
+    }
+
+    ps_value drop_clear() {
+        RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
+        return drop();
     }
 
     // With VexaOCMode devices are told of the optional content, and decide.
@@ -215,6 +220,8 @@ private:
             return rip_status::typecheck;
         static const bool reuses = std::getenv("DV_REUSE_ENCAPSULATED_GROUPS") != nullptr;
         if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
+            if (pdf_is_clear(state, false))
+                return drop_clear();
             ps_pop(ctx);
             state.flags |= exec_takes_matrix;
             return ps_exec(ctx, procedure);
@@ -392,7 +399,8 @@ struct do_frame {
             return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);
         case flush:
             next = overprint;
-            return pdf_transparency_state_flush(ctx, *state);
+            return pdf_transparency_state_flush(ctx, *state,
+                                                pdf_is_clear(*state, false) ? pdf_paints::nothing : pdf_paints::fill);
         case overprint: {
             next = paint;
             gstate* gs = ctx->gs;

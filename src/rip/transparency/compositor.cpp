@@ -2,7 +2,7 @@
 
 #include "platform/vectorclones.h"
 #include "rip/colour/cms.h"
-#include "rip/colour/colour.h"
+#include "rip/colour/colourinternal.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
@@ -99,13 +99,24 @@ process_space process_space_of(int32_t components) {
     return {colorant_cyan, model_cmyk, control::blend_profile_cmyk};
 }
 
+std::span<const ps_value> colorants_of(int32_t family) {
+    return {process_colorant_names + process_space_of(family).first_colorant, static_cast<size_t>(family)};
+}
+
+// Returns the output's colorants if a profile leads to them, in place of a process model.
+std::span<const ps_value> profiled_colorants(rip_context* ctx) {
+    const page_params* page = ctx->gs->page_device;
+    profile_query output{0, 0, -1};
+    if (!page || failed(dev_control(ctx, control::final_profile, &output, sizeof output)) || output.index <= 0 ||
+        page->separation_names.size() < static_cast<size_t>(output.family))
+        return {};
+    return {page->separation_names.data(), static_cast<size_t>(output.family)};
+}
+
 // Is the page composited in the output's colours, whatever its group asks for?
 bool output_space_rules(rip_context* ctx) {
-    if (ctx->params.tsc_ignore_page_group_space)
-        return true;
-    profile_query output{0, 0, -1};
-    return ctx->params.override_job_blend_space &&
-           !failed(dev_control(ctx, control::final_profile, &output, sizeof output)) && output.index > 0;
+    return ctx->params.tsc_ignore_page_group_space ||
+           (ctx->params.override_job_blend_space && !profiled_colorants(ctx).empty());
 }
 
 // What is opaque looks the same in every space. It goes into that of the group around it at once, so that it is rounded
@@ -181,10 +192,14 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
         {is_page, own, own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models)});
 }
 
-rip_status tr_open_spaces::answer(const colorant_query& query) const {
+rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
+    if (!std::ranges::any_of(groups, &group::differs))
+        return rip_status::ok;
     const int index = colorant_process_index(query.name);
-    const bool is_process = index >= 0 && index < process_colorant_count;
-    return is_process && std::ranges::any_of(groups, &group::differs) ? rip_status::rangecheck : rip_status::ok;
+    const std::span<const ps_value> own = profiled_colorants(ctx);
+    const bool is_process =
+        (index >= 0 && index < process_colorant_count) || std::ranges::find(own, query.name) != own.end();
+    return is_process ? rip_status::rangecheck : rip_status::ok;
 }
 
 // The colorants that a group is composited in.
@@ -196,9 +211,26 @@ struct compositor::channels {
         int8_t index; // among the process colorants, or negative
         uint8_t model;
         uint32_t format;
+        size_t component = 0; // Its place among the family's colorants. Spots lie behind them.
     };
-    std::vector<channel> all;
+    std::vector<channel> all; // in the order of blend_layout
+
+    // The output may lack plates for some of the family's colorants.
+    void set_family(std::span<const ps_value> colorants);
+    bool is_spot(const channel& c) const { return c.component >= static_cast<size_t>(family); }
+    std::ptrdiff_t first_spot() const {
+        return std::ranges::find_if(all, [this](const channel& c) { return is_spot(c); }) - all.begin();
+    }
 };
+
+void compositor::channels::set_family(std::span<const ps_value> colorants) {
+    family = static_cast<int32_t>(colorants.size());
+    for (channel& c : all) {
+        const ps_value name = c.index < 0 ? c.name : process_colorant_names[c.index];
+        c.component = static_cast<size_t>(std::ranges::find(colorants, name) - colorants.begin());
+    }
+    std::ranges::stable_sort(all, {}, &channel::component);
+}
 
 struct compositor::layer : tiled_layer {
     using tiled_layer::tiled_layer;
@@ -247,7 +279,7 @@ void compositor::layer::take_transfers(int32_t x, int32_t y, int32_t count, awai
 // The transfer functions of the output's process colorants, sampled. Where a group is composited in colorants of
 // another kind, they have to wait until its colours are converted to the output's.
 struct compositor::transfer_set {
-    std::array<std::optional<std::array<uint8_t, 256>>, 4> tables; // one for each channel of the page
+    std::array<std::optional<std::array<uint8_t, 256>>, 4> tables; // one for each colorant of the output's family
 
     bool operator==(const transfer_set&) const = default;
 };
@@ -276,14 +308,16 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
                                 bw_separation | bw_band | static_cast<uint32_t>(index) << 19});
         }
     }
-    // The order of blend_layout: process colorants first.
-    std::stable_sort(own->all.begin(), own->all.end(), [](const auto& a, const auto& b) {
-        return static_cast<uint8_t>(a.index) < static_cast<uint8_t>(b.index); // negative ones last
-    });
+    std::span<const ps_value> colorants = profiled_colorants(ctx);
+    if (colorants.empty()) {
+        const uint32_t model = ctx->gs->page_device->process_models;
+        colorants = colorants_of(model & model_gray ? 1 : model & (model_rgb | model_rgb_as_cmyk) ? 3 : 4);
+    }
+    own->set_family(colorants);
     own->layout.count = static_cast<int>(own->all.size());
-    own->layout.process =
-        static_cast<int>(std::count_if(own->all.begin(), own->all.end(), [](const auto& c) { return c.index >= 0; }));
-    own->family = own->layout.process;
+    own->layout.process = static_cast<int>(
+        std::ranges::find_if(own->all, [&own](const auto& c) { return own->is_spot(c) || c.index < 0; }) -
+        own->all.begin());
     own->profile = -1;
     colours_come_in = own.get();
     spaces.push_back(std::move(own));
@@ -393,15 +427,17 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     for (const auto& s : spaces)
         if (s->family == family && s->profile == profile)
             return *s;
-    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
-                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
     auto made = std::make_unique<channels>();
-    for (int i = process.first_colorant; i < process.first_colorant + family; ++i)
-        made->all.push_back(
-            {names[i], static_cast<int8_t>(i), process.model, bw_separation | bw_band | uint32_t{process.model}});
-    made->all.insert(made->all.end(), own.all.begin() + own.layout.process, own.all.end()); // spots
-    made->layout = {static_cast<int>(made->all.size()), family};
+    const auto components = static_cast<size_t>(family);
+    for (size_t c = 0; c < components; ++c) {
+        const int index = process.first_colorant + static_cast<int>(c);
+        made->all.push_back({process_colorant_names[index], static_cast<int8_t>(index), process.model,
+                             bw_separation | bw_band | uint32_t{process.model}, c});
+    }
+    for (auto spot = own.all.begin() + own.first_spot(); spot != own.all.end(); ++spot)
+        made->all.emplace_back(*spot).component = components;
     made->family = family;
+    made->layout = {static_cast<int>(made->all.size()), family};
     made->profile = profile;
     spaces.push_back(std::move(made));
     return *spaces.back();
@@ -518,13 +554,14 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
                                int32_t n, conversion& room) {
     auto& [in, out, converted, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
-    in.resize(count * a);
+    in.assign(count * a, level_full_light);
     out.resize(count * b);
     converted.resize(count * b);
     planes.assign(to.all.size(), nullptr);
-    for (size_t c = 0; c < a; ++c)
+    const auto spots = static_cast<size_t>(from.first_spot());
+    for (size_t c = 0; c < spots; ++c)
         for (size_t i = 0; i < count; ++i)
-            in[i * a + c] = std::min(source.colour[c][i], level_full_light);
+            in[i * a + from.all[c].component] = std::min(source.colour[c][i], level_full_light);
     cms_convert_request request{};
     request.source_family = from.family;
     request.source_profile = from.profile;
@@ -547,10 +584,10 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
             const uint16_t level = out[i * b + c];
             converted[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
         }
-        planes[c] = converted.data() + c * count;
     }
-    for (size_t c = 0; c + b < to.all.size() && c + a < from.all.size(); ++c)
-        planes[b + c] = source.colour[a + c];
+    for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
+        planes[c] = converted.data() + to.all[c].component * count;
+    std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());
     source.colour = planes.data();
     return rip_status::ok;
 }
@@ -566,11 +603,14 @@ void compositor::find_transfers(const rip_context* ctx) {
     transfer_set found;
     bool has_any = false;
     const channels& own = *spaces.front();
-    for (size_t c = 0; c < std::min(found.tables.size(), static_cast<size_t>(own.layout.process)); ++c)
-        if (const slot_table* table = params_now->entries[param_transfer_red + own.all[c].index]) {
-            std::copy_n(table->bytes(), found.tables[c].emplace().size(), found.tables[c]->begin());
+    for (const auto& c : own.all) {
+        if (c.index < 0 || own.is_spot(c) || c.component >= found.tables.size())
+            continue;
+        if (const slot_table* table = params_now->entries[param_transfer_red + c.index]) {
+            std::copy_n(table->bytes(), found.tables[c.component].emplace().size(), found.tables[c.component]->begin());
             has_any = true;
         }
+    }
     if (!has_any)
         return;
     // The marks of a page have few different functions, and the last ones mostly go on.
@@ -800,7 +840,9 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
     open_spaces.follow(ctx, request, data, size);
     switch (request) {
     case control::transparency_params:
-        if (!data || size != sizeof(tr_params))
+        if (!data) // A mark was left out.
+            break;
+        if (size != sizeof(tr_params))
             return rip_status::rangecheck;
         set_params(*static_cast<const tr_params*>(data));
         break;

@@ -43,7 +43,8 @@ public:
         return spaces;
     }
     void follow(rip_context* ctx, control request, const void* data, int64_t size);
-    rip_status answer(const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
+    rip_status answer(rip_context* ctx,
+                      const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
 
     struct group {
         bool is_page;       // It is the page's own group.

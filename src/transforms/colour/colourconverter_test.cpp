@@ -127,6 +127,32 @@ TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
         EXPECT_EQ(ink.space->getAlternateSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
 }
 
+// Each row of the page has the tints 0, a half and 1: fills, an image, an Indexed image and a shading.
+TEST_F(ColorConverter, registrationColoursBecomeNeutralGrays) {
+    const std::string all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
+    const std::string image = "/Subtype/Image/Width 3/Height 1/BitsPerComponent 8/Filter/ASCIIHexDecode/ColorSpace";
+    const std::string resources = "/ColorSpace<</All " + all +
+                                  ">>/XObject<</I 10 0 R/J 11 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 72 0]"
+                                  "/Function<</FunctionType 2/Domain[0 1]/N 1>>/ColorSpace " +
+                                  all + ">>>>";
+    for (const shared_ptr<IDOMColorSpace>& target :
+         {shared_ptr<IDOMColorSpace>(IDOMColorSpaceDeviceRGB::create(factory)),
+          shared_ptr<IDOMColorSpace>(IDOMColorSpacesGray::create(factory))}) {
+        const shared_ptr<IPage> page =
+            openPDF({"/All cs 0 scn 0 54 24 18 re f 0.5 scn 24 54 24 18 re f 1 scn 48 54 24 18 re f "
+                     "q 72 0 0 18 0 36 cm /I Do Q q 72 0 0 18 0 18 cm /J Do Q q 0 0 72 18 re W n /S sh Q"},
+                    resources,
+                    {stream(image + all, "0080FF>"), stream(image + "[/Indexed" + all + " 2<0080FF>]", "000102>")})
+                ->getPage(0);
+        const CPicture before = render(page->getContent());
+        EXPECT_EQ(before.at(36, 9), (std::vector{127, 127, 127}));
+        converter->setTargetColorSpace(target);
+        converter->transformPage(page);
+        EXPECT_EQ(getInks(page), "");
+        EXPECT_EQ(render(page->getContent()).countDifferences(before, 1), 0u) << target->getNumComponents();
+    }
+}
+
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     const CPicture before = render(openSpotPage()->getContent(), 1, cmyk);
     const struct {

@@ -141,6 +141,10 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
     for (const CConversionStep* step = getContext(state).steps; step; step = step->next) {
         hop.intent = m_settings.renderingIntent.value_or(hop.intent);
         hop.space = resolveStepTarget(current, *step, hop);
+        if (const Space grays = retargetRegistrationColor(m_factory, current, hop.space); grays != current) {
+            hops.push_back(hop);
+            hops.back().space = current = grays;
+        }
         if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {
             hops.push_back(hop);
             current = hop.space;

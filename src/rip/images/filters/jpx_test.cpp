@@ -224,6 +224,26 @@ TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
     std::remove(packed.c_str());
 }
 
+TEST_F(OpenJPEG, columnsOfAPaletteAreChannels) {
+    bytes data = compressed(1, "");
+    static_cast<void>(reference(1)); // removes the file
+    const bytes boxes{
+        0, 0, 0, 19, 'p', 'c', 'l', 'r', 0, 1, 4, 7, 7, 7, 7, 10, 20, 30, 40,          // one entry for all indices
+        0, 0, 0, 34, 'c', 'd', 'e', 'f', 0, 4, 0, 0, 0, 0, 0, 3,  0,  1,  0,  0, 0, 2, // blue, green
+        0, 2, 0, 0,  0,   1,   0,   3,   0, 1, 0, 0,                                   // red, opacity
+    };
+    const bytes name{'j', 'p', '2', 'h'};
+    const auto header = std::search(data.begin(), data.end(), name.begin(), name.end());
+    ASSERT_NE(header, data.end());
+    header[-1] = static_cast<uint8_t>(header[-1] + std::ssize(boxes));
+    data.insert(header + 4, boxes.begin(), boxes.end());
+    ps_value space = rip_status::ok;
+    const bytes samples = decoded(data, &space);
+    EXPECT_TRUE(space == "DeviceRGB"_n);
+    ASSERT_EQ(samples.size(), size_t{width} * height * 3);
+    EXPECT_EQ(bytes(samples.begin(), samples.begin() + 4), (bytes{30, 20, 10, 30}));
+}
+
 TEST_F(OpenJPEG, luminanceBecomesRed) {
     const std::string plain = path(".raw"), packed = path(".jp2");
     std::ofstream(plain, std::ios::binary) << "LLUU\xff\xff"; // 76, 85, 255: red as luminance and differences

@@ -109,8 +109,10 @@ private:
         return c;
     }
 
+    // The file counts its channels behind the palette, where each column is one.
     void choose_channels(int expected) {
-        const int count = static_cast<int>(image->components.size());
+        has_palette = file->palette_columns > 0 && !indexed;
+        const int count = has_palette ? file->palette_columns : static_cast<int>(image->components.size());
         std::vector<std::pair<int, int>> places; // and components
         for (const jpx_file::channel& c : file->channels) {
             if (c.number >= count)
@@ -131,17 +133,27 @@ private:
             for (int i = 0; i < (has_extra ? expected : count); ++i)
                 channels.push_back(i);
         }
-        has_palette = file->palette_columns > 0 && !indexed;
         int depth = 1;
         for (int channel : channels)
-            depth = std::max(depth, image->components[static_cast<size_t>(channel)].precision);
-        if (has_palette) {
-            channels.resize(1);
-            depth = *std::max_element(file->palette_depths.begin(), file->palette_depths.end());
-        }
+            depth = std::max(depth, depth_of(channel));
         sample_bytes = depth > 8 ? 2 : 1;
+        if (has_palette) {
+            columns = std::exchange(channels, {0});
+            opacity_column = opacity;
+            opacity = opacity < 0 ? -1 : 0;
+        }
     }
-    size_t colours() const { return has_palette ? static_cast<size_t>(file->palette_columns) : channels.size(); }
+    int depth_of(int channel) const {
+        const auto i = static_cast<size_t>(channel);
+        return has_palette ? file->palette_depths[i] : image->components[i].precision;
+    }
+    size_t colours() const { return has_palette ? columns.size() : channels.size(); }
+
+    void put_column(uint8_t* to, int32_t index, int column) const {
+        const size_t width = file->palette_depths.size(), last = file->palette.size() / width - 1;
+        const size_t entry = std::min(static_cast<size_t>(std::max(index, 0)), last);
+        put(to, file->palette[entry * width + static_cast<size_t>(column)], depth_of(column));
+    }
 
     // Large tiles are decoded a part at a time. This many rows of a tile, and of the image, take a bounded memory.
     int32_t rows_at_once(const jpx_rect& tile) const {
@@ -200,10 +212,8 @@ private:
                     uint8_t* to = rows.data() +
                                   (static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0)) * pixel;
                     if (has_palette) {
-                        const size_t entry =
-                            std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
-                        for (size_t k = 0; k < colours(); ++k)
-                            put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
+                        for (size_t k = 0; k < columns.size(); ++k)
+                            put_column(to + k * sample_bytes, value, columns[k]);
                     } else {
                         put(to + c * sample_bytes, value, image->components[from].precision);
                     }
@@ -356,10 +366,12 @@ private:
                 strip.y1 = std::min(area.y1, strip.y0 + rows_at_once(area));
                 const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&opacity, 1});
                 for_each_pixel(strip, decoded[static_cast<size_t>(opacity)], mask, [&](int x, int y, int32_t value) {
-                    put(samples->bytes +
-                            (static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0)) *
-                                sample_bytes,
-                        value, mask.precision);
+                    const size_t at = static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0);
+                    uint8_t* to = samples->bytes + at * sample_bytes;
+                    if (has_palette)
+                        put_column(to, value, opacity_column);
+                    else
+                        put(to, value, mask.precision);
                 });
             }
         }
@@ -374,7 +386,9 @@ private:
     std::optional<jpx_file> file;
     std::optional<jpx_codestream> image;
     std::vector<int> channels; // the components that are shown, in order
-    int opacity = -1;
+    int opacity = -1;          // the component that holds it
+    std::vector<int> columns;  // Of a palette, these are shown, in order.
+    int opacity_column = -1;
     int common_dx = 1, common_dy = 1; // The subsampling that all components share isn't undone.
     bool indexed = false, has_palette = false;
     bool has_luminance = false; // The samples are converted, as there is no such colour space in PDF.
