@@ -5,6 +5,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/shading/function.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <array>
