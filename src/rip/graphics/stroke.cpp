@@ -187,6 +187,7 @@ private:
     float dash_used = 0; // of the current element
     bool dash_on = false;
     bool dash_fresh = true; // nothing of this subpath was drawn yet
+    bool dot_due = false;   // A line without length is the subpath's first dash, unless another one follows.
     // The subpath's first dash is held back, because the last one may run into it. Empty while it is still being drawn.
     std::vector<piece> first_dash;
 };
@@ -606,6 +607,7 @@ void stroker::restart_dash() {
     dash_index = 0;
     dash_on = true;
     dash_fresh = true;
+    dot_due = false;
     auto offset = static_cast<float>(std::fmod(dash->offset, dash_period));
     while (dash->lengths[dash_index] < offset) {
         offset -= dash->lengths[dash_index];
@@ -617,7 +619,8 @@ void stroker::restart_dash() {
 
 bool stroker::dashed(const piece& p) {
     const auto draw = [&](vec from, vec to) {
-        dash_fresh = false;
+        dash_fresh = dot_due = false;
+        snapped_away.clear();
         if (pieces.empty())
             point = from;
         const bool whole = from == p.from && to == p.to;
@@ -627,8 +630,13 @@ bool stroker::dashed(const piece& p) {
     };
     const vec delta = p.to - p.from;
     const double whole = length(to_user(delta));
-    if (whole == 0)
-        return !(dash_on && dash_fresh) || (draw(p.from, p.from) && finish(false));
+    if (whole == 0) {
+        if (!dash_on || !dash_fresh)
+            return true;
+        dot_due = true;
+        point = p.from;
+        return add(p);
+    }
     const vec step = delta * static_cast<float>(1 / whole); // device units in a unit of user space
     const auto place = [&](double distance) {
         if (distance >= whole)
@@ -727,6 +735,8 @@ bool stroker::close_dashes() {
 }
 
 bool stroker::finish_dashes() {
+    if (dot_due)
+        return finish(false);
     if (!pieces.empty() && !finish(false))
         return false;
     pieces.swap(first_dash);

@@ -104,6 +104,17 @@ TEST_F(Stroke, shorterThanThePixelsItSnapsToIsStillPainted) {
         EXPECT_NE(paint(path, 9, 9).find('#'), std::string::npos) << path;
 }
 
+// With its own direction, so short a line would stand out beside the dashes like a cross.
+TEST_F(Stroke, aDashedLineDoesNotShowAShortStartThatSnapsAway) {
+    style(20, line_cap::butt, line_join::miter);
+    ctx->gs->paint_flags |= paint_stroke_adjust;
+    dashes({8, 2}, 0);
+    EXPECT_EQ(paint("m 15 15 l 15 15.2 l 35 15.2", 40, 30), paint("m 15 15.2 l 35 15.2", 40, 30));
+    EXPECT_NE(paint("m 15 15 l 15 15.2", 40, 30).find('#'), std::string::npos);
+    style(20, line_cap::round, line_join::miter);
+    EXPECT_NE(paint("m 15 15 l 15 15", 40, 30).find('#'), std::string::npos);
+}
+
 TEST_F(Stroke, sweepsBothSidesOfABendThatIsTighterThanThePen) {
     style(60, line_cap::butt, line_join::miter);
     for (const char* path : {"m 31 31 c 32 32 32 32 33 31", "m 33 31 c 32 32 32 32 31 31"}) {
