@@ -309,7 +309,7 @@ rip_status image_player::read_dots() {
         for (int32_t x = 0; x < wide; ++x)
             dots->mask.push_back(bitrow_get(from, x));
     }
-    if (!own_mask_rows)
+    if (!own_mask_rows || dots->slant) // Slanted dots need no style.
         return rip_status::ok;
     auto& known = player.store.dot_styles;
     auto found = std::ranges::find(known, mask_groups[0], &dl_store::known_style::rows);

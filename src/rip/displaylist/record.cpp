@@ -2,6 +2,7 @@
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
+#include "rip/displaylist/tiles.h"
 #include "rip/graphics/overprint.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -76,14 +77,6 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     e.y1 = std::max(e.y1, r.y1);
     e.always |= always;
     ++s.marks;
-}
-
-bool lies_outside_clip(rip_context* ctx, const device_box& box) {
-    constexpr float margin = 1; // A thin mark may reach into the next pixel.
-    rip_path* clip = ctx->gs->clip;
-    path_stroke_outline(ctx, clip);
-    return box.x0 - margin > clip->box.x1 || box.x1 + margin < clip->box.x0 || box.y0 - margin > clip->box.y1 ||
-           box.y1 + margin < clip->box.y0;
 }
 
 void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y) {
@@ -746,6 +739,27 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     if (s.image)
         return rip_status::ok;
     const bool samples = image->kind != image_kind::stencil;
+    const int32_t width = image->width0 ? image->width0 : image->width, height = samples ? image->height : 0;
+    const int32_t mask_width = image->mask_width0 ? image->mask_width0 : image->mask_width;
+    const int32_t mask_height = image->kind == image_kind::image ? 0 : image->mask_height;
+    const rip_matrix& m = image->matrix;
+    const bool has_outline = image->outline && !image->outline->empty();
+    device_box box;
+    if (has_outline) {
+        path_stroke_outline(ctx, image->outline);
+        box = image->outline->box;
+    } else {
+        float x0 = 0, y0 = 0, x1 = static_cast<float>(samples ? width : mask_width),
+              y1 = static_cast<float>(samples ? height : mask_height);
+        if (!mtx_transform_rect(m, x0, y0, x1, y1))
+            return rip_status::limitcheck;
+        box = {x0, x1, y0, y1};
+    }
+    // An image that the cell doesn't show would keep the others from being drawn as one, and so would its clip.
+    if (list->is_pattern_cell && dl_box_misses_clip(ctx, box, 0, 0)) {
+        image->skip_data = true;
+        return rip_status::handled;
+    }
     if (samples)
         if (const rip_status status = dl_record_params(ctx, list); status != rip_status::ok)
             return status;
@@ -755,9 +769,6 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     auto r = std::make_unique<image_recording>();
     r->image = *image;
     const int64_t pixel = int64_t{image->ncomps} * (image->bits == 16 ? 2 : 1);
-    const int32_t width = image->width0 ? image->width0 : image->width, height = samples ? image->height : 0;
-    const int32_t mask_width = image->mask_width0 ? image->mask_width0 : image->mask_width;
-    const int32_t mask_height = image->kind == image_kind::image ? 0 : image->mask_height;
     if (pixel < 0 || width < 0 || height < 0 || mask_width < 0 || mask_height < 0 || pixel * width > INT32_MAX)
         return rip_status::rangecheck;
     r->image.width0 = width;
@@ -765,7 +776,6 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->sample_bytes = static_cast<uint32_t>(pixel);
     r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
-    const rip_matrix& m = image->matrix;
     r->tiled =
         image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
     if (r->tiled)
@@ -799,23 +809,9 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         if (image->key_range)
             r->keys.insert(r->keys.end(), image->key_range, image->key_range + comps);
     }
-    device_box box;
-    if (image->outline && !image->outline->empty()) {
-        path_stroke_outline(ctx, image->outline);
-        box = image->outline->box;
+    if (has_outline) {
         r->outline.resize((path_bytes(image->outline) + 7) & ~size_t{7});
         put_path(r->outline.data(), image->outline);
-    } else {
-        float x0 = 0, y0 = 0, x1 = static_cast<float>(samples ? width : mask_width),
-              y1 = static_cast<float>(samples ? height : mask_height);
-        if (!mtx_transform_rect(m, x0, y0, x1, y1))
-            return rip_status::limitcheck;
-        box = {x0, x1, y0, y1};
-    }
-    // An image that the cell doesn't show would keep the others from being drawn as one.
-    if (list->is_pattern_cell && lies_outside_clip(ctx, box)) {
-        image->skip_data = true;
-        return rip_status::handled;
     }
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;

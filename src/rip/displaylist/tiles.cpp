@@ -165,6 +165,7 @@ struct tile_frame {
     rip_status next_cells(rip_context* ctx) {
         const tiling_data& t = *pattern->tiling;
         display_list* cell = t.cell;
+        path_stroke_outline(ctx, cell->clip);
         while (j >= tiles.j0) {
             const int32_t dx = tiles.dx(i, j), dy = tiles.dy(i, j);
             const int32_t column = i, row = j, missing = missing_pixels(i, j), now = part;
@@ -178,7 +179,7 @@ struct tile_frame {
                     --j;
                 }
             }
-            if (dl_box_misses_clip(ctx, cell->clip, dx, dy))
+            if (dl_box_misses_clip(ctx, cell->clip->box, dx, dy))
                 continue;
             cell->replayed = cell->recorded;
             cell->replayed.ctm.tx += static_cast<float>(now & last_column ? dx + 1 : dx);
@@ -485,11 +486,10 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
 
 } // namespace
 
-bool dl_box_misses_clip(rip_context* ctx, rip_path* box, int32_t dx, int32_t dy) {
+bool dl_box_misses_clip(rip_context* ctx, const device_box& box, int32_t dx, int32_t dy) {
     rip_path* clip = ctx->gs->clip;
     path_stroke_outline(ctx, clip);
-    path_stroke_outline(ctx, box);
-    const pixel_extent outer(clip->box), inner(box->box);
+    const pixel_extent outer(clip->box), inner(box);
     // A mark may paint one more pixel, where the box ends just behind the edge of one.
     return inner.x0 + dx > outer.x1 || inner.x1 + dx < outer.x0 || inner.y0 + dy > outer.y1 || inner.y1 + dy < outer.y0;
 }

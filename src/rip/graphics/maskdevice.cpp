@@ -37,9 +37,9 @@ rip_status add_mask_row(rip_context* ctx, const mask_row& mask, bool whole_pixel
         if (whole_pixels && (first.x == last.x || first.y == last.y))
             continue;
         RETURN_IF_FAILED(path_end_subpath(ctx));
-        gs->current_point = gs->subpath_start = at(run.from, row);
+        gs->current_point = gs->subpath_start = first;
         gs->state_flags |= state_current_point;
-        for (const device_point p : {at(run.to, row), at(run.to, row + 1), at(run.from, row + 1)})
+        for (const device_point p : {at(run.to, row), last, at(run.from, row + 1)})
             RETURN_IF_FAILED(path_lineto_dev(ctx, p.x, p.y));
         RETURN_IF_FAILED(path_close(ctx));
     }
@@ -112,18 +112,12 @@ rip_status end_piece(rip_context* ctx, mask_state& state, dev_node* next) {
     return failed(status) ? status : undone;
 }
 
-// The row that waits, through the clip that its mask rows have made.
-rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next) {
-    if (!std::exchange(state.row_waits, false))
-        return rip_status::ok;
-    image_record& image = state.image;
+// Draws one row of samples through the runs that are the current path. It covers `count` rows of the matrix.
+rip_status draw_row_in_runs(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
+                            dev_node* next) {
     if (ctx->gs->has_current_point()) {
         RETURN_IF_FAILED(clip_with_runs(ctx, next));
-        // A mask row may reach into the next image row. This one is made to fit its mask rows, so that no gap is left.
-        // It reaches a mask row beyond them at both ends, since pixels are rounded otherwise for clips than for images.
-        const rip_matrix& m = state.mask_matrix;
-        const auto first = static_cast<float>(state.first_mask_row - 1);
-        const auto count = static_cast<float>(state.next_mask_row - state.first_mask_row + 2);
+        image_record& image = state.image;
         image.matrix.c = m.c * count;
         image.matrix.d = m.d * count;
         image.matrix.tx = m.tx + first * m.c;
@@ -135,6 +129,17 @@ rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next)
             RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
     }
     return end_piece(ctx, state, next);
+}
+
+// The row that waits, through the clip that its mask rows have made.
+rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next) {
+    if (!std::exchange(state.row_waits, false))
+        return rip_status::ok;
+    // A mask row may reach into the next image row. This one is made to fit its mask rows, so that no gap is left.
+    // It reaches a mask row beyond them at both ends, since pixels are rounded otherwise for clips than for images.
+    const auto first = static_cast<float>(state.first_mask_row - 1);
+    const auto count = static_cast<float>(state.next_mask_row - state.first_mask_row + 2);
+    return draw_row_in_runs(ctx, state, state.mask_matrix, first, count, next);
 }
 
 void fill_gaps(mask_state& state, const image_record& image) {
@@ -311,22 +316,9 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     const bool upright =
         given.orientation == image_orientation::rows || given.orientation == image_orientation::columns;
     RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, upright));
-    if (ctx->gs->has_current_point()) {
-        RETURN_IF_FAILED(clip_with_runs(ctx, next));
-        // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
-        image_record& image = state.image;
-        image.matrix.c = m.c * 3;
-        image.matrix.d = m.d * 3;
-        image.matrix.tx = m.tx + (row_start - 1) * m.c;
-        image.matrix.ty = m.ty + (row_start - 1) * m.d;
-        image.height = image.height0 = 1;
-        image.row = image.origin.row = 0;
-        image.row_data = row.data.data();
-        RETURN_IF_FAILED(begin_piece(ctx, state, next));
-        if (!state.skips)
-            RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
-    }
-    return end_piece(ctx, state, next);
+    state.image.row_data = row.data.data();
+    // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
+    return draw_row_in_runs(ctx, state, m, row_start - 1, 3, next);
 }
 
 // Each new row is drawn with those of the other kind that it meets.

@@ -621,11 +621,11 @@ struct outline_edge {
 // The edges between pixels inside and outside, with the inside always on the same hand.
 std::vector<outline_edge> region_edges(const region& shape) {
     std::vector<outline_edge> edges;
-    std::span<const int32_t> above;
+    std::span<const int32_t> below;
     std::vector<int32_t> ends;
     for (int32_t i = 0; i <= shape.band_count(); ++i) {
         const bool last = i == shape.band_count();
-        const std::span<const int32_t> below = last ? std::span<const int32_t>{} : shape.band(i);
+        const std::span<const int32_t> above = last ? std::span<const int32_t>{} : shape.band(i);
         const int32_t y = shape.rows[i].y;
         // Between two neighbouring ends the same pixels lie above and below the line.
         ends.resize(above.size() + below.size());
@@ -640,15 +640,15 @@ std::vector<outline_edge> region_edges(const region& shape) {
             const bool in_above = a % 2 == 1, in_below = b % 2 == 1;
             if (x0 == x1 || in_above == in_below)
                 continue;
-            edges.push_back(in_below ? outline_edge{{y, x0}, {y, x1}} : outline_edge{{y, x1}, {y, x0}});
+            edges.push_back(in_above ? outline_edge{{y, x0}, {y, x1}} : outline_edge{{y, x1}, {y, x0}});
         }
         if (!last)
-            for (size_t k = 0; k < below.size(); k += 2) {
+            for (size_t k = 0; k < above.size(); k += 2) {
                 const int32_t next = shape.rows[i + 1].y;
-                edges.push_back({{next, below[k]}, {y, below[k]}});
-                edges.push_back({{y, below[k + 1]}, {next, below[k + 1]}});
+                edges.push_back({{next, above[k]}, {y, above[k]}});
+                edges.push_back({{y, above[k + 1]}, {next, above[k + 1]}});
             }
-        above = below;
+        below = above;
     }
     return edges;
 }
@@ -670,7 +670,7 @@ rip_status append_outline(rip_context* ctx, const region& shape) {
     for (size_t first = 0; first < edges.size(); ++first) {
         if (used[first])
             continue;
-        // The first edge starts at its contour's topmost left corner, so the contour turns there.
+        // The first edge starts at its contour's lowest left corner, so the contour turns there.
         const pixel_corner start = edges[first].from;
         rip_status status = path_moveto_dev(ctx, static_cast<float>(start.x), static_cast<float>(start.y));
         for (size_t i = first; status == rip_status::ok;) {
