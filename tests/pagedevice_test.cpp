@@ -1,15 +1,16 @@
 // The page device and the output types that write planes, under the real start-up library.
+#include "pdftext.h"
 #include "psinstance.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <string>
 #include <utility>
+#include <vector>
 
 using namespace std::string_literals;
 
@@ -30,16 +31,10 @@ struct PageDevice : testing::Test {
         return instance.takeOutput();
     }
 
-    // Runs a PDF page of the device's size.
+    // Draws a PDF page of the device's size. The objects are numbered from 5.
     static std::string document(const std::string& resources, const std::string& content,
-                                const std::string& objects = "") {
-        return "(%ram%pdf) (w) file dup (%PDF-1.4 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj 2 0 obj "
-               "<</Type/Pages/Kids"
-               "[3 0 R]/Count 1>> endobj 3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 4]/Contents 4 0 R/Resources "
-               "<<" +
-               resources + ">>>> endobj 4 0 obj <</Length " + std::to_string(content.size()) + ">> stream\n" + content +
-               "\nendstream endobj " + objects +
-               "trailer <</Root 1 0 R>>) writestring closefile (%ram%pdf) (r) file PDFrun";
+                                const std::vector<std::string>& objects = {}) {
+        return jobOfPDF(PdfText(onePage(content, resources, "", objects)).withTable());
     }
 
     std::string file(const std::string& plate) { return instance.readFile(("%ram%" + plate).c_str()); }
@@ -207,12 +202,11 @@ TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
 
 // The colours of a group depend on colorants whose plates aren't written, too.
 TEST_F(PageDevice, GroupsLookAlikeWhateverPlatesAreWritten) {
-    const std::string marks = "1 0 0 rg 0 0 4 4 re f /G gs .2 g 2 0 4 4 re f";
     const std::string page =
         document("/XObject <</X 5 0 R>>", "/X Do",
-                 "5 0 obj <</Subtype/Form/BBox[0 0 8 4]/Group <</S/Transparency/I true/CS/DeviceRGB>>/Resources "
-                 "<</ExtGState <</G <</ca .5>>>>>>/Length " +
-                     std::to_string(marks.size()) + ">> stream\n" + marks + "\nendstream endobj ");
+                 {stream("/Subtype/Form/BBox[0 0 8 4]/Group <</S/Transparency/I true/CS/DeviceRGB>>/Resources "
+                         "<</ExtGState <</G <</ca .5>>>>>>",
+                         "1 0 0 rg 0 0 4 4 re f /G gs .2 g 2 0 4 4 re f")});
     for (const char* plates : {"/Cyan /Magenta /Yellow /Black", "/Magenta /Black", "/Gold /Black /Magenta"}) {
         run(device("filebandseparation;bits=8;format=vexaraw",
                    std::string("/SeparationColorNames [/Gold] /SeparationOrder [") + plates + "]") +
@@ -225,8 +219,7 @@ TEST_F(PageDevice, GroupsLookAlikeWhateverPlatesAreWritten) {
 TEST_F(PageDevice, FormsShowTheirContentWhereNoProgramMayRun) {
     const std::string page = document(
         "/XObject <</X 5 0 R>>", "/X Do",
-        "5 0 obj <</Subtype/Form/BBox[0 0 8 4]/Subtype2/PS/PS 6 0 R/Length 12>> stream\n0 0 2 4 re f\nendstream endobj "
-        "6 0 obj <</Length 16>> stream\n4 0 2 4 rectfill\nendstream endobj ");
+        {stream("/Subtype/Form/BBox[0 0 8 4]/Subtype2/PS/PS 6 0 R", "0 0 2 4 re f"), stream("", "4 0 2 4 rectfill")});
     for (const bool disabled : {false, true}) {
         run(std::string("<< /DisablePSXObjects ") + (disabled ? "true" : "false") + " >> setuserparams " +
             device("fileband;bits=8;format=vexaraw") + page);
@@ -367,7 +360,7 @@ TEST_F(PageDevice, AnInkThatIsNamedLikeALightHasItsPlate) {
           "/ImageMatrix [1 0 0 1 0 0] /DataSource <80> >> image showpage"s,
           document("/ColorSpace<</Ink[/Separation/Green/DeviceGray 5 0 R]>>",
                    "/Ink cs 1 scn 0 0 4 4 re f 4 0 0 4 4 0 cm BI/W 1/H 1/BPC 8/CS/Ink/F/AHx ID 80> EI",
-                   "5 0 obj <</FunctionType 2/N 1/Domain[0 1]/C0[1]/C1[0]>> endobj ")}) {
+                   {"<</FunctionType 2/N 1/Domain[0 1]/C0[1]/C1[0]>>"})}) {
         run(output + page);
         EXPECT_EQ(picture("Green"), "####5555/####5555/####5555/####5555") << page;
         EXPECT_EQ(picture("Black"), "......../......../......../........") << page;

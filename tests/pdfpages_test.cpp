@@ -18,6 +18,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <numeric>
@@ -61,26 +62,26 @@ protected:
     shared_ptr<IDocumentAssembly> assembly;
     std::string told;
 
-    static Objects onePage(const std::string& content, const Objects& objects) {
+    static Objects onePage(const std::string& content, const Objects& objects, const std::string& page = "") {
         std::string names;
         for (size_t i = 0; i < objects.size(); ++i)
             names += std::string("/") + char('A' + i) + " " + std::to_string(6 + i) + " 0 R ";
         std::string resources;
         for (const char* category : {"XObject", "Pattern", "ExtGState", "Font"})
             resources += std::string("/") + category + " << " + names + ">> ";
-        Objects all = {"<< /Type /Catalog /Pages 2 0 R >>",
-                       "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
-                       "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>", stream("", content),
-                       "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
-                           "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
-                           "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
-                           "/Blue [/Separation /Blue /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
-                           "/C0 [1 1 1] /C1 [0 0 1] >>] "
-                           "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
-                           "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
-                           "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
-                           "/Palette [/Indexed [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
-                           "1 <8AD1C6 E029D1>] >> >>"};
+        Objects all = {
+            "<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R " + page + " >>", stream("", content),
+            "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
+                "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
+                "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
+                "/Blue [/Separation /Blue /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
+                "/C0 [1 1 1] /C1 [0 0 1] >>] "
+                "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
+                "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
+                "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
+                "/Palette [/Indexed [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
+                "1 <8AD1C6 E029D1>] >> >>"};
         all.insert(all.end(), objects.begin(), objects.end());
         return all;
     }
@@ -124,8 +125,7 @@ protected:
         instance.takeOutput();
         instance.runJob("<< /OutputDevice (" + type +
                         ";dpi=288;width=320p;height=40p;format=vexaraw;filename=%%temp%%page) >> setpagedevice " +
-                        setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
-                        PdfText(objects).withTable(trailer));
+                        setup + jobOfPDF(PdfText(objects).withTable(trailer)));
         EXPECT_EQ(instance.takeOutput(), "");
         return instance.readFile("%temp%page");
     }
@@ -681,19 +681,19 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
         {"/E gs", "R."},
         {"/F gs", "k."}};
     for (const auto& [more, expected] : cases) {
-        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
-                                  {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0)),
-                                   "<< /CA .5 >>", "<< /ca 0 >>"});
-        objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> ");
+        const Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
+                                        {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0)),
+                                         "<< /CA .5 >>", "<< /ca 0 >>"},
+                                        "/Group << /S /Transparency /CS /DeviceGray >>");
         EXPECT_EQ(cellsOf(render(objects)).substr(0, 2), expected) << more;
         EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), expected) << more << ", directly";
     }
 }
 
 TEST_F(PdfPages, annotationsAreCompositedWithThePage) {
-    Objects objects = onePage("/A gs" + cells(7), {"<< /ca .5 >>", group("1 0 0 rg" + cells(0))});
-    objects[2].insert(objects[2].rfind(">>"), "/Group << /S /Transparency /CS /DeviceGray >> /Annots [<< /Subtype "
-                                              "/Stamp /F 4 /Rect [0 0 80 10] /AP << /N 7 0 R >> >>] ");
+    const Objects objects = onePage("/A gs" + cells(7), {"<< /ca .5 >>", group("1 0 0 rg" + cells(0))},
+                                    "/Group << /S /Transparency /CS /DeviceGray >> "
+                                    "/Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 80 10] /AP << /N 7 0 R >> >>]");
     EXPECT_EQ(cellsOf(renderDirectly(objects)).substr(0, 2), "k.");
 }
 
@@ -1112,10 +1112,11 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
 }
 
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {
-    Objects objects = onePage("", {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),
-                                   "<< /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 80 10] /AP << /N 8 0 R >> >>"});
+    Objects objects = onePage("",
+                              {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),
+                               "<< /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 80 10] /AP << /N 8 0 R >> >>"},
+                              "/Annots [9 0 R]");
     objects[0] = "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [9 0 R] /DR << /Font << /Field 6 0 R >> >> >> >>";
-    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R /Annots [9 0 R] >>";
     EXPECT_EQ(cellsOf(renderDirectly(objects)), "..K.....");
 }
 

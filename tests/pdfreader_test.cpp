@@ -20,14 +20,6 @@ using namespace rip;
 
 namespace {
 
-// A page of 8 by 4 with this content.
-std::vector<std::string> onePage(const std::string& content, const std::string& resources = "",
-                                 const std::string& page = "") {
-    return {"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 8 4] >>",
-            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> " + page + " >>",
-            stream("", content)};
-}
-
 const std::string repaired = "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n";
 const std::string square = "2 1 3 2 re f";
 const std::string blankRows = "........\n........\n........\n";

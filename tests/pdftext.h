@@ -66,3 +66,21 @@ private:
     size_t count;
     std::vector<size_t> offsets;
 };
+
+// Returns the objects of a file with one page. It has 8 by 4 points unless `page`, its further entries, says otherwise.
+// The objects in `more` are numbered from 5.
+inline std::vector<std::string> onePage(const std::string& content, const std::string& resources = "",
+                                        const std::string& page = "", const std::vector<std::string>& more = {}) {
+    std::vector<std::string> objects{
+        "<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 8 4] >>",
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> " + page + " >>",
+        stream("", content)};
+    objects.insert(objects.end(), more.begin(), more.end());
+    return objects;
+}
+
+// Returns a PostScript program that draws the pages of the file.
+inline std::string jobOfPDF(const std::string& pdf) {
+    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+           pdf + "\nPDFrun";
+}

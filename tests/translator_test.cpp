@@ -43,11 +43,6 @@ std::string translate(const std::string& options, const std::string& job) {
 
 std::string runOn(const std::string& program, const std::string& command) { return PDFFile(program).run(command); }
 
-std::string jobOfPDF(const std::string& pdf) {
-    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
-           pdf + "\nPDFrun";
-}
-
 // ----- pictures
 
 using Pages = std::vector<std::string>; // of RGB samples
@@ -181,11 +176,9 @@ TEST(Translator, tintTransformsThatFailSomewhereStillColourTheirMarks) {
          {"1 exch div 0.25 mul dup 1 exch", "dup 0.2 gt 1 index 0.3 lt and {5 1 roll} if 1 0.5",
           "dup 0.2 gt 1 index 0.3 lt and {3 index pop} if 1 0.5"}) {
         const std::string pdf =
-            PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-                     "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Contents 4 0 R "
-                     "/Resources << /ColorSpace << /A [/Separation /Gold /DeviceRGB 5 0 R] >> >> >>",
-                     stream("", "/A cs 0.5 scn 0 0 100 100 re f"),
-                     stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{" + program + "}")})
+            PdfText(onePage("/A cs 0.5 scn 0 0 100 100 re f",
+                            "/ColorSpace << /A [/Separation /Gold /DeviceRGB 5 0 R] >>", "/MediaBox [0 0 100 100]",
+                            {stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{" + program + "}")}))
                 .withTable();
         const std::string translated = translate("level3", jobOfPDF(pdf));
         EXPECT_FALSE(has(translated, program.c_str()));

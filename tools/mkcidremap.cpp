@@ -135,16 +135,12 @@ int main(int argc, char** argv) {
     for (const auto& c : collections) {
         cmap_folder = std::string(argv[1]) + '/' + c.collection;
         for (const std::string name : c.legacy) {
-            std::vector<uint32_t> codes, down;
+            std::vector<uint32_t> codes;
             invert(read_cmap(name), 0xffff, false, codes);
             // The ordinary form is better than none for vertical text.
             const std::string vertical = name.substr(0, name.size() - 1) + 'V';
             if (std::filesystem::exists(cmap_folder + '/' + vertical))
-                invert(read_cmap(vertical), 0xffff, false, down);
-            codes.resize(std::max(codes.size(), down.size()));
-            for (size_t cid = 0; cid < down.size(); ++cid)
-                if (!codes[cid])
-                    codes[cid] = down[cid];
+                invert(read_cmap(vertical), 0xffff, false, codes);
             std::string map("\0\0\0\2", 4); // plain, two bytes each
             for (uint32_t code : codes)
                 put(map, code, 2);

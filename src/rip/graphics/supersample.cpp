@@ -45,7 +45,7 @@ public:
         plane_job::describe(page);
         if (options.aa_factor == 0)
             return;
-        // Screens as coarse as the written pixels allow.
+        // Shaped blends get as many samples as a screen of this frequency could show.
         const char* text = std::getenv("D_AA_LPICONTROL");
         if (!text)
             return;
