@@ -466,6 +466,15 @@ TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {
     EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
 }
 
+TEST_F(PdfPages, programsHaveTheOpacityOfFillsAndStrokes) {
+    const std::string program = "0 0 10 10 rectfill 10 setlinewidth 20 5 moveto 40 5 lineto stroke";
+    for (const std::string kind : {"/Subtype /PS", "/Subtype /Form /BBox [0 0 80 10] /Subtype2 /PS /PS 8 0 R"})
+        EXPECT_EQ(cellsOf(renderDirectly(
+                      onePage("/A gs /B Do", {"<< /ca 0 /CA 0.5 >>", stream(kind, program), stream("", program)}))),
+                  "..kk....")
+            << kind;
+}
+
 TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     // "a" sets what /D says, and "b" nothing.
     const auto font = [](const std::string& setting) -> Objects {

@@ -4,17 +4,17 @@
 #include "platform/paths.h"
 #include "platform/random.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace platform {
 
 namespace {
 
-// With its final slash.
+// The result ends with a slash.
 std::string folder_around(const std::string& name) {
     const size_t slash = name.rfind('/');
     return slash == name.npos ? "./" : name.substr(0, slash + 1);

@@ -25,7 +25,7 @@ public:
     bool publish();
 
 private:
-    bool create_in(const std::string& folder); // with its final slash
+    bool create_in(const std::string& folder); // The name must end with a slash.
     void discard();
 
     std::string m_name, m_path;

@@ -1,6 +1,7 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "controller/edlerror.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 
@@ -12,22 +13,6 @@ namespace DIZ {
 namespace {
 
 constexpr std::string_view none = "None", all = "All";
-
-// Tells whether the values of the space's components stand for light, from none to white.
-bool isGrayOrRGB(const IDOMColorSpace& space) {
-    switch (space.getColorSpaceType()) {
-    case eColorSpaceDeviceGray:
-    case eColorSpaceDeviceRGB:
-    case eColorSpacesGray:
-    case eColorSpacesRGB:
-        return true;
-    case eColorSpaceICCBased:
-        return (space.getNumComponents() == 1 || space.getNumComponents() == 3) &&
-               !static_cast<const IDOMColorSpaceICCBased&>(space).isLab();
-    default:
-        return false;
-    }
-}
 
 bool contains(const CEDLVector<CEDLString>& names, const CEDLString& name) {
     return std::ranges::find(names, name) != names.end();
@@ -295,7 +280,7 @@ shared_ptr<IDOMColorSpace> retargetRegistrationColor(IEDLClassFactory* factory, 
         return newBase == base ? space : IDOMColorSpaceIndexed::create(factory, newBase, indexed->getMappingFunction());
     }
     auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
-    if (!deviceN || deviceN->getNumComponents() != 1 || deviceN->getColorantName(0) != all || !isGrayOrRGB(*target))
+    if (!deviceN || deviceN->getNumComponents() != 1 || deviceN->getColorantName(0) != all || !isAdditive(*target))
         return space;
     CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
     inks[0].name = all;

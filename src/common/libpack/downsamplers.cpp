@@ -121,7 +121,7 @@ private:
         }
     }
 
-    CEDLVector<double> m_sums; // of the source rows that an output row covers
+    CEDLVector<double> m_sums; // They add up the source rows that an output row covers.
     CEDLVector<uint16_t> m_result;
     uint32_t m_nextSource = 0;
     const uint16_t* m_cells = nullptr; // of the row before it

@@ -204,27 +204,11 @@ public:
             m_range.push_back(min);
             m_range.push_back(max);
         }
-        auto based = dynamicCast<IDOMColorSpaceICCBased>(space);
-        switch (space->getColorSpaceType()) {
-        case eColorSpaceLAB:
+        const auto based = dynamicCast<IDOMColorSpaceICCBased>(space);
+        if (space->getColorSpaceType() == eColorSpaceLAB || (based && based->isLab()))
             m_kind = lab;
-            break;
-        case eColorSpaceDeviceRGB:
-        case eColorSpaceDeviceGray:
-        case eColorSpacesRGB:
-        case eColorSpacesGray:
-        case eColorSpacescRGB:
-            m_kind = additive;
-            break;
-        case eColorSpaceICCBased:
-            if (based->isLab())
-                m_kind = lab;
-            else
-                m_kind = m_outputs == 3 || m_outputs == 1 ? additive : subtractive;
-            break;
-        default:
-            m_kind = subtractive;
-        }
+        else
+            m_kind = isAdditive(*space) ? additive : subtractive;
     }
 
     shared_ptr<IDOMFunction> build() const {

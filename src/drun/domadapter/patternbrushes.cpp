@@ -398,7 +398,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     key.add(yStep);
     key.add(uncolored);
     if (takesColor && !uncolored) {
-        key.add(brush.getPatternColor().get());
+        key.add(colorSpace.space);
+        key.add(colorSpace.profile);
         for (const float component : color)
             key.add(component);
     }

@@ -53,8 +53,9 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) 
     }
     case eNodeGlyphs: {
         auto& glyphs = static_cast<IDOMGlyphs&>(node);
-        return isComposited(glyphs.getOpacity(), glyphs.getBlendMode(), glyphs.getOpacityMask(), knockout) ||
-               paintsThrough(factory, glyphs.getFill(), knockout);
+        return !glyphs.isInvisible() &&
+               (isComposited(glyphs.getOpacity(), glyphs.getBlendMode(), glyphs.getOpacityMask(), knockout) ||
+                paintsThrough(factory, glyphs.getFill(), knockout));
     }
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
@@ -77,11 +78,8 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) 
 
 bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& root, bool knockout) {
     return containsNode(root, [&](IDOMNode& node) {
-        const eDOMNodeType type = node.getNodeType();
-        if (type == eNodeGlyphs && static_cast<IDOMGlyphs&>(node).isInvisible())
-            return false;
-        if (type == eNodeTransparencyGroup && !knockout && static_cast<IDOMTransparencyGroup&>(node).getKnockout() &&
-            checkNodeForTransparency(factory, node, true))
+        if (node.getNodeType() == eNodeTransparencyGroup && !knockout &&
+            static_cast<IDOMTransparencyGroup&>(node).getKnockout() && checkNodeForTransparency(factory, node, true))
             return true;
         return nodeIsComposited(factory, node, knockout);
     });
@@ -104,9 +102,7 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
         [&](const shared_ptr<IDOMNode>& visited) {
-            const bool invisible =
-                visited->getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(*visited).isInvisible();
-            found = found || (!invisible && nodeIsComposited(factory, *visited, true));
+            found = found || nodeIsComposited(factory, *visited, true);
             return !found;
         },
         true, true);

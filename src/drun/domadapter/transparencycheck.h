@@ -5,10 +5,11 @@
 
 namespace DIZ {
 
-// Looks at the node and all that it is drawn with. This is done once for a page: see CPageContext::hasTransparency.
+// Looks at the node and all that it is drawn with, but not at invisible text. This is done once for a page: see
+// CPageContext::hasTransparency.
 bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node);
-// This is the same test for writers: the glyphs of Type 3 fonts count, invisible text doesn't, and an opacity of 0
-// counts only within a knockout group.
+// This is the same test for writers: the glyphs of Type 3 fonts count, and an opacity of 0 counts only within a
+// knockout group.
 bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& node, bool knockout = false);
 // True if painting with the brush lets something shine through.
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);

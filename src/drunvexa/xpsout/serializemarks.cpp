@@ -15,6 +15,7 @@
 #include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/dompath.h"
 #include "dom/documents/domtarget.h"
+#include "transforms/fonts/fontsupport.h"
 
 #include <algorithm>
 #include <cmath>
@@ -68,25 +69,6 @@ bool dependsOnGlyphTops(const IDOMGlyphs& run) {
     return false;
 }
 
-shared_ptr<IDOMGlyphs> copySidewaysRun(IEDLClassFactory* factory, const IDOMGlyphs& run) {
-    const shared_ptr<IDOMGlyphs> copy =
-        IDOMGlyphs::create(factory, run.getUnicodeString(), run.getFontRenderingEmSize(),
-                           {run.getOriginX(), run.getOriginY()}, run.getFill(), run.getFont(), run.getFontFaceIndex(),
-                           IDOMGlyphs::eStyleNone, run.getRenderTransform(), run.getClip());
-    copy->copyNodeData(&run);
-    copy->setIndices(run.getIndices());
-    copy->setSideways(true);
-    copy->setBidiLevel(run.getBidiLevel());
-    copy->setInvisible(run.isInvisible());
-    if (!run.isInvisible())
-        copy->setOpacity(run.getOpacity());
-    copy->setOpacityMask(run.getOpacityMask());
-    copy->setTarget(run.getTarget());
-    if (const CEDLWString language = run.getLanguage(); !language.empty())
-        copy->setLanguage(language);
-    return copy;
-}
-
 // Makes an upright run of a sideways one with a single glyph: the space is turned in place of the glyph.
 void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
@@ -95,18 +77,7 @@ void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
         return;
     const Matrix fromOutline =
         getGlyphMatrix(glyphs[0], {run.getOriginX(), run.getOriginY()}, size, true, IDOMGlyphs::eStyleNone);
-    const Matrix turn = concat(Matrix{1 / size, 0, 0, -1 / size, 0, 0}, fromOutline);
-    run.setRenderTransform(concat(turn, run.getRenderTransform()));
-    run.setFill(run.getFill()->getInverseTransformedBrush(factory, turn));
-    if (const shared_ptr<IDOMBrush> mask = run.getOpacityMask())
-        run.setOpacityMask(mask->getInverseTransformedBrush(factory, turn));
-    if (const shared_ptr<IDOMPathGeometry> clip = run.getClip()) {
-        Matrix back;
-        invertMatrix(turn, back);
-        const shared_ptr<IDOMPathGeometry> turned = cloneObject(*clip, factory);
-        turned->setTransform(concat(clip->getTransform(), back));
-        run.setClip(turned);
-    }
+    prependRunTransform(factory, run, concat(Matrix{1 / size, 0, 0, -1 / size, 0, 0}, fromOutline));
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     for (CIndicesGlyph& glyph : clusters->getCluster(0).glyphs)
         glyph = {.index = glyph.index, .advance = {}, .uOffset = {}, .vOffset = {}};
@@ -202,7 +173,8 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     if (font->getFontType() != eFontOpenType)
         throwError(errFontProcessing);
     if (dependsOnGlyphTops(glyphs)) {
-        const shared_ptr<IDOMGlyphs> copy = copySidewaysRun(m_context.factory, glyphs);
+        const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
+        copy->setBlendMode(eBlendNormal); // XPS has no other.
         const shared_ptr<IDOMNode> parts = copy->splitGlyphs();
         for (IDOMNode* part = parts == copy ? copy.get() : parts->firstChild(); part; part = part->nextSibling())
             setUpright(m_context.factory, static_cast<IDOMGlyphs&>(*part));

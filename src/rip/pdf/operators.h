@@ -82,8 +82,8 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
 rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& marks);
 // Returns true, and reports a loss, if the stream is running already: a form, pattern, mask or glyph draws itself.
 bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_stream& stream);
-// True when a form is drawn by the PostScript program that it has besides its own content.
-bool pdf_form_is_program(const rip_context* ctx, const ps_dict* form);
+// True when an XObject is drawn by a PostScript program. Forms may have one besides their own content.
+bool pdf_is_program(const rip_context* ctx, const ps_dict* xobject);
 
 // ----- patterns.cpp
 
@@ -145,10 +145,17 @@ void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
 // What the next mark is painted with. Pages are composited only for the sake of marks that need it, so only the
 // opacities that the mark uses are sent to them, and nothing is sent before there is a mark.
 enum class pdf_paints : uint8_t { nothing, fill, stroke, both };
+inline pdf_paints pdf_paints_of(bool fills, bool strokes) {
+    if (fills && strokes)
+        return pdf_paints::both;
+    if (strokes)
+        return pdf_paints::stroke;
+    return fills ? pdf_paints::fill : pdf_paints::nothing;
+}
 tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force = false);
 // True if a fill or stroke is wholly transparent, and erases nothing either. It is left out.
-bool pdf_is_clear(const pdf_exec_state& state, bool stroke);
+bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints);
 // Tells that a mark was left out. The page is composited all the same. Nothing is in force for such a mark, so the
 // request comes without its record.
 rip_status pdf_tell_clear_mark(rip_context* ctx);
@@ -163,7 +170,6 @@ void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs);
 rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, pdf_paints paints,
                                 bool knocks_out = true);
 rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group);
-void pdf_make_opaque(tr_params& params);
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);
 rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group);
 rip_status pdf_group_end_push(rip_context* ctx, pdf_exec_state& state);

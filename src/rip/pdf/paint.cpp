@@ -81,24 +81,18 @@ struct paint_op_frame {
     }
 
 private:
-    pdf_paints paints() const {
-        if (filling && stroking)
-            return pdf_paints::both;
-        return stroking ? pdf_paints::stroke : pdf_paints::fill;
-    }
-
     rip_status advance(rip_context* ctx) {
+        const pdf_paints paints = pdf_paints_of(filling, stroking);
         switch (next) {
         case begin:
-            if (filling != stroking && pdf_is_clear(*state, stroking)) {
+            if (pdf_is_clear(*state, paints)) {
                 next = clip;
                 return pdf_tell_clear_mark(ctx);
             }
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state, paints()); status != rip_status::ok)
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state, paints); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return paints() == pdf_paints::both ? pdf_begin_mark_group(ctx, *state, in_group, paints())
-                                                : rip_status::ok;
+            return paints == pdf_paints::both ? pdf_begin_mark_group(ctx, *state, in_group, paints) : rip_status::ok;
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;

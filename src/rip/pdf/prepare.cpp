@@ -381,7 +381,7 @@ private:
                         ps_no_value &&
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
-        } else if (!(subtype == "PS"_n) && !pdf_form_is_program(ctx, dict)) {
+        } else if (!pdf_is_program(ctx, dict)) {
             RETURN_IF_FAILED(prepare_form(ctx, stream));
         }
         static_cast<void>(keep(ctx, value, object.get()));

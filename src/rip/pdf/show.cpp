@@ -71,24 +71,14 @@ struct text_job {
 
     struct painting {
         bool fills, strokes, clips;
-
-        pdf_paints paints() const {
-            if (fills && strokes)
-                return pdf_paints::both;
-            if (strokes)
-                return pdf_paints::stroke;
-            return fills ? pdf_paints::fill : pdf_paints::nothing;
-        }
+        bool is_clear = false; // The fill or stroke is left out: see pdf_is_clear.
     };
     painting how_to_paint() const {
         painting how = painting_of_mode();
-        if (is_clear())
+        how.is_clear = pdf_is_clear(state, pdf_paints_of(how.fills, how.strokes));
+        if (how.is_clear)
             how.fills = how.strokes = false;
         return how;
-    }
-    bool is_clear() const {
-        const painting how = painting_of_mode();
-        return how.fills != how.strokes && pdf_is_clear(state, how.strokes);
     }
     painting painting_of_mode() const {
         const int32_t mode = state.gs->text.render_mode, paint = mode & 3;
@@ -285,7 +275,7 @@ private:
         capturing = true;
         of_text = job->state.gs->transparency;
         RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture, &glyph, sizeof glyph)));
-        pdf_make_opaque(job->state.gs->transparency);
+        job->state.gs->transparency = tr_made_plain(of_text);
         return pdf_transparency_state_flush(ctx, job->state, pdf_paints::both);
     }
 
@@ -316,9 +306,8 @@ private:
 
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
-        const text_job::painting how = job->how_to_paint();
-        const auto [fills, strokes, clips] = how;
-        const pdf_paints paints = how.paints();
+        const auto [fills, strokes, clips, is_clear] = job->how_to_paint();
+        const pdf_paints paints = pdf_paints_of(fills, strokes);
         const bool by_postscript = ps_is_dict(job->data().shown_by);
         const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
         const bool has_glyphs = !job->glyphs.empty() || (by_postscript && !job->procedures.empty());
@@ -326,7 +315,7 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state, paints); status != rip_status::ok)
                 return status;
-            if (job->is_clear())
+            if (is_clear)
                 RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
             if (paints != pdf_paints::nothing)
                 RETURN_IF_FAILED(join_text_group(ctx, paints));

@@ -56,10 +56,12 @@ tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints) {
     return params;
 }
 
-bool pdf_is_clear(const pdf_exec_state& state, bool stroke) {
+bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints) {
     const tr_params& params = state.gs->transparency;
-    if (!state.document->composited || state.gs->in_knockout_group || params.mode != blend_mode::normal ||
-        params.soft_mask || (stroke ? params.stroke_alpha : params.fill_alpha) > 0)
+    const bool shows_nothing = (paints == pdf_paints::fill && params.fill_alpha <= 0) ||
+                               (paints == pdf_paints::stroke && params.stroke_alpha <= 0);
+    if (!shows_nothing || !state.document->composited || state.gs->in_knockout_group ||
+        params.mode != blend_mode::normal || params.soft_mask)
         return false;
     for (const pdf_exec_state* s = &state; s; s = s->parent)
         if (s->flags & exec_text_group)
@@ -79,12 +81,6 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
     state.sent = params;
     state.sent_any = true;
     return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
-}
-
-void pdf_make_opaque(tr_params& params) {
-    params.fill_alpha = params.stroke_alpha = 1;
-    params.mode = blend_mode::normal;
-    params.soft_mask = 0;
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
@@ -244,7 +240,7 @@ struct group_begin_frame {
         case begin:
             next = enter;
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
-                pdf_make_opaque(state->gs->transparency);
+                state->gs->transparency = tr_made_plain(state->gs->transparency);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             state->sent_any = false;
             return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
@@ -367,7 +363,7 @@ struct group_begin_frame {
         tr_params& own = state->gs->transparency;
         state->gs->in_translucent_group |= !tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill));
         state->gs->in_knockout_group |= (params.flags & tr_group_knockout) != 0;
-        pdf_make_opaque(own);
+        own = tr_made_plain(own);
         own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
         if (params.space >= 0)
             state->gs->group_components = params.space & cspace_ncomps;

@@ -160,10 +160,10 @@ public:
         if (subtype == "PS"_n)
             return ctx->params.disable_ps_xobjects || hidden() ? drop() : postscript(stream);
         if (subtype == "Image"_n)
-            return pdf_is_clear(state, false) ? drop_clear() : image();
+            return pdf_is_clear(state, pdf_paints::fill) ? drop_clear() : image();
         if (!(subtype == "Form"_n) && subtype != ps_no_value)
             return rip_status::rangecheck;
-        if (!pdf_form_is_program(ctx, dict))
+        if (!pdf_is_program(ctx, dict))
             return hidden() || pdf_runs_itself(ctx, state, *stream) ? drop() : form();
         const ps_value source = pdf_dict_resolve_in_place(ctx, doc, dict, "PS"_n);
         if (source == ps_no_value)
@@ -220,7 +220,7 @@ private:
             return rip_status::typecheck;
         static const bool reuses = std::getenv("DV_REUSE_ENCAPSULATED_GROUPS") != nullptr;
         if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
-            if (pdf_is_clear(state, false))
+            if (pdf_is_clear(state, pdf_paints::fill))
                 return drop_clear();
             ps_pop(ctx);
             state.flags |= exec_takes_matrix;
@@ -397,10 +397,13 @@ struct do_frame {
         case begin_content:
             next = flush;
             return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);
-        case flush:
+        case flush: {
             next = overprint;
+            // Programs are run even if nothing of them shows, and may both fill and stroke.
+            const pdf_paints paints = pdf_is_program(ctx, dict) ? pdf_paints::both : pdf_paints::fill;
             return pdf_transparency_state_flush(ctx, *state,
-                                                pdf_is_clear(*state, false) ? pdf_paints::nothing : pdf_paints::fill);
+                                                pdf_is_clear(*state, paints) ? pdf_paints::nothing : paints);
+        }
         case overprint: {
             next = paint;
             gstate* gs = ctx->gs;
@@ -466,8 +469,9 @@ rip_status op_do(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-bool pdf_form_is_program(const rip_context* ctx, const ps_dict* form) {
-    return ps_dict_get(form, "Subtype2"_n) == "PS"_n && !ctx->params.disable_ps_xobjects;
+bool pdf_is_program(const rip_context* ctx, const ps_dict* xobject) {
+    return ps_dict_get(xobject, "Subtype"_n) == "PS"_n ||
+           (ps_dict_get(xobject, "Subtype2"_n) == "PS"_n && !ctx->params.disable_ps_xobjects);
 }
 
 const operator_row pdf_xobject_operators[] = {{"Do", op_do}, {}};

@@ -491,7 +491,7 @@ struct compiler {
 // What is known of the stack, whatever the inputs are, before an instruction runs.
 struct stack_height {
     int64_t values = -1;           // Negative values stand for a place that is not reached, or an error.
-    double top = NAN, below = NAN; // The two topmost values, where they are known.
+    double top = NAN, below = NAN; // These are the two topmost values, where they are known.
 
     // Returns false when two paths meet with different heights.
     bool join(const stack_height& other) {

@@ -425,20 +425,13 @@ pixel_box reach_of_circles(const shading_record& s, const pixel_box& box) {
     const float x0 = d.coords[0], y0 = d.coords[1], r0 = d.coords[2], x1 = d.coords[3], y1 = d.coords[4],
                 r1 = d.coords[5];
     const float distance = std::hypot(x1 - x0, y1 - y0);
-    if ((d.extend[0] && distance > r1 - r0) || (d.extend[1] && distance > r0 - r1))
+    float left = std::min(x0 - r0, x1 - r1), right = std::max(x0 + r0, x1 + r1);
+    float bottom = std::min(y0 - r0, y1 - r1), top = std::max(y0 + r0, y1 + r1);
+    if ((d.extend[0] && distance > r1 - r0) || (d.extend[1] && distance > r0 - r1) ||
+        !mtx_transform_rect(s.matrix, left, bottom, right, top))
         return box;
-    constexpr double margin = 2; // pixels, for thin rings and rounding
-    double left = HUGE_VAL, right = -HUGE_VAL, bottom = HUGE_VAL, top = -HUGE_VAL;
-    for (const double x : {std::min(x0 - r0, x1 - r1), std::max(x0 + r0, x1 + r1)})
-        for (const double y : {std::min(y0 - r0, y1 - r1), std::max(y0 + r0, y1 + r1)}) {
-            const double device_x = x * s.matrix.a + y * s.matrix.c + s.matrix.tx;
-            const double device_y = x * s.matrix.b + y * s.matrix.d + s.matrix.ty;
-            left = std::min(left, device_x);
-            right = std::max(right, device_x);
-            bottom = std::min(bottom, device_y);
-            top = std::max(top, device_y);
-        }
-    const auto within = [](double v, int32_t low, int32_t high) {
+    constexpr float margin = 2; // pixels, for thin rings and rounding
+    const auto within = [](float v, int32_t low, int32_t high) {
         return static_cast<int32_t>(std::clamp<double>(v, low, high));
     };
     return {within(std::floor(left - margin), box.x0, box.x1), within(std::ceil(right + margin), box.x0, box.x1),

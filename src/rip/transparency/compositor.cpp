@@ -162,6 +162,13 @@ bool tr_is_plain(const tr_params& p) {
     return p.fill_alpha >= 1 && p.stroke_alpha >= 1 && p.soft_mask == 0 && p.mode == blend_mode::normal;
 }
 
+tr_params tr_made_plain(tr_params params) {
+    params.fill_alpha = params.stroke_alpha = 1;
+    params.mode = blend_mode::normal;
+    params.soft_mask = 0;
+    return params;
+}
+
 bool tr_makes_transparent(control request, const void* data, int64_t size) {
     if (request == control::softmasked_image)
         return true;
@@ -479,18 +486,6 @@ void compositor::set_params(const tr_params& p) {
             mask = found->second;
 }
 
-namespace {
-
-// What is in force where a group begins applies to the group as a whole.
-tr_params within_group(tr_params params) {
-    params.fill_alpha = params.stroke_alpha = 1;
-    params.mode = blend_mode::normal;
-    params.soft_mask = 0;
-    return params;
-}
-
-} // namespace
-
 rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group, bool is_page, bool has_own_space) {
     const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
     const bool is_mask = group.flags & tr_group_softmask;
@@ -519,7 +514,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->by_alpha = is_mask && group.space == 0;
     }
     groups.push_back(opened);
-    set_params(within_group(params));
+    set_params(tr_made_plain(params));
     return use_space(ctx);
 }
 
@@ -679,7 +674,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
 rip_status compositor::begin_cells() {
     push_layer(common(pixel_box_of(clip_now()), band), true, false, *top()->space);
     groups.push_back({params, true});
-    set_params(within_group(params));
+    set_params(tr_made_plain(params));
     return rip_status::handled;
 }
 

@@ -24,6 +24,9 @@ struct colorant_query;
 
 // True if marks that are painted with these parameters simply cover what lies beneath them.
 bool tr_is_plain(const tr_params& params);
+// Returns the parameters made plain. This is how a group's marks begin: what is in force where it begins applies to the
+// group as a whole.
+tr_params tr_made_plain(tr_params params);
 // True if the control request means that the page needs a compositor.
 bool tr_makes_transparent(control request, const void* data, int64_t size);
 
