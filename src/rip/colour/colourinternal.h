@@ -1,4 +1,4 @@
-// What the files of this folder share, and the shadings and the compositor with them.
+// What the files of this folder share with each other, the shadings, the compositor and raster/levels.cpp.
 #pragma once
 
 #include "rip/colour/colour.h"

@@ -398,18 +398,8 @@ void face_program::state::describe_charstrings(program_description& to) const {
         font.top.priv = type1->values();
         font.top.font_matrix = to_em(nullptr);
     } else {
-        const cff_record& top = font.top = cff->top();
-        font.version = cff->text(top.version);
-        font.notice = cff->text(top.notice);
-        font.copyright = cff->text(top.copyright);
-        font.full_name = cff->text(top.full_name);
-        font.family_name = cff->text(top.family_name);
-        font.weight = cff->text(top.weight);
-        if (top.cid_keyed) {
-            font.registry = cff->text(top.registry);
-            font.ordering = cff->text(top.ordering);
-        }
-        font.top.font_matrix = top.cid_keyed ? rip_matrix{0, 0, 0, 0, 0, 0} : to_em(&top);
+        cff_take_top(*cff, font);
+        font.top.font_matrix = font.top.cid_keyed ? rip_matrix{0, 0, 0, 0, 0, 0} : to_em(&font.top);
         font.dicts = cff->font_dicts();
         for (cff_record& dict : font.dicts) {
             dict.font_matrix = to_em(&dict);

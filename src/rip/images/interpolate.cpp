@@ -4,7 +4,6 @@
 #include "rip/raster/marks.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <deque>
 #include <vector>
@@ -125,9 +124,7 @@ private:
         };
         // Halves are always rounded to the right, so that the ends of all rows move evenly.
         const auto place = [&](int32_t column, int64_t shift) {
-            const auto pixels =
-                static_cast<double>(2 * shift * across + rows.whole) / static_cast<double>(2 * rows.whole);
-            return column * across + static_cast<int32_t>(std::floor(pixels));
+            return static_cast<int32_t>((2 * (column * rows.whole + shift) * across + rows.whole) / (2 * rows.whole));
         };
         std::ranges::fill(out, uint8_t{0});
         int32_t start, end = 0;

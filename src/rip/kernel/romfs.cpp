@@ -4,13 +4,13 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "rip/fonts/cff/reversal.h"
+#include "rip/fonts/truetype/sfnt.h"
 #include "rip/images/filters/inflate.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/romimage.h"
 
 #include <algorithm>
-#include <cstring>
 #include <map>
 #include <mutex>
 #include <set>
@@ -118,28 +118,16 @@ protected:
 
 // Returns the CFF table of an OpenType file, which is empty if there is none.
 byte_buffer read_cff_table(const std::string& path) {
+    constexpr int64_t most_bytes = 1 << 26;
     platform::file file;
-    if (!file.open(path, platform::open_read))
+    if (!file.open(path, platform::open_read) || file.size() < 0 || file.size() > most_bytes)
         return {};
-    auto number = [](const uint8_t* p) {
-        return uint32_t{p[0]} << 24 | uint32_t{p[1]} << 16 | uint32_t{p[2]} << 8 | p[3];
-    };
-    uint8_t start[12], row[16];
-    int64_t size = file.size();
-    if (size > 1 << 26 || file.read_at(0, start, 12) != 12)
+    byte_buffer bytes(static_cast<size_t>(file.size()));
+    sfnt_file tables;
+    if (file.read(bytes.data(), bytes.size()) != std::ssize(bytes) || !tables.open(bytes))
         return {};
-    for (int i = 0; i < (start[4] << 8 | start[5]); ++i) {
-        if (file.read_at(12 + i * 16, row, 16) != 16)
-            return {};
-        if (std::memcmp(row, "CFF ", 4) != 0)
-            continue;
-        int64_t at = number(row + 8), length = number(row + 12);
-        if (at + length > size)
-            return {};
-        byte_buffer table(static_cast<size_t>(length));
-        return file.read_at(at, table.data(), table.size()) == length ? table : byte_buffer();
-    }
-    return {};
+    const font_bytes outlines = tables.table(sfnt_tag("CFF "));
+    return {outlines.begin(), outlines.end()};
 }
 
 // The contours of this installed font run clockwise, and those of all other standard fonts counterclockwise. The

@@ -23,7 +23,8 @@ channel_layout channels_of(int32_t bits_per_pixel);
 // Returns the value of the TIFF tag PhotometricInterpretation for a plane of this depth.
 uint16_t tiff_photometric(const plane_info& info);
 
-// A composite plane has its samples in the order of the plates; files want red or cyan first.
+// A composite plane has its samples in the order of the plates, and may count light where it holds inks. Files want red
+// or cyan first, and amounts of ink.
 void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels);
 
 using backend_open = rip_status(rip_context* ctx, const char* format, const char* options,

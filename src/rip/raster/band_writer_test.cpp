@@ -54,6 +54,20 @@ struct WriterTest : GraphicsTest {
         }
         return text;
     }
+    // Counts the pixels that are wrongly black or white after a grid of black samples has been painted. Pixels whose
+    // centres lie within `unsure` samples of its edge may be either.
+    int misplaced_pixels(const rip_matrix& m, float width, float height, float unsure) const {
+        int wrong = 0;
+        for (int y = w->y0; y < w->y1; ++y)
+            for (int x = w->x0; x < w->x1; ++x) {
+                float u = 0, v = 0;
+                EXPECT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
+                const float inside = std::min({u, v, width - u, height - v});
+                if (std::fabs(inside) > unsure)
+                    wrong += (w->row(y)[x - w->x0] == 0) != (inside > 0);
+            }
+        return wrong;
+    }
 };
 
 TEST_F(WriterTest, tellsHowTheColourIsPainted) {
@@ -191,16 +205,7 @@ TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
         EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, {{image_orientation::general, m, {0, row}}, 100, bits.data()}),
                   rip_status::ok);
     ps_unref(ctx, all);
-    int wrong = 0;
-    for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-            float u, v;
-            ASSERT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
-            const float inside = std::min({u, v, 100 - u, 100 - v}); // how far, in samples
-            if (std::fabs(inside) > 0.05F)
-                wrong += (w->row(y)[x] == 0) != (inside > 0);
-        }
-    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(misplaced_pixels(m, 100, 100, 0.05F), 0);
 }
 
 // What sticks out shows where the next row is masked.
@@ -212,16 +217,7 @@ TEST_F(WriterTest, turnedImageRowsEndWhereTheNextOneBegins) {
     const uint8_t black[2] = {};
     EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::general, m}, black, 2), rip_status::ok);
     ps_unref(ctx, all);
-    int wrong = 0;
-    for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-            float u, v;
-            ASSERT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
-            const float inside = std::min({u, v, 2 - u, 1 - v}); // how far, in samples
-            if (std::fabs(inside) > 0.001F)
-                wrong += (w->row(y)[x] == 0) != (inside > 0);
-        }
-    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(misplaced_pixels(m, 2, 1, 0.001F), 0);
 }
 
 // Composite planes: each channel in the place that the page's order gives it.

@@ -1,20 +1,13 @@
 // What the current colour means for a plane.
 #include "rip/raster/levels.h"
 
+#include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
 
 namespace rip {
 namespace {
-
-constexpr ps_value process_names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
-                                      "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-
-int named_process_index(ps_value name) {
-    const auto* found = std::find(std::begin(process_names), std::end(process_names), name);
-    return found == std::end(process_names) ? -1 : static_cast<int>(found - process_names);
-}
 
 // Does the device give this colorant a plane of its own?
 bool renderable(rip_context* ctx, ps_value name) { return colour_colorant_renderable(ctx, name, cspace_separation); }
@@ -24,8 +17,9 @@ bool all_full(const uint16_t* levels, int n) {
 }
 
 // Colours whose only colorant is None leave no marks, whatever their space would become elsewhere.
-bool paints_none(const colour_record& c) {
-    if (c.flags & cspace_devicen && c.dn_count > 0 && !(c.colorant == ps_no_value)) // which erases the page
+bool paints_none(const gstate& gs) {
+    const colour_record& c = gs.colour;
+    if (c.flags & cspace_devicen && c.dn_count > 0 && !gs.erasing())
         return std::all_of(c.dn_names, c.dn_names + c.dn_count, [](ps_value name) { return name == "None"_n; });
     return c.colorant == "None"_n;
 }
@@ -53,8 +47,8 @@ bool black_alone(const gstate& gs) {
 bool devicen_is_process_set(rip_context* ctx, const colour_record& c) {
     const auto whole_family = [&](int first, int n) {
         for (int i = first; i < first + n; ++i)
-            if (std::find(c.dn_names, c.dn_names + c.dn_count, process_names[i]) == c.dn_names + c.dn_count ||
-                renderable(ctx, process_names[i]))
+            if (std::find(c.dn_names, c.dn_names + c.dn_count, process_colorant_names[i]) == c.dn_names + c.dn_count ||
+                renderable(ctx, process_colorant_names[i]))
                 return false;
         return true;
     };
@@ -67,8 +61,8 @@ uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
     const auto* table = static_cast<const colorant_levels*>(ctx->gs->transfer_samples);
     if (!table)
         return level_full_light;
-    const int index = named_process_index(name);
-    const ps_value complement = index < 0 ? name : process_names[index ^ 4];
+    const int index = colorant_process_index(name);
+    const ps_value complement = index < 0 ? name : process_colorant_names[index ^ 4];
     for (ps_value wanted : {name, complement, "All"_n, "Default"_n})
         for (int32_t i = 0; i < table->count; ++i)
             if (table->rows[i].name == wanted)
@@ -79,18 +73,18 @@ uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
 uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const gstate& gs = *ctx->gs;
     const colour_record& c = gs.colour;
-    if (paints_none(c))
+    if (paints_none(gs))
         return level_unpainted;
     if (c.colorant == "All"_n)
         return c.sep_level;
-    if (c.colorant == ps_no_value)
+    if (gs.erasing())
         return colorant_value_by_name(ctx, name);
 
     const bool process_plane = k >= 0 && k < process_colorant_count;
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         // Where red is no ink of the device but one of its lights, red ink takes away green and blue.
-        const int ink = named_process_index(c.colorant);
+        const int ink = colorant_process_index(c.colorant);
         if (k >= colorant_red && k <= colorant_blue && ink >= colorant_red && ink <= colorant_blue &&
             !renderable(ctx, c.colorant))
             return k == ink ? level_full_light : c.sep_level;
@@ -130,7 +124,7 @@ template<class Channel> struct pixel_channels {
         const colour_record& c = gs.colour;
         bool named[4] = {};
         for (int i = 0; i < c.dn_count; ++i)
-            if (const int k = named_process_index(c.dn_names[i]) - first; k >= 0 && k < count) {
+            if (const int k = colorant_process_index(c.dn_names[i]) - first; k >= 0 && k < count) {
                 values[k] = complemented ? full - unit(c.dn_levels_out[i]) : unit(c.dn_levels_out[i]);
                 named[k] = c.dn_levels_out[i] != level_unpainted;
             }
@@ -148,12 +142,12 @@ template<class Channel> struct pixel_channels {
             take_devicen(gs, colorant_red, 3, true);
             return true;
         }
-        const int index = separation ? named_process_index(c.colorant) : -1;
+        const int index = separation ? colorant_process_index(c.colorant) : -1;
         if (gs.erasing() || (separation && index < 0 && c.colorant != "All"_n && renderable(ctx, c.colorant))) {
             if (gs.overprint() && !gs.erasing())
                 return false;
             for (int i = 0; i < 3; ++i)
-                values[i] = unit(colorant_value_by_name(ctx, process_names[i]));
+                values[i] = unit(colorant_value_by_name(ctx, process_colorant_names[i]));
             values[3] = 0;
         } else if (separation && c.colorant == "All"_n) {
             std::fill_n(values, 4, unit(c.sep_level));
@@ -175,7 +169,7 @@ template<class Channel> struct pixel_channels {
             merged[i] = c.flags & colour_cyan_untouched << i;
         if (gs.erasing() || c.flags & (cspace_separation | cspace_devicen))
             for (int i = 0; i < 4; ++i)
-                values[i] = unit(colorant_value_by_name(ctx, process_names[colorant_cyan + i]));
+                values[i] = unit(colorant_value_by_name(ctx, process_colorant_names[colorant_cyan + i]));
         if (gs.erasing())
             return true;
         if (c.flags & cspace_devicen && !c.dn_not_rendered) {
@@ -187,7 +181,7 @@ template<class Channel> struct pixel_channels {
                 std::fill_n(values, 4, unit(c.sep_level));
                 return true;
             }
-            if (const int ink = named_process_index(c.colorant) - colorant_cyan; ink >= 0) {
+            if (const int ink = colorant_process_index(c.colorant) - colorant_cyan; ink >= 0) {
                 take_one_ink(gs, ink);
                 return true;
             }
@@ -232,7 +226,7 @@ template<class Channel> struct pixel_channels {
 } // namespace
 
 template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint) {
-    if (paints_none(ctx->gs->colour))
+    if (paints_none(*ctx->gs))
         return false;
     pixel_channels<Channel> channels;
     if (!(writer->format & bw_composite ? channels.take_additive(ctx) : channels.take_subtractive(ctx)))

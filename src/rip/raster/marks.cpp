@@ -212,23 +212,18 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 
 namespace {
 
-bool misses_clip(const device_point (&p)[4], const region& clip) {
-    constexpr float margin = 1; // for rounding
-    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
-    const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    const device_box box = box_of(&clip);
-    return right < box.x0 - margin || left > box.x1 + margin || top < box.y0 - margin || bottom > box.y1 + margin;
-}
-
-// True if no pixel's centre can lie within the corners, as in most runs of a mask that is finer than the pixels.
-bool misses_centres(const device_point (&p)[4]) {
+// True if no pixel of the clip can have its centre within the corners. That goes for most runs of a mask that is finer
+// than the pixels.
+bool misses_centres(const device_point (&p)[4], const region& clip) {
     constexpr float margin = 1.0F / 64; // for rounding
-    const auto misses = [](float low, float high) {
-        return std::floor(high - 0.5F + margin) < std::ceil(low - 0.5F - margin);
+    const auto misses = [](float low, float high, int32_t start, int32_t end) {
+        const float first = std::max(std::ceil(low - 0.5F - margin), static_cast<float>(start));
+        const float last = std::min(std::floor(high - 0.5F + margin), static_cast<float>(end - 1));
+        return last < first;
     };
     const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
     const auto [bottom, top] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    return misses(left, right) || misses(bottom, top);
+    return misses(left, right, clip.x0, clip.x1) || misses(bottom, top, clip.y0, clip.y1);
 }
 
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
@@ -254,7 +249,7 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
             far.x += m.c * overlap;
             far.y += m.d * overlap;
         }
-        if (misses_clip(p, clip) || misses_centres(p))
+        if (misses_centres(p, clip))
             continue;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);

@@ -51,16 +51,9 @@ byte_buffer cff_with_reversed_contours(font_bytes data) {
     const std::unique_ptr<cff_font> from = cff_font::open(data);
     if (!from || from->top().cid_keyed)
         return {};
-    const cff_record& top = from->top();
     cff_build font;
     font.name = from->name();
-    font.top = top;
-    font.version = from->text(top.version);
-    font.notice = from->text(top.notice);
-    font.copyright = from->text(top.copyright);
-    font.full_name = from->text(top.full_name);
-    font.family_name = from->text(top.family_name);
-    font.weight = from->text(top.weight);
+    cff_take_top(*from, font);
     font.own_encoding = true;
     for (uint32_t code = 0; code < font.encoding.size(); ++code)
         if (const uint32_t glyph = from->glyph_of_code(code))

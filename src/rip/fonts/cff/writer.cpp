@@ -320,6 +320,20 @@ dict_writer top_dict_values(const cff_build& font, string_ids& ids) {
 
 // ----- the font
 
+void cff_take_top(const cff_font& from, cff_build& to) {
+    const cff_record& top = to.top = from.top();
+    to.version = from.text(top.version);
+    to.notice = from.text(top.notice);
+    to.copyright = from.text(top.copyright);
+    to.full_name = from.text(top.full_name);
+    to.family_name = from.text(top.family_name);
+    to.weight = from.text(top.weight);
+    if (top.cid_keyed) {
+        to.registry = from.text(top.registry);
+        to.ordering = from.text(top.ordering);
+    }
+}
+
 byte_buffer cff_assemble(const cff_build& font) {
     if (font.name.empty() || font.name.size() > 254 || font.glyphs.empty() || font.glyphs.size() > 0xffff)
         return {};

@@ -33,6 +33,8 @@ struct cff_build {
     std::array<std::string, 256> encoding;
     bool own_encoding = false;
 };
+// Takes over the Top DICT of a font, and the texts that it refers to.
+void cff_take_top(const cff_font& from, cff_build& to);
 // The result is empty if the name is missing or too long, or if there are no glyphs or too many.
 byte_buffer cff_assemble(const cff_build& font);
 

@@ -135,17 +135,8 @@ TEST_F(Filters, damagedDataEnds) {
     for (const auto& pair : pairs) {
         ps_dict* params = ps_dict_new(ctx, 4, 0);
         ASSERT_EQ(ps_dict_put(ctx, params, "RecordSize"_n, ps_value::of_int(500)), rip_status::ok);
-        ps_string* target = ps_string_new(ctx, 100000, 0);
-        ps_ref(target);
-        ps_value encoder = filter_create_by_name(ctx, target, pair.encoder, params);
-        ASSERT_TRUE(ps_is_file(encoder));
-        ASSERT_EQ(ps_file_write(ctx, ps_as_file(encoder), plain.data(), static_cast<int64_t>(plain.size())),
-                  rip_status::ok);
-        ASSERT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
-        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
-        bytes packed(written->base, written->ptr);
-        ps_unref(ctx, encoder);
-        ps_unref(ctx, target);
+        const bytes packed = encode(pair.encoder, plain, params);
+        ASSERT_FALSE(packed.empty());
         for (int i = 0; i < 400; ++i) {
             bytes damaged = packed;
             if (i % 4 == 0)
