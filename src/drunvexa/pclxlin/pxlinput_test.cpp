@@ -388,6 +388,24 @@ TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
     });
 }
 
+// Some resident faces draw their contours clockwise, and others counterclockwise.
+TEST_F(PxlInput, textPathsOfSeveralFontsDontCancelEachOther) {
+    const auto countInkOf = [&](std::initializer_list<const char*> fonts) {
+        std::string marks = noPen + brush(black) + op(ePONewPath);
+        for (const char* name : fonts)
+            marks += at(10, 60) + font(name, 60, name[0] == 'S' ? 621 : 14) +
+                     op(ePOTextPath, array(TextData, "H") + array(XSpacingData, "\1"));
+        return countInk(render(pagesOf(session(page(marks + op(ePOPaintPath)))).at(0), 3));
+    };
+    for (const char* name :
+         {"CG Times        ", "TimesNewRmn     ", "Times Roman", "Symbol          ", "StandardSymbolsPS"}) {
+        const uint32_t alone = countInkOf({name});
+        EXPECT_GT(alone, 1000u) << name;
+        EXPECT_GE(countInkOf({name, "CG Times        "}), alone) << name;
+        EXPECT_GE(countInkOf({"Times Roman", name}), alone) << name;
+    }
+}
+
 TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
     const auto draw = [&](int symbolSet, const std::string& codes) {
         return render(
