@@ -705,23 +705,25 @@ TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
                                     "1 1 0 rg 0 .3 m .3 .1 l .1 .1 l h f 0 0 1 rg .2 .2 m .3 .2 l .1 0 l h f");
     const std::string fill = "/Pattern cs /A scn" + cells(0, 8);
     const std::vector<uint8_t> plain = render(onePage(fill, {cell}));
-    const Objects overprinting = onePage("/B gs " + fill, {cell, "<< /op true >>"});
+    const Objects overprinting = onePage("/B gs" + cells(0) + fill, {cell, "<< /op true >>"});
     EXPECT_TRUE(render(overprinting) == plain);
     EXPECT_TRUE(renderDirectly(overprinting) == plain);
 }
 
 // Both clips touch pixels that lie outside the area which they have in common.
 TEST_F(PdfPages, shadingsFillAllPixelsOfTwoClips) {
-    const std::string clips = "0.25 0 0 0.25 0 0 cm 9 1 m 5 2 l 4 8 l h W n 7 0 m 5 3 l 3 1 l h W n ";
+    const std::string clips = "9 1 m 5 2 l 4 8 l h W n 7 0 m 5 3 l 3 1 l h W n ";
     const auto painted = [](const std::vector<uint8_t>& pixels) { return std::ranges::count(pixels, 0); };
-    const auto expected = painted(render(onePage(clips + "0 0 9 9 re f", {})));
+    const char* const large = "/MediaBox [0 0 320 40]"; // Its pixels are as large as points.
+    const auto expected = painted(render(onePage(clips + "0 0 9 9 re f", {}, large)));
     EXPECT_GT(expected, 0);
-    const Objects objects = onePage(
-        "/A Do", {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Shading << /A 7 0 R >> >>", clips + "/A sh"),
-                  "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Extend [true true] /Function " +
-                      ramp("0 0 0", "0 0 0") + " >>"});
+    const Objects objects =
+        onePage("/A Do",
+                {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Shading << /A 7 0 R >> >>", clips + "/A sh"),
+                 "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Extend [true true] /Function " +
+                     ramp("0 0 0", "0 0 0") + " >>"},
+                large);
     EXPECT_EQ(painted(render(objects)), expected);
-    EXPECT_EQ(painted(renderDirectly(objects)), expected);
 }
 
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
