@@ -703,9 +703,9 @@ TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
     const std::string cell = stream("/PatternType 1 /PaintType 1 /TilingType 3 /BBox [0 0 .33 .33] /XStep .33 "
                                     "/YStep .33 /Matrix [.9 -.4 .1 .9 0 0]",
                                     "1 1 0 rg 0 .3 m .3 .1 l .1 .1 l h f 0 0 1 rg .2 .2 m .3 .2 l .1 0 l h f");
-    const std::string fill = "/Pattern cs /A scn" + cells(0, 8);
+    const std::string fill = cells(0) + "/Pattern cs /A scn" + cells(0, 8);
     const std::vector<uint8_t> plain = render(onePage(fill, {cell}));
-    const Objects overprinting = onePage("/B gs" + cells(0) + fill, {cell, "<< /op true >>"});
+    const Objects overprinting = onePage("/B gs" + fill, {cell, "<< /op true >>"});
     EXPECT_TRUE(render(overprinting) == plain);
     EXPECT_TRUE(renderDirectly(overprinting) == plain);
 }
