@@ -379,6 +379,33 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
     EXPECT_EQ(m_messages, "");
 }
 
+// An image as large as the pattern's steps doesn't fill the gaps between smaller cells.
+TEST_F(DOMAdapterTest, cellsCutTheirImages) {
+    IDOMTrivialImage::Data record;
+    record.space = IDOMColorSpaceDeviceRGB::create(factory);
+    record.width = record.height = 2;
+    record.bitsPerComponent = 8;
+    record.rowBytes = 6;
+    record.samples = {255, 0, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0};
+    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const Rect whole{0, 0, 2, 2};
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, whole),
+                                              IDOMImageBrush::create(factory, image, whole, whole));
+    const std::pair<Rect, const char*> cells[] = {{whole, "rbrb\n#r#r\nrbrb\n"},
+                                                  {{0, 0, 1, 2}, "r.r.\n#.#.\nr.r.\n"},
+                                                  {{0, 0, 2, 1}, "rbrb\n....\nrbrb\n"},
+                                                  {{0, 1, 2, 1}, "....\n#r#r\n....\n"}};
+    for (const auto& [cell, pixels] : cells) {
+        const auto page = IDOMFixedPage::create(factory, 4, 3);
+        page->appendChild(IDOMPathNode::create(
+            factory, path("M 0,0 L 4,0 4,3 0,3 Z"),
+            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                           IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
+        EXPECT_EQ(draw(page), pixels);
+    }
+    EXPECT_EQ(m_messages, "");
+}
+
 // Each clip shows other parts of the inner pattern's cell.
 TEST_F(DOMAdapterTest, patternsWithinPatternsAreWholeInEveryClip) {
     const auto tiles = [&](const shared_ptr<IDOMNode>& content, const Rect& cell) {
@@ -657,10 +684,18 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     canvas->appendChild(rows(32, rgb(0, 0.8f, 1), 1, eBlendMultiply));
     page->appendChild(rows(32, rgb(1, 1, 0)));
     page->appendChild(canvas);
+    // An uncoloured pattern is as transparent as its colour.
+    const float blue[] = {0, 0, 1};
+    page->appendChild(
+        rows(36, IDOMTilingPatternBrush::create(
+                     factory, IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,4 0,4 Z"), rgb(0, 0, 0)),
+                     Rect{0, 0, 4, 4}, IDOMTilingPatternBrush::eUncolored,
+                     IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 0.4F, blue), 4, 4,
+                     IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
 
     const std::vector<uint8_t> picture = render(page);
     const uint8_t expected[][3] = {{255, 127, 127}, {0, 204, 0},     {127, 127, 255}, {204, 204, 255}, {102, 102, 102},
-                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {255, 255, 255}};
+                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {153, 153, 255}};
     for (size_t i = 0; i < std::size(expected); ++i)
         for (size_t c = 0; c < 3; ++c)
             EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;

@@ -13,28 +13,30 @@
 namespace rip {
 namespace {
 
-// True if the edges of an image are the steps between cells that are turned by any angle. `cell` is the box around the
-// cell.
+// True if the edges of an image are the steps between cells that are turned by any angle, and the cell shows all of it.
+// `cell` is the box around the cell.
 bool fills_slanted_cell(const rip_matrix& m, float width, float height, const device_box& cell, const dl_tiles& tiles) {
     constexpr float tolerance = 1.0F / 64;
     const auto is_step = [](float x, float y, float step_x, float step_y) {
         return std::min(std::hypot(x - step_x, y - step_y), std::hypot(x + step_x, y + step_y)) < tolerance;
     };
     const float ax = m.a * width, ay = m.b * width, bx = m.c * height, by = m.d * height;
-    const auto starts_at = [](float start, float a, float b, float low) {
-        return std::fabs(start + std::min(a, 0.0F) + std::min(b, 0.0F) - low) < tolerance;
+    const auto fills = [](float start, float a, float b, float low, float high) {
+        return std::fabs(start + std::min(a, 0.0F) + std::min(b, 0.0F) - low) < tolerance &&
+               start + std::max(a, 0.0F) + std::max(b, 0.0F) - high < tolerance;
     };
     return ((is_step(ax, ay, tiles.a, tiles.b) && is_step(bx, by, tiles.c, tiles.d)) ||
             (is_step(ax, ay, tiles.c, tiles.d) && is_step(bx, by, tiles.a, tiles.b))) &&
-           starts_at(m.tx, ax, bx, cell.x0) && starts_at(m.ty, ay, by, cell.y0);
+           fills(m.tx, ax, bx, cell.x0, cell.x1) && fills(m.ty, ay, by, cell.y0, cell.y1);
 }
 
-// True if the image is exactly as large as the cell, and all its copies together aren't too large for an image.
+// True if the image is exactly as large as the cell, which shows all of it, and all its copies together aren't too
+// large for an image.
 bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles& tiles) {
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
     const image_record& image = record.image;
     const bool stencil = image.kind == image_kind::stencil;
-    if (image.interpolate || image.mask_interpolate || record.key_count)
+    if (image.interpolate || image.mask_interpolate)
         return false;
     if (image.kind == image_kind::masked &&
         (record.tiled || image.mask_width0 != image.width0 || image.mask_height != image.height))
@@ -48,18 +50,23 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         return false;
     const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
     const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
-    const auto fills = [](float scale, int32_t samples, float start, float step, float low) {
+    const auto fills = [](float scale, int32_t samples, float start, float step, float low, float high) {
         constexpr float tolerance = 1.0F / 256;
         const float length = std::fabs(scale) * static_cast<float>(samples);
         if (length <= 1 && std::fabs(step) <= 1) // An image that is smaller than a pixel has been widened to one.
             return true;
+        // The image may end behind the cell, if no pixel has its centre there in any copy.
+        const float end = low + length;
+        const bool sees_end =
+            end - high < tolerance || (step == std::round(step) && std::ceil(high - 0.5F) == std::ceil(end - 0.5F));
         return std::fabs(length - std::fabs(step)) < tolerance &&
-               std::fabs((scale > 0 ? start : start - length) - low) < tolerance;
+               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && sees_end;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
     return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
-           (m.a != 0 ? fills(m.a, width, m.tx, across, cell.x0) && fills(m.d, height, m.ty, up, cell.y0)
-                     : fills(m.b, width, m.ty, up, cell.y0) && fills(m.c, height, m.tx, across, cell.x0));
+           (m.a != 0
+                ? fills(m.a, width, m.tx, across, cell.x0, cell.x1) && fills(m.d, height, m.ty, up, cell.y0, cell.y1)
+                : fills(m.b, width, m.ty, up, cell.y0, cell.y1) && fills(m.c, height, m.tx, across, cell.x0, cell.x1));
 }
 
 // Images often come with their own outline as the clip.
@@ -84,26 +91,33 @@ bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_t
     path_stroke_outline(ctx, cell.clip);
     rip_status error = rip_status::ok;
     const uint8_t* bytes = s.records.block(ctx, 0, &error);
+    const uint8_t* const start = bytes;
     const uint8_t* const end = bytes ? bytes + s.records.block_bytes(0) : nullptr;
+    const auto shows_cell = [&](dl_position at) {
+        return !at || shows_all_of(ctx, *reinterpret_cast<const dl_clip*>(start + at.offset), *cell.clip);
+    };
+    bool is_whole = true; // False while a clip is in force that hides a part of the cell.
     for (const dl_head* head; bytes != end; bytes += head->size) {
         head = reinterpret_cast<const dl_head*>(bytes);
         switch (head->kind) {
         case dl_record::items:
-            if (static_cast<const dl_items*>(head)->at[item_clip])
-                return false;
+            is_whole = shows_cell(static_cast<const dl_items*>(head)->at[item_clip]);
             break;
         case dl_record::item:
-            if (head->code == item_clip && !shows_all_of(ctx, *static_cast<const dl_clip*>(head), *cell.clip))
-                return false;
+            if (head->code == item_clip)
+                is_whole = shows_all_of(ctx, *static_cast<const dl_clip*>(head), *cell.clip);
             break;
         case dl_record::use_item:
+            if (head->code == item_clip)
+                is_whole = shows_cell(static_cast<const dl_use_item*>(head)->at);
+            break;
         case dl_record::path:
         case dl_record::same_path:
         case dl_record::region:
         case dl_record::glyphs:
             break;
         case dl_record::image:
-            if (!fills_cells(*static_cast<const dl_image*>(head), cell.clip->box, tiles))
+            if (!is_whole || !fills_cells(*static_cast<const dl_image*>(head), cell.clip->box, tiles))
                 return false;
             break;
         default:
@@ -196,13 +210,13 @@ device_point image_player::repeat(const dl_tiles& cells) {
     // Each copy is exactly as large as a cell. Otherwise thousands of them would add their errors up.
     rip_matrix& m = image.matrix;
     const device_box& cell = player.list->clip->box;
-    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low, float high_edge) {
-        origin = scale > 0 ? low : high_edge;
+    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low) {
+        origin = scale > 0 ? low : low + std::fabs(step);
         scale = std::copysign(std::fabs(step) / static_cast<float>(samples), scale);
     };
     const bool upright = m.a != 0;
-    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0, cell.x1);
-    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0, cell.y1);
+    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0);
+    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0);
     const auto first = [](float scale, float step, int32_t low, int32_t last) { return scale * step > 0 ? low : last; };
     const float scale_x = m.a + m.c, scale_y = m.b + m.d;
     const device_point start =
