@@ -25,9 +25,9 @@ private:
     bool isHole(const uint8_t* pixel) const { return m_hasMask && !pixel[m_numChannels - 1]; }
 
     uint32_t m_width, m_height, m_numChannels;
-    bool m_hasMask; // the mask is the last channel
+    bool m_hasMask; // If there is a mask, it is the last channel.
     std::vector<uint8_t> m_pixels;
-    std::vector<uint32_t> m_rowOffsets; // where each row begins in the pixels
+    std::vector<uint32_t> m_rowOffsets; // Each row begins at this place in the pixels.
 };
 
 } // namespace DrunVexa
