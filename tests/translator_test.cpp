@@ -349,6 +349,16 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
     }
 }
 
+TEST(TranslatorFonts, accentedLettersStandAsFarFromTheirOriginAsPlainOnes) {
+    const std::string job = trueTypeFont() + R"(
+        /Accents /SerifCID /CIDFont findresource dup length dict copy dup /FID undef dup /CIDMap <00000028008d> put
+        /CIDFont defineresource pop % E and the same with two dots, which takes its metrics from the E
+        /C /Identity-H [/Accents] composefont 120 scalefont setfont 0 5 moveto <0002> show showpage)";
+    const Pages expected = drawnByUs(job);
+    for (const std::string options : {"level3;type42", "level3;type42;streamable"})
+        expectAlike(drawnByGhostscript(translate(options, job)), expected, options.c_str());
+}
+
 TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
     const std::string job =
         "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "
