@@ -297,6 +297,13 @@ TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
         "/.notdef { /a { /b {\n");
 }
 
+TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
+    const std::string job = "/Times-Roman findfont dup length dict copy dup /FID undef dup /FontName /Own put "
+                            "dup /Encoding ISOLatin1Encoding put /Own exch definefont 9 scalefont setfont "
+                            "5 5 moveto (ab) show showpage";
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Times-Roman ff\n", translate("level3", job));
+}
+
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
     // Codes of one, two and three bytes for two fonts; the second page adds a glyph that the parent has.
     const std::string job = trueTypeFont() + R"(
