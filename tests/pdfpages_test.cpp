@@ -819,6 +819,10 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         {"blocks", overPage + "/A Do", {image(2, 1, gray, blackAndWhite)}, "KKKK...."},
         {"smoothed", overPage + "/A Do", {image(2, 1, gray + "/Interpolate true", blackAndWhite)}, "KKKkk..."},
         {"smoothed inline", overPage + "BI /W 2 /H 1 /BPC 8 /CS /G /I true /F /AHx ID 00 FF> EI", {}, "KKKkk..."},
+        {"smoothed beside samples that a mask hides",
+         overPage + "/A Do",
+         {image(4, 1, rgb + "/Interpolate true /Mask [0 0 0 0 0 0]", "000000 FF0000 FF0000 000000")},
+         "..RRRR.."},
         {"opacity knocks out", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 >>"}, "RRkkkk.."},
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
