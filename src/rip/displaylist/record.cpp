@@ -90,6 +90,8 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     rip_path* clip = ctx->gs->clip;
     if (clip->region && clip->region->empty()) // Its box is the point 0, 0, far from all that shows.
         return;
+    if (list->store->open_spaces.draws_mask()) // Only what is seen through the mask appears.
+        return;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
     box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
