@@ -55,8 +55,12 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         const float length = std::fabs(scale) * static_cast<float>(samples);
         if (length <= 1 && std::fabs(step) <= 1) // An image that is smaller than a pixel has been widened to one.
             return true;
+        // The image may end behind the cell, if no pixel has its centre there in any copy.
+        const float end = low + length;
+        const bool sees_end =
+            end - high < tolerance || (step == std::round(step) && std::ceil(high - 0.5F) == std::ceil(end - 0.5F));
         return std::fabs(length - std::fabs(step)) < tolerance &&
-               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && low + length - high < tolerance;
+               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && sees_end;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
     return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
