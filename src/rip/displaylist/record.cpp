@@ -577,30 +577,6 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     return rip_status::ok;
 }
 
-rip_status dl_record_second_colour(rip_context*, display_list* list, const void* block) {
-    dl_store& s = *list->store;
-    colour_record original{}, c{};
-    uint8_t extra = 0;
-    if (block) {
-        std::memcpy(&original, block, sizeof original);
-        extra = static_cast<const uint8_t*>(block)[sizeof original];
-        c = original;
-        if (const rip_status status = kept_space(s, c); status != rip_status::ok)
-            return status;
-    }
-    rip_status error = rip_status::ok;
-    dl_position at;
-    auto* record = put<dl_colour>(s, dl_record::item, behind_colour(original), &error, &at);
-    if (!record)
-        return error;
-    record->code = item_second_colour;
-    record->bits = block != nullptr;
-    record->extra = extra;
-    s.items[item_second_colour] = at;
-    put_colour(s, record, c, original);
-    return rip_status::ok;
-}
-
 rip_status dl_record_params(rip_context*, display_list* list) { return put_params(*list->store); }
 
 // ----- images
