@@ -209,20 +209,33 @@ const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helveti
 } // namespace
 
 // The page is drawn when it ends, and what its resources were made of is gone by then.
-TEST_F(PdfPages, gradientsInFormsKeepTheTintTransformsOfTheirInks) {
-    const Objects objects = {
-        "<< /Type /Catalog /Pages 2 0 R >>",
-        "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
-        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 5 0 R >> >> >>",
-        stream("", "/A Do"),
-        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ExtGState << /G << /ca 0.5 >> >> /Shading << /S << "
-               "/ShadingType 2 /Coords [0 0 80 0] /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R] "
-               "/Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> >>",
-               "10 0 20 10 re W n /S sh /G gs"),
-        stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
+    const std::string gradient = "/ShadingType 2 /Coords [0 0 80 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
+    const auto page = [](const std::string& content, const std::string& resources, const std::string& shading,
+                         const std::string& painting) {
+        return Objects{
+            "<< /Type /Catalog /Pages 2 0 R >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> >>",
+            stream("", content),
+            stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >> /Resources << "
+                   "/ExtGState << /G << /ca 0.5 >> >> /Shading << /S << " +
+                       shading + " >> >> >>",
+                   painting),
+            stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+        };
     };
-    EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
-    EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+    const Objects ink =
+        page("/A Do", "/XObject << /A 5 0 R >>", gradient + ">> /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R]",
+             "10 0 20 10 re W n /S sh /G gs");
+    const Objects mask =
+        page("/M gs 1 0 0 rg" + cells(0, 8), "/ExtGState << /M " + maskOf(5) + " >>",
+             gradient + "/C0 [1 1 1] /C1 [1 1 1] >> /ColorSpace [/CalRGB << /WhitePoint [0.95 1 1.09] >>]",
+             "10 0 20 10 re W n /S sh");
+    for (const Objects& objects : {ink, mask}) {
+        EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
+        EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+    }
 }
 
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
