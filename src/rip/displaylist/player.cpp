@@ -201,8 +201,6 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
     }
     case item_colour:
         return apply_colour(static_cast<const dl_colour*>(head));
-    case item_second_colour:
-        return apply_second_colour(static_cast<const dl_colour*>(head));
     default:
         return rip_status::ok;
     }
@@ -378,16 +376,6 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
     gs->rendering_intent = record->intent;
     gs->serial = gs_new_serial(ctx);
     return dev_fwd_slot0(ctx, reason_setup, node);
-}
-
-rip_status dl_player::apply_second_colour(const dl_colour* record) {
-    if (!record->bits)
-        return dev_control_next(ctx, control::colour_in_use, nullptr, 0, node);
-    struct {
-        colour_record colour;
-        uint64_t extra;
-    } in_use{dl_colour_of(record), record->extra};
-    return dev_control_next(ctx, control::colour_in_use, &in_use, sizeof in_use, node);
 }
 
 // ----- marks
