@@ -311,13 +311,15 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
     constexpr double muchLarger = 4, margin = 4; // pixels
+    constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
     const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
     Matrix toPattern;
-    if (covered.width * covered.height < muchLarger * page.width * page.height || !invertMatrix(toDevice, toPattern))
+    if (covered.width * covered.height < std::max(muchLarger * page.width * page.height, littleWork) ||
+        !invertMatrix(toDevice, toPattern))
         return {whole};
     Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
     transformRectBounds(toPattern, seen);

@@ -138,6 +138,20 @@ void snap_steps(float& x, float& y, float step) {
             *v = whole / step;
 }
 
+// Where a matrix has been multiplied with another and its inverse, rounding errors are left of a turn. The cells would
+// then be drawn as turned ones, which takes longer and gives other pixels.
+void drop_rounding_errors(rip_matrix& m) {
+    constexpr float tiny = 1e-6F; // one pixel in a million
+    const auto drop = [](float& x, float& y) {
+        if (std::fabs(x) < std::fabs(y) * tiny)
+            x = 0;
+        else if (std::fabs(y) < std::fabs(x) * tiny)
+            y = 0;
+    };
+    drop(m.a, m.b);
+    drop(m.c, m.d);
+}
+
 rip_matrix default_user_space(const gstate& gs) {
     return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
 }
@@ -177,6 +191,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     gstate* gs = ctx->gs;
     rip_matrix m;
     mtx_concat(m, given, gs->ctm);
+    if (!(gs->device_flags & dev_keeps_geometry))
+        drop_rounding_errors(m);
     if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry)) {
         snap_steps(m.a, m.b, x_step);
         snap_steps(m.c, m.d, y_step);
