@@ -208,6 +208,23 @@ const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helveti
 
 } // namespace
 
+// The page is drawn when it ends, and what its resources were made of is gone by then.
+TEST_F(PdfPages, gradientsInFormsKeepTheTintTransformsOfTheirInks) {
+    const Objects objects = {
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 5 0 R >> >> >>",
+        stream("", "/A Do"),
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ExtGState << /G << /ca 0.5 >> >> /Shading << /S << "
+               "/ShadingType 2 /Coords [0 0 80 0] /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R] "
+               "/Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> >>",
+               "10 0 20 10 re W n /S sh /G gs"),
+        stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+    };
+    EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+}
+
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
     checkBothRoads({
         {"the opacity of each use",
@@ -680,6 +697,52 @@ TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
     }
 }
 
+// Each pixel covers two dots of the image, a black and a white one.
+TEST_F(PdfPages, anImageOfFineDotsShowsItsToneWhateverElseIsInTheCell) {
+    const Objects others = {image(8, 1, gray, "00FF00FF00FF00FF"), group("0 0 .25 .25 re f"),
+                            stream("/Subtype /Form /BBox [0 0 .5 .5]", "0 0 .25 .25 re f"),
+                            gradient("/Coords [0 0 1 0] /Function " + ramp("1 0 0", "0 0 1"))};
+    for (const std::string content : {"/B Do", "/B Do /C Do", "/B Do /D Do", "/Pattern cs /E scn /B Do"}) {
+        Objects objects = others;
+        objects.insert(objects.begin(), stream("/PatternType 1 /PaintType 1 /TilingType 1 /Resources 5 0 R "
+                                               "/BBox [0 0 1 1] /XStep 1 /YStep 1",
+                                               content));
+        const Objects page = onePage("/Pattern cs /A scn" + cells(0, 8), objects);
+        for (const std::vector<uint8_t>& pixels : {render(page), renderDirectly(page)})
+            EXPECT_GE(std::ranges::count_if(pixels, [](uint8_t v) { return v == 127 || v == 128; }),
+                      std::ssize(pixels) * 15 / 16)
+                << content;
+    }
+}
+
+// In turned cells as small as these, the order of the marks decides what is seen of each.
+TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
+    const std::string cell = stream("/PatternType 1 /PaintType 1 /TilingType 3 /BBox [0 0 .33 .33] /XStep .33 "
+                                    "/YStep .33 /Matrix [.9 -.4 .1 .9 0 0]",
+                                    "1 1 0 rg 0 .3 m .3 .1 l .1 .1 l h f 0 0 1 rg .2 .2 m .3 .2 l .1 0 l h f");
+    const std::string fill = cells(0) + "/Pattern cs /A scn" + cells(0, 8);
+    const std::vector<uint8_t> plain = render(onePage(fill, {cell}));
+    const Objects overprinting = onePage("/B gs" + fill, {cell, "<< /op true >>"});
+    EXPECT_TRUE(render(overprinting) == plain);
+    EXPECT_TRUE(renderDirectly(overprinting) == plain);
+}
+
+// Both clips touch pixels that lie outside the area which they have in common.
+TEST_F(PdfPages, shadingsFillAllPixelsOfTwoClips) {
+    const std::string clips = "9 1 m 5 2 l 4 8 l h W n 7 0 m 5 3 l 3 1 l h W n ";
+    const auto painted = [](const std::vector<uint8_t>& pixels) { return std::ranges::count(pixels, 0); };
+    const char* const large = "/MediaBox [0 0 320 40]"; // Its pixels are as large as points.
+    const auto expected = painted(render(onePage(clips + "0 0 9 9 re f", {}, large)));
+    EXPECT_GT(expected, 0);
+    const Objects objects =
+        onePage("/A Do",
+                {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Shading << /A 7 0 R >> >>", clips + "/A sh"),
+                 "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Extend [true true] /Function " +
+                     ramp("0 0 0", "0 0 0") + " >>"},
+                large);
+    EXPECT_EQ(painted(render(objects)), expected);
+}
+
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
     const std::pair<const char*, const char*> cases[] = {
         {"/A gs", "k."},
@@ -756,6 +819,10 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         {"blocks", overPage + "/A Do", {image(2, 1, gray, blackAndWhite)}, "KKKK...."},
         {"smoothed", overPage + "/A Do", {image(2, 1, gray + "/Interpolate true", blackAndWhite)}, "KKKkk..."},
         {"smoothed inline", overPage + "BI /W 2 /H 1 /BPC 8 /CS /G /I true /F /AHx ID 00 FF> EI", {}, "KKKkk..."},
+        {"smoothed beside samples that a mask hides",
+         overPage + "/A Do",
+         {image(4, 1, rgb + "/Interpolate true /Mask [0 0 0 0 0 0]", "000000 FF0000 FF0000 000000")},
+         "..RRRR.."},
         {"opacity knocks out", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 >>"}, "RRkkkk.."},
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},

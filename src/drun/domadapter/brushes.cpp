@@ -9,6 +9,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 #include "dom/paint/domshading.h"
@@ -17,6 +18,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
+#include "drun/renderingintents.h"
 
 #include <cmath>
 #include <vector>
@@ -72,13 +74,11 @@ eRenderingIntent CPainter::intentOf(const CColorManagement& management, const ID
 }
 
 void CPainter::setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space) {
-    static constexpr ps_value intents[] = {"Perceptual"_n, "RelativeColorimetric"_n, "Saturation"_n,
-                                           "AbsoluteColorimetric"_n};
     static constexpr ps_value modes[] = {"Default"_n, "ON"_n, "OFF"_n};
     eBlackPointCompensation compensation = management.blackPointCompensation;
     if (compensation <= eBPCDefault || compensation > eBPCOff)
         compensation = m_defaultCompensation;
-    state().rendering_intent = intents[intentOf(management, space)];
+    state().rendering_intent = engineIntents[size_t(intentOf(management, space))];
     if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
         ps_value mode = modes[compensation];
         check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));
@@ -87,28 +87,22 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    if (brush.getOpacity() == 0 && !m_page.knockout) {
+    const float opacity = brush.getOpacity() * (m_keepsColor ? 1 : getColorAlpha(brush));
+    if ((opacity == 0 && !m_page.knockout) || (!m_keepsColor && isDegenerate(brush))) {
         use = eBrushUse::nothing;
         co_return;
     }
-    if (!m_keepsColor && isDegenerate(brush)) {
-        use = eBrushUse::nothing;
-        co_return;
-    }
-    m_page.transparency.fill_alpha *= brush.getOpacity();
-    m_page.transparency.stroke_alpha *= brush.getOpacity();
+    m_page.transparency.fill_alpha *= opacity;
+    m_page.transparency.stroke_alpha *= opacity;
     if (m_keepsColor)
         co_return;
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
+        if (color)
+            co_await setColor(color, management);
+        else
             use = eBrushUse::nothing;
-            break;
-        }
-        m_page.transparency.fill_alpha *= color->getAlpha();
-        m_page.transparency.stroke_alpha *= color->getAlpha();
-        co_await setColor(color, management);
         break;
     }
     case eNullBrush:

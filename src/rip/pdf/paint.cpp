@@ -11,6 +11,7 @@
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace rip {
@@ -266,9 +267,15 @@ private:
         case paint: {
             next = end;
             rip_path* clip = ctx->gs->clip;
-            if (!clip->empty()) {
+            // A page model may be drawn with much larger pixels. Those that a clip touches reach beyond its box.
+            constexpr float largest_pixel = 1.0F / 36; // inches
+            const page_params* page = ctx->capture ? ctx->gs->page_device : nullptr;
+            const bool hides_all = clip->empty() && (!clip->region || clip->region->empty());
+            if (!clip->empty() || (page && !hides_all)) {
+                const float margin = page ? std::max(page->resolution[0] * largest_pixel, 1.0F) : 1;
                 path_stroke_outline(ctx, clip);
-                area = path_seg_alloc(ctx, clip->box.x0 - 1, clip->box.y0 - 1, clip->box.x1 + 1, clip->box.y1 + 1);
+                const device_box& box = clip->box;
+                area = path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin);
                 if (!area)
                     return rip_status::VMerror;
             } else {
@@ -313,13 +320,8 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "shading fill"));
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_name())
-        return rip_status::typecheck;
-    const ps_value found = pdf_resource_lookup(state->resources, resource_category::shading, *ctx->op);
-    if (found == ps_no_value)
-        return rip_status::undefined;
+    ps_value found;
+    RETURN_IF_FAILED(pdf_named_resource(ctx, *state, resource_category::shading, found));
     if (!ps_is_dict(found))
         return rip_status::typecheck;
     if (const rip_status answer = pdf_op_notify(ctx, *state, "sh"_n, found); answer != rip_status::ok) {

@@ -84,11 +84,6 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
-    static constexpr ps_value names[] = {
-        "Normal"_n,     "Multiply"_n,  "Screen"_n,     "Difference"_n, "Darken"_n,  "Lighten"_n,
-        "ColorDodge"_n, "ColorBurn"_n, "Exclusion"_n,  "HardLight"_n,  "Overlay"_n, "SoftLight"_n,
-        "Luminosity"_n, "Hue"_n,       "Saturation"_n, "Color"_n,
-    };
     if (value.is_null() || value == ps_no_value)
         return rip_status::ok;
     if (ps_is_string(value))
@@ -96,11 +91,12 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
     if (!value.is_name() && !ps_is_array(value))
         return rip_status::typecheck;
     state.gs->transparency.mode = blend_mode::normal;
-    const auto take = [&state](ps_value name) {
-        const auto* found = std::find(std::begin(names), std::end(names), name.is_name() ? name.literal() : name);
-        if (found == std::end(names))
+    const auto take = [ctx, &state](ps_value name) {
+        const auto* found =
+            name.is_name() ? std::ranges::find(blend_mode_names, ps_name_chars(ctx, name)) : std::end(blend_mode_names);
+        if (found == std::end(blend_mode_names))
             return false;
-        state.gs->transparency.mode = static_cast<blend_mode>(found - names);
+        state.gs->transparency.mode = static_cast<blend_mode>(found - blend_mode_names);
         return true;
     };
     if (value.is_name())
@@ -239,6 +235,10 @@ struct group_begin_frame {
             return read_group(ctx);
         case begin:
             next = enter;
+            if (changes_nothing()) {
+                state->flags |= exec_group_untold;
+                return rip_status::ok;
+            }
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
                 state->gs->transparency = tr_made_plain(state->gs->transparency);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
@@ -274,6 +274,13 @@ struct group_begin_frame {
             break;
         }
         return rip_status::ok;
+    }
+
+    // The marks of such a group look the same without it. Cells of patterns are drawn faster without groups.
+    bool changes_nothing() const {
+        constexpr int32_t decisive = tr_group_isolated | tr_group_knockout | tr_group_of_page | tr_group_softmask;
+        return state->document->composited && !(params.flags & decisive) && !state->gs->in_knockout_group &&
+               tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill));
     }
 
     // A flag that must be true or false.
@@ -427,6 +434,8 @@ struct group_end_frame {
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
         case end:
             next = restore;
+            if (state->flags & exec_group_untold)
+                return rip_status::ok;
             state->sent_any = false; // devices go back to what was in force before the group
             return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
         case restore:
