@@ -473,6 +473,12 @@ bool font_is_embedded(const ps_dict* font) {
     return !defined || !defined->record->program || defined->record->program->from_job;
 }
 
+bool font_glyph_is_renamed(rip_context* ctx, const font_record& record, ps_value name, uint32_t glyph) {
+    auto* face = dynamic_cast<face_program*>(record.program);
+    const uint32_t own = face && name.is_name() ? face->glyph_named(ps_name_chars(ctx, name)) : 0;
+    return own != 0 && own != glyph;
+}
+
 bool font_is_base35(std::string_view name) {
     constexpr std::string_view names[] = {"AvantGarde-Book",
                                           "AvantGarde-BookOblique",
@@ -522,7 +528,7 @@ rip_status font_set_current(rip_context* ctx, ps_dict* dict) {
     ps_unref(ctx, std::exchange(gs->font, dict));
     ps_unref(ctx, std::exchange(gs->scaled_font, nullptr));
     const rip_status status = dev_fwd_slot16_current(ctx, reason_setup);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 } // namespace rip
