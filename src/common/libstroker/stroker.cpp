@@ -5,6 +5,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
+#include "controller/values/points.h"
 
 #include <numbers>
 #include <vector>
@@ -13,8 +14,6 @@ namespace DIZ {
 
 namespace {
 
-Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
-Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * factor}; }
 double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
 double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }

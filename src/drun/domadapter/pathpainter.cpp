@@ -100,7 +100,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
     if (!clipIsEmpty()) {
         if (!m_page.output && hasPrinterPixels(path)) {
-            const Matrix toDevice = matrixOf(state().ctm);
+            const Matrix toDevice = toMatrix(state().ctm);
             fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
             stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
         }
@@ -188,7 +188,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         const rip_matrix& m = state().ctm;
-        area = strokeGeometry(m_page.factory, geometry, matrixOf(m), getStrokeStyle(path));
+        area = strokeGeometry(m_page.factory, geometry, toMatrix(m), getStrokeStyle(path));
         if (!area)
             co_return;
     }

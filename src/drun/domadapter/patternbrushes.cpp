@@ -269,7 +269,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
     if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
         return brush.getEquivalentTilingBrush(m_page.factory);
     // Nobody sees which way round a tile lies that is no larger than two pixels.
-    const Matrix m = concat(brush.getTransform(), matrixOf(state().ctm));
+    const Matrix m = concat(brush.getTransform(), toMatrix(state().ctm));
     const Rect port = brush.getViewport();
     const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
     CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
@@ -293,7 +293,7 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
         return brush;
     constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
-    transformRectBounds(matrixOf(state().ctm), bounds);
+    transformRectBounds(toMatrix(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
     const Rect area = boundsInUserSpace(
@@ -378,12 +378,12 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const ps_holder space(m_ctx, colorSpace.space);
 
-    Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    Matrix matrix = nearby(brush.getTransform(), toMatrix(state().ctm), area, xStep, yStep);
     if (m_page.targetSpace)
-        matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
+        matrix = atLeastOnePixel(matrix, toMatrix(state().ctm), xStep, yStep);
     std::vector<Rect> parts{area.toRect()};
     if (!m_page.output) {
-        parts = findVisibleParts(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep);
+        parts = findVisibleParts(area, concat(matrix, toMatrix(state().ctm)), xStep, yStep);
         if (parts.empty()) { // Only the gap between two cells is seen.
             use = eBrushUse::nothing;
             co_return;
@@ -406,7 +406,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             key.add(component);
     }
     if (m_page.output) {
-        key.addPlace(concat(matrix, matrixOf(state().ctm)));
+        key.addPlace(concat(matrix, toMatrix(state().ctm)));
     } else {
         key.add(matrix);
         key.add(state().ctm);

@@ -4,6 +4,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/shading.h"
 
@@ -97,11 +98,7 @@ struct cell_frame {
         if (at == step::restored)
             return rip_status::ok;
         at = step::restored;
-        while (ps_has_operands(ctx, 1) && !ctx->op->is_mark())
-            ps_pop(ctx);
-        if (!ps_has_operands(ctx, 1))
-            return rip_status::unmatchedmark;
-        ps_pop(ctx);
+        RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
         gs->procedure_use &= ~1U;
         const gstate* below = gs;
         while (below && below->kind != saved_kind::recording)
@@ -386,7 +383,7 @@ struct makepattern_frame {
         case step::tell: {
             at = step::restore;
             const rip_status status = dev_control(ctx, control::shading_space_set);
-            return status == rip_status::handled ? rip_status::ok : status;
+            return accepted(status);
         }
         case step::restore:
             at = step::make;

@@ -223,11 +223,6 @@ rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) 
     return rip_status::ok;
 }
 
-rip_status resample_end(rip_context* ctx, dev_node* node) {
-    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
-    return failed(status) ? status : freed;
-}
-
 template<resample_state plan(const rip_context*, const image_record&)>
 constexpr dev_class resampling_device(const char* name) {
     return {
@@ -236,7 +231,7 @@ constexpr dev_class resampling_device(const char* name) {
         .state = 0,
         .image_begin = [](rip_context* ctx, image_record* image,
                           dev_node* node) { return begin_resampled(ctx, plan(ctx, *image), image, node); },
-        .image_end = resample_end,
+        .image_end = dev_end_image_stage,
         .image_data = resample_rows,
         .close = dev_delete_state<resample_state>,
     };

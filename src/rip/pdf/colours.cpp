@@ -233,7 +233,7 @@ struct set_pattern_frame {
             return rip_status::ok;
         pdf_colour& paint = state->gs->paint(stroke);
         const ps_value shading = ps_dict_get(ctx->op->as<ps_dict>(), "Shading"_n);
-        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
+        const ps_value profile = ps_dict_get(shading, "ICCBased"_n);
         const rip_status status = colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
         if (!failed(status) && profile.is_int())
             paint.colour.icc_index = static_cast<int32_t>(profile.integer());
