@@ -101,6 +101,14 @@ bool is_thin_solid_stroke(const rip_context* ctx) {
     return ctx->params.use_new_thin_line_rendering && !ctx->gs->dash && stroke_is_thin(ctx);
 }
 
+// Both sides of a line without width fall together. On the edge between two rows they would lie in neither, so such
+// lines are moved by this.
+constexpr float off_row_edges = 2.0F / 4096;
+
+bool is_thinner_than_a_row(const gstate* gs) {
+    return 2 * gs->half_line_width * (std::fabs(gs->ctm.b) + std::fabs(gs->ctm.d)) < 1;
+}
+
 // How a stroke is outlined for the pixels of the rows [first, end).
 stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, int32_t first, int32_t end) {
     stroke_options options = stroke_options_of(ctx);
@@ -117,6 +125,8 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
     } else if (options.adjust && is_thin_solid_stroke(ctx)) {
         options.half_width = 0.00005F;
+    } else if (options.half_width == 0) {
+        options.nudge_y = off_row_edges;
     }
     return options;
 }
@@ -226,6 +236,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
+        converter.is_thin_stroke = stroke && is_thinner_than_a_row(ctx->gs);
         return convert(converter);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
@@ -303,7 +314,9 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
         return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
     }
 
-    const device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
+    device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
+    if (stroke && gs->half_line_width == 0)
+        pen.y += off_row_edges;
     if (beyond_limits(box)) {
         if (clip)
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);

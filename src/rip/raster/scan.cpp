@@ -214,7 +214,7 @@ void scan_converter::turn(int before, int after, const plateau& place) {
     if (into == 0 || (before == after && place.low == place.high))
         return;
     const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
-    if (!reaches_middle)
+    if (!reaches_middle || (is_thin_stroke && place.low != place.high))
         add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
 }
 

@@ -48,6 +48,10 @@ public:
 
     region* finish();
 
+    // Set for the outline of a stroke that is thinner than a pixel. Its flat sides then paint what they touch, as the
+    // shape may end before the middle of the row.
+    bool is_thin_stroke = false;
+
 private:
     struct point {
         int64_t x, y;
