@@ -30,7 +30,7 @@ struct stroke_options {
     bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
     bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
                               // converted at once
-    float nudge_y = 0;        // it is added to every y
+    float nudge_y = 0;        // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };

@@ -101,10 +101,6 @@ bool is_thin_solid_stroke(const rip_context* ctx) {
     return ctx->params.use_new_thin_line_rendering && !ctx->gs->dash && stroke_is_thin(ctx);
 }
 
-// Both sides of a line without width fall together. On the edge between two rows they would lie in neither, so such
-// lines are moved by this.
-constexpr float off_row_edges = 2.0F / 4096;
-
 bool is_thinner_than_a_row(const gstate* gs) {
     return 2 * gs->half_line_width * (std::fabs(gs->ctm.b) + std::fabs(gs->ctm.d)) < 1;
 }
@@ -125,8 +121,6 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
     } else if (options.adjust && is_thin_solid_stroke(ctx)) {
         options.half_width = 0.00005F;
-    } else if (options.half_width == 0) {
-        options.nudge_y = off_row_edges;
     }
     return options;
 }
@@ -236,7 +230,10 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
-        converter.is_thin_stroke = stroke && is_thinner_than_a_row(ctx->gs);
+        if (stroke && ctx->gs->half_line_width == 0)
+            converter.kind = scan_converter::shape_kind::hairline;
+        else if (stroke && is_thinner_than_a_row(ctx->gs))
+            converter.kind = scan_converter::shape_kind::thin_stroke;
         return convert(converter);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
@@ -316,7 +313,7 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
 
     device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
     if (stroke && gs->half_line_width == 0)
-        pen.y += off_row_edges;
+        pen.y = 0.5F; // on the edge between two rows it paints the upper one
     if (beyond_limits(box)) {
         if (clip)
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);

@@ -211,10 +211,13 @@ void scan_converter::close() {
 // doesn't reach there is painted too.
 void scan_converter::turn(int before, int after, const plateau& place) {
     const int64_t row = floor_pixel(place.y), into = place.y - row * whole_pixel;
-    if (into == 0 || (before == after && place.low == place.high))
+    const bool is_level = place.low != place.high;
+    if (!is_level && before == after)
+        return;
+    if (into == 0 && !(is_level && kind == shape_kind::hairline))
         return;
     const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
-    if (!reaches_middle || (is_thin_stroke && place.low != place.high))
+    if (!reaches_middle || (is_level && kind != shape_kind::any))
         add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
 }
 
