@@ -101,10 +101,6 @@ bool is_thin_solid_stroke(const rip_context* ctx) {
     return ctx->params.use_new_thin_line_rendering && !ctx->gs->dash && stroke_is_thin(ctx);
 }
 
-bool is_thinner_than_a_row(const gstate* gs) {
-    return 2 * gs->half_line_width * (std::fabs(gs->ctm.b) + std::fabs(gs->ctm.d)) < 1;
-}
-
 // How a stroke is outlined for the pixels of the rows [first, end).
 stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, int32_t first, int32_t end) {
     stroke_options options = stroke_options_of(ctx);
@@ -230,10 +226,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
-        if (stroke && ctx->gs->half_line_width == 0)
-            converter.kind = scan_converter::shape_kind::hairline;
-        else if (stroke && is_thinner_than_a_row(ctx->gs))
-            converter.kind = scan_converter::shape_kind::thin_stroke;
+        converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
         return convert(converter);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses

@@ -48,9 +48,9 @@ public:
 
     region* finish();
 
-    // Level sides of a stroke that is thinner than a pixel paint what they touch, as the stroke may end before the
-    // middle of the row. Both sides of a hairline can fall on the edge between two rows; it then paints the upper one.
-    enum class shape_kind : uint8_t { any, thin_stroke, hairline } kind = shape_kind::any;
+    // Set for the outline of a stroke without width. Both its level sides can fall on the edge between two rows; they
+    // then paint the upper one.
+    bool is_hairline = false;
 
 private:
     struct point {
