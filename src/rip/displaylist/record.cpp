@@ -263,10 +263,11 @@ size_t devicen_bytes(const colour_record& c) {
 }
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
-// A shading is drawn when the list is played, and `restore` would empty its tint transform before that.
-void keep_tint_transform(rip_context* ctx, shading_record& shading) {
+// A shading is drawn when the list is played, and `restore` would empty its tint transform, or the dictionary of a
+// CIE-based space, before that.
+void keep_shading_spaces(rip_context* ctx, shading_record& shading) {
     for (colour_record* c : {&shading.colour, &shading.start_colour, &shading.base_colour}) {
-        if (!(c->flags & (cspace_separation | cspace_devicen)) || ps_is_global(c->space))
+        if (!(c->flags & (cspace_separation | cspace_devicen | cspace_cie | cspace_indexed)) || ps_is_global(c->space))
             continue;
         if (const ps_value copy = ps_object_copy_deep(ctx, c->space); !copy.is_error())
             ps_unref(ctx, std::exchange(c->space, copy));
@@ -295,7 +296,7 @@ void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const co
     if (c.pattern) {
         s.keep(c.pattern);
         if (c.pattern->shading)
-            keep_tint_transform(s.ctx, *c.pattern->shading);
+            keep_shading_spaces(s.ctx, *c.pattern->shading);
         if (c.pattern->dictionary)
             s.keep(c.pattern->dictionary);
     }
