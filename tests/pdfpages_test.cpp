@@ -295,6 +295,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "q" + overPage + "/A Do Q" + cells(7),
          {image(2, 1, rgb + "/SMask 7 0 R", "FF0000 800000"), image(2, 1, gray + "/Matte [0 0 0]", "FF80")},
          "RRRRrrrK"},
+        {"a matte among tints that darken slowly",
+         overPage + "/A Do",
+         {image(1, 1,
+                "/BitsPerComponent 8 /ColorSpace [/Separation /Ink /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 4 "
+                "/C0 [1 1 1] /C1 [0 0 0] >>] /SMask 7 0 R",
+                "80"),
+          image(1, 1, gray + "/Matte [0]", "80")},
+         "kkkkkkkk"},
         {"inks with a sampled tint transform",
          "/Inks cs 1 scn" + cells(0),
          {stream(

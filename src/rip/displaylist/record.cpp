@@ -900,7 +900,6 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     mark->decode_count = static_cast<uint32_t>(r->decode.size());
     mark->key_count = static_cast<uint32_t>(r->keys.size());
     mark->has_colour = colour != nullptr;
-    mark->all_rows = list->flags & dl_has_matte;
     mark->tiled = r->tiled;
 
     auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
