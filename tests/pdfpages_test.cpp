@@ -76,7 +76,7 @@ protected:
                 "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
                 "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
                 "/Blue [/Separation /Blue /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
-                "/C0 [1 1 1] /C1 [0 0 1] >>] "
+                "/C0 [1 1 1] /C1 [1 0 0] >>] "
                 "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                 "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                 "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
@@ -214,7 +214,7 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
          "/A Do /B gs 1 0 0 1 10 0 cm /A Do /C gs 1 0 0 1 10 0 cm /A Do" + cells(2),
          {form("/D gs" + cells(0) + "/B gs"), "<< /ca 0.5 >>", "<< /ca 1 >>", "<< /BM /Darken >>"},
          "KkK.K..."},
-        {"a spot colour called like a primary", "/Blue cs 1 scn /A Do", {form(cells(1))}, ".B......"},
+        {"a red spot colour called Blue", "/Blue cs 1 scn /A Do", {form(cells(1))}, ".R......"},
         {"the caller's colour, set again", "1 0 0 rg /A Do", {form("1 0 0 rg" + cells(1))}, ".R......"},
         {"the font size",
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",

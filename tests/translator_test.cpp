@@ -297,6 +297,13 @@ TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
         "/.notdef { /a { /b {\n");
 }
 
+TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
+    const std::string job = "/Times-Roman findfont dup length dict copy dup /FID undef dup /FontName /Own put "
+                            "dup /Encoding ISOLatin1Encoding put /Own exch definefont 9 scalefont setfont "
+                            "5 5 moveto (ab) show showpage";
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Times-Roman ff\n", translate("level3", job));
+}
+
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
     // Codes of one, two and three bytes for two fonts; the second page adds a glyph that the parent has.
     const std::string job = trueTypeFont() + R"(
@@ -347,6 +354,16 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
                                  "/Identity-V /Serif", "/CIDFontType 1 ;"})
             EXPECT_EQ(has(program, part), options != "level2") << options << ": " << part;
     }
+}
+
+TEST(TranslatorFonts, accentedLettersStandAsFarFromTheirOriginAsPlainOnes) {
+    const std::string job = trueTypeFont() + R"(
+        /Accents /SerifCID /CIDFont findresource dup length dict copy dup /FID undef dup /CIDMap <00000028008d> put
+        /CIDFont defineresource pop % E and the same with two dots, which takes its metrics from the E
+        /C /Identity-H [/Accents] composefont 120 scalefont setfont 0 5 moveto <0002> show showpage)";
+    const Pages expected = drawnByUs(job);
+    for (const std::string options : {"level3;type42", "level3;type42;streamable"})
+        expectAlike(drawnByGhostscript(translate(options, job)), expected, options.c_str());
 }
 
 TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {

@@ -10,6 +10,8 @@ namespace DIZ {
 
 namespace {
 
+constexpr uint32_t mostRowsOfStrip = 256;
+
 class CPCLFrame : public CImageFrameReader {
 public:
     CPCLFrame(const shared_ptr<IInputStream>& stream, const IDOMPCLImage::Data& image) : m_stream(stream) {
@@ -62,6 +64,8 @@ private:
 class CPCLRunLengthFrame : public CPCLFrame {
 public:
     using CPCLFrame::CPCLFrame;
+    // Jobs send large images in strips, and a strip is soon decoded as far as a row.
+    bool isRandomAccess() override { return m_info.height <= mostRowsOfStrip; }
 
 private:
     bool decodeRow(uint8_t* row) override {

@@ -379,6 +379,33 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
     EXPECT_EQ(m_messages, "");
 }
 
+// An image as large as the pattern's steps doesn't fill the gaps between smaller cells.
+TEST_F(DOMAdapterTest, cellsCutTheirImages) {
+    IDOMTrivialImage::Data record;
+    record.space = IDOMColorSpaceDeviceRGB::create(factory);
+    record.width = record.height = 2;
+    record.bitsPerComponent = 8;
+    record.rowBytes = 6;
+    record.samples = {255, 0, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0};
+    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const Rect whole{0, 0, 2, 2};
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, whole),
+                                              IDOMImageBrush::create(factory, image, whole, whole));
+    const std::pair<Rect, const char*> cells[] = {{whole, "rbrb\n#r#r\nrbrb\n"},
+                                                  {{0, 0, 1, 2}, "r.r.\n#.#.\nr.r.\n"},
+                                                  {{0, 0, 2, 1}, "rbrb\n....\nrbrb\n"},
+                                                  {{0, 1, 2, 1}, "....\n#r#r\n....\n"}};
+    for (const auto& [cell, pixels] : cells) {
+        const auto page = IDOMFixedPage::create(factory, 4, 3);
+        page->appendChild(IDOMPathNode::create(
+            factory, path("M 0,0 L 4,0 4,3 0,3 Z"),
+            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                           IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
+        EXPECT_EQ(draw(page), pixels);
+    }
+    EXPECT_EQ(m_messages, "");
+}
+
 // Each clip shows other parts of the inner pattern's cell.
 TEST_F(DOMAdapterTest, patternsWithinPatternsAreWholeInEveryClip) {
     const auto tiles = [&](const shared_ptr<IDOMNode>& content, const Rect& cell) {

@@ -21,6 +21,10 @@ constexpr int64_t longestImageSide = UINT16_MAX;
 // Whoever draws a part of a run-length strip must unpack it from its start.
 constexpr int32_t mostRowsOfRunLengthStrip = 256;
 
+// Blocks of this many bytes stay in the job until somebody draws them. Smaller ones are copied, so that they can be
+// joined.
+constexpr uint32_t smallestBlockLeftInJob = 64 * 1024;
+
 struct CImageFormat {
     bool indexed;
     uint8_t bitsPerComponent;
@@ -129,17 +133,25 @@ private:
     }
 
     void readRows(eCompressMode mode, uint8_t padMultiple, int32_t rows, uint32_t length) {
+        m_rowsRead += rows;
+        CPxlStream& stream = m_parser.stream();
+        if (const shared_ptr<CJobData>& job = stream.getReader().getData(); job && length >= smallestBlockLeftInJob) {
+            finishStrip();
+            const int64_t start = stream.position();
+            stream.skip(length);
+            addStrip(mode, padMultiple, rows, job->createStream(start, start + length));
+            return;
+        }
         const bool isFull = mode == runLength && m_strip.rows + rows > mostRowsOfRunLengthStrip;
         if (!m_strip.canGrow || m_strip.mode != mode || m_strip.padMultiple != padMultiple || isFull)
             finishStrip();
-        m_parser.stream().append(m_strip.bytes, length);
+        stream.append(m_strip.bytes, length);
         const uint64_t rowBits = uint64_t(m_format.width) * m_space->getNumComponents() * m_format.bitsPerComponent;
         const uint64_t rowBytes = ((rowBits + 7) / 8 + padMultiple - 1) / padMultiple * padMultiple;
         m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(length), mode, rowBytes, uint64_t(rows));
         m_strip.mode = mode;
         m_strip.padMultiple = padMultiple;
         m_strip.rows += rows;
-        m_rowsRead += rows;
     }
 
     void finishStrip() {
@@ -148,15 +160,18 @@ private:
             return;
         if (strip.bytes.empty())
             m_parser.fail("Image Read: IllegalDataLength");
-        IEDLClassFactory* factory = m_parser.getFactory();
-        const shared_ptr<IInputStream> data =
-            IInputStream::createFromMemory(factory, strip.bytes.data(), int64_t(strip.bytes.size()), true, false);
-        if (strip.mode == jpeg)
+        addStrip(strip.mode, strip.padMultiple, strip.rows,
+                 IInputStream::createFromMemory(m_parser.getFactory(), strip.bytes.data(), int64_t(strip.bytes.size()),
+                                                true, false));
+    }
+
+    void addStrip(eCompressMode mode, uint8_t padMultiple, int32_t rows, const shared_ptr<IInputStream>& data) {
+        IEDLClassFactory* const factory = m_parser.getFactory();
+        if (mode == jpeg)
             m_strips.push_back(IDOMJPEGImage::create(factory, data, true));
         else
             m_strips.push_back(IDOMPCLImage::create(factory, data, m_space, m_format.bitsPerComponent, m_format.width,
-                                                    strip.rows, strip.padMultiple,
-                                                    IDOMPCLImage::eCompression(strip.mode)));
+                                                    rows, padMultiple, IDOMPCLImage::eCompression(mode)));
     }
 
     CPxlParser& m_parser;

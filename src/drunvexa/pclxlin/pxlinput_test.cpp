@@ -234,6 +234,26 @@ TEST_F(PxlInput, imagesComeBackPixelForPixel) {
     });
 }
 
+// Blocks of 72 kB stay in the job until the page is drawn, behind the last of them and from a pipe, too.
+TEST_F(PxlInput, imagesOfLargeBlocksAreDrawnInFull) {
+    constexpr int width = 300, height = 80;
+    const auto format = u8(ColorMapping, 0) + u8(ColorDepth, 2) + s16(SourceWidth, width) +
+                        s16(SourceHeight, 3 * height) + xy(DestinationSize, 2, 3);
+    std::string greenRows, redRows, blueRows; // the green ones in runs of two bytes
+    for (int i = 0; i < width * height; ++i) {
+        redRows += rgb(red);
+        greenRows += bytes({0, 0, 0, 255, 0, 0});
+        blueRows += rgb(blue);
+    }
+    const std::string job =
+        session(page(noPen + image(format, op(ePOReadImage, rows(0, height, 0), redRows) +
+                                               op(ePOReadImage, rows(height, height, 1), greenRows) +
+                                               op(ePOReadImage, rows(2 * height, height, 0), blueRows))));
+    EXPECT_EQ(describe(render(pagesOf(job).at(0)), 2, 3), "rr/gg/bb");
+    const shared_ptr<IPage> piped = input->open(sequential(job))->getDocument(0)->getPage(0);
+    EXPECT_EQ(describe(render(piped->getContent()), 2, 3), "rr/gg/bb");
+}
+
 // An image with a white and a black half, through a pattern of white and green, over a red ground.
 TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
     const std::string ground = brush(red) + fill(0, 0, 9, 9) + pattern(1, 0, rgb(white) + rgb(green)) +
@@ -366,6 +386,24 @@ TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
          "##."},
         {"inverted twice", dot + op(ePOSetROP, u8(ROP3, 85)) + at(0, 1) + a + a + at(2, 1) + a, "..#."},
     });
+}
+
+// Some resident faces draw their contours clockwise, and others counterclockwise.
+TEST_F(PxlInput, textPathsOfSeveralFontsDontCancelEachOther) {
+    const auto countInkOf = [&](std::initializer_list<const char*> fonts) {
+        std::string marks = noPen + brush(black) + op(ePONewPath);
+        for (const char* name : fonts)
+            marks += at(10, 60) + font(name, 60, name[0] == 'S' ? 621 : 14) +
+                     op(ePOTextPath, array(TextData, "H") + array(XSpacingData, "\1"));
+        return countInk(render(pagesOf(session(page(marks + op(ePOPaintPath)))).at(0), 3));
+    };
+    for (const char* name :
+         {"CG Times        ", "TimesNewRmn     ", "Times Roman", "Symbol          ", "StandardSymbolsPS"}) {
+        const uint32_t alone = countInkOf({name});
+        EXPECT_GT(alone, 1000u) << name;
+        EXPECT_GE(countInkOf({name, "CG Times        "}), alone) << name;
+        EXPECT_GE(countInkOf({"Times Roman", name}), alone) << name;
+    }
 }
 
 TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {

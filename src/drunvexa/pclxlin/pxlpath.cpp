@@ -7,6 +7,55 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
+namespace {
+
+// Calls visit(first, end) for the elements of each figure, which begins with a move.
+template<class F> void forEachFigure(const CDOMPointsList& elements, F&& visit) {
+    uint32_t first = 0;
+    for (uint32_t i = 1; i <= elements.size(); ++i) {
+        if (i < elements.size() && elements.kind(i) != eMoveTo && elements.kind(i) != eEndPath)
+            continue;
+        if (elements.kind(first) == eMoveTo)
+            visit(first, i);
+        first = i;
+    }
+}
+
+// Tells how the outer contours of glyphs run, as seen with y down: they enclose more than the inner ones. The polygon
+// of all points is close enough to the curves.
+bool isCounterclockwise(const CDOMPointsList& elements) {
+    double area = 0;
+    forEachFigure(elements, [&](uint32_t first, uint32_t end) {
+        if (elements.kind(end - 1) == eClosePath)
+            --end;
+        Point before = elements.point(end - 1);
+        for (uint32_t i = first; i < end; ++i) {
+            const Point& point = elements.point(i);
+            area += before.x * point.y - point.x * before.y;
+            before = point;
+        }
+    });
+    return area < 0;
+}
+
+// Each figure begins at its last point then. The kind of an element is that of the segment that ends there, so the
+// kinds move on by one.
+CDOMPointsList reverseFigures(const CDOMPointsList& elements) {
+    CDOMPointsList reversed;
+    forEachFigure(elements, [&](uint32_t first, uint32_t end) {
+        const bool isClosed = elements.kind(end - 1) == eClosePath;
+        const uint32_t last = end - 1 - isClosed;
+        reversed.append(eMoveTo, true, elements.point(last));
+        for (uint32_t i = last; i > first; --i)
+            reversed.append(elements.kind(i), true, elements.point(i - 1));
+        if (isClosed)
+            reversed.append(eClosePath, true, {});
+    });
+    return reversed;
+}
+
+} // namespace
+
 void CPxlPath::requireCurrentPoint() const {
     if (!m_hasCurrentPoint)
         throwError(errPCLXL, "CurrentCursorUndefined", 0);
@@ -77,12 +126,20 @@ void CPxlPath::addRectangle(const Point& corner, const Point& opposite, const Ma
     closeFigure();
 }
 
-void CPxlPath::addOutline(const IDOMPathGeometry& outline, const Matrix& toPage) {
-    const Matrix transform = concat(outline.getTransform(), toPage);
-    const CDOMPointsList elements = getSimpleElements(outline, true);
+void CPxlPath::addElements(const CDOMPointsList& elements, const Matrix& transform) {
     for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
         m_elements.append(elements.kind(i), true, transform.map(elements.point(i)));
     m_figure = eFigure::begun;
+}
+
+void CPxlPath::addOutline(const IDOMPathGeometry& outline, const Matrix& toPage) {
+    addElements(getSimpleElements(outline, true), concat(outline.getTransform(), toPage));
+}
+
+void CPxlPath::addGlyphs(const IDOMPathGeometry& outline, const Matrix& toPage) {
+    const CDOMPointsList elements = getSimpleElements(outline, true);
+    addElements(isCounterclockwise(elements) ? reverseFigures(elements) : elements,
+                concat(outline.getTransform(), toPage));
 }
 
 void CPxlPath::addPath(const CPxlPath& other) {

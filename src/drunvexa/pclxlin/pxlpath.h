@@ -29,6 +29,10 @@ public:
     void addRectangle(const Point& corner, const Point& opposite, const Matrix& ctm);
     // Adds the outline's figures and leaves the current point as it is.
     void addOutline(const DIZ::IDOMPathGeometry& outline, const Matrix& toPage);
+    // Does the same for glyphs. Some fonts draw the outer contours clockwise, and others draw them counterclockwise.
+    // Here all are clockwise, as in TrueType fonts, so that glyphs of several fonts may overlap under the non-zero
+    // rule.
+    void addGlyphs(const DIZ::IDOMPathGeometry& outline, const Matrix& toPage);
     void addPath(const CPxlPath& other);
     // Drops the segments and keeps the current point.
     void restart();
@@ -40,6 +44,7 @@ public:
 private:
     void requireCurrentPoint() const;
     void addSegmentPoint(DIZ::eElementKind kind, const Point& point);
+    void addElements(const DIZ::CDOMPointsList& elements, const Matrix& transform);
 
     // A figure gets its move with its first segment, or when it is closed as a mere point, which round caps make a dot.
     //   begun -> open             addSegmentPoint

@@ -197,7 +197,7 @@ private:
             reportLoss(lossBitmapOutline);
         } else {
             m_font->complete();
-            m_state.path.addOutline(*run->toPathNode()->getGeometry(), transform);
+            m_state.path.addGlyphs(*run->toPathNode()->getGeometry(), transform);
         }
     }
 

@@ -56,19 +56,43 @@ public:
         read(&byte, 1);
         return byte;
     }
+    int64_t skip(int64_t count) override {
+        count = std::clamp<int64_t>(count, 0, m_length - m_position);
+        m_position += count;
+        return count;
+    }
     int32_t read(void* buffer, int32_t count) override {
         if (count < 0)
             return -1;
         const size_t wanted = size_t(std::min<int64_t>(count, m_length - m_position));
-        const size_t got = m_data->readAt(m_from + m_position, {static_cast<uint8_t*>(buffer), wanted});
+        size_t got = wanted;
+        if (wanted >= readerBlockSize) {
+            got = m_data->readAt(m_from + m_position, {static_cast<uint8_t*>(buffer), wanted});
+        } else if (wanted > 0) {
+            if (m_position < m_blockStart || m_position + int64_t(wanted) > m_blockStart + int64_t(m_block.size()))
+                readBlock();
+            const size_t offset = size_t(m_position - m_blockStart);
+            got = std::min(wanted, m_block.size() - offset);
+            std::memcpy(buffer, m_block.data() + offset, got);
+        }
         m_position += int64_t(got);
         return int32_t(got);
     }
 
 private:
+    void readBlock() {
+        std::vector<uint8_t> block(size_t(std::min<int64_t>(readerBlockSize, m_length - m_position)));
+        block.resize(m_data->readAt(m_from + m_position, block));
+        m_block = std::move(block);
+        m_blockStart = m_position;
+    }
+
     const shared_ptr<CJobData> m_data;
     const int64_t m_from, m_length;
     int64_t m_position = 0;
+    // Decoders ask for a few bytes at a time, which come from this block.
+    std::vector<uint8_t> m_block;
+    int64_t m_blockStart = 0;
 };
 
 } // namespace

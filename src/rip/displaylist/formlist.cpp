@@ -106,7 +106,7 @@ rip_status form_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         return rip_status::ok;
     if (uncoloured(node) && image->kind != image_kind::stencil)
         return rip_status::undefined;
-    return dl_record_image_begin(ctx, list_of(node), image);
+    return dl_record_image_begin(ctx, list_of(node), image, false);
 }
 
 rip_status form_image_end(rip_context* ctx, dev_node* node) {

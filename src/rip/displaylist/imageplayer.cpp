@@ -13,23 +13,25 @@
 namespace rip {
 namespace {
 
-// True if the edges of an image are the steps between cells that are turned by any angle. `cell` is the box around the
-// cell.
+// True if the edges of an image are the steps between cells that are turned by any angle, and the cell shows all of it.
+// `cell` is the box around the cell.
 bool fills_slanted_cell(const rip_matrix& m, float width, float height, const device_box& cell, const dl_tiles& tiles) {
     constexpr float tolerance = 1.0F / 64;
     const auto is_step = [](float x, float y, float step_x, float step_y) {
         return std::min(std::hypot(x - step_x, y - step_y), std::hypot(x + step_x, y + step_y)) < tolerance;
     };
     const float ax = m.a * width, ay = m.b * width, bx = m.c * height, by = m.d * height;
-    const auto starts_at = [](float start, float a, float b, float low) {
-        return std::fabs(start + std::min(a, 0.0F) + std::min(b, 0.0F) - low) < tolerance;
+    const auto fills = [](float start, float a, float b, float low, float high) {
+        return std::fabs(start + std::min(a, 0.0F) + std::min(b, 0.0F) - low) < tolerance &&
+               start + std::max(a, 0.0F) + std::max(b, 0.0F) - high < tolerance;
     };
     return ((is_step(ax, ay, tiles.a, tiles.b) && is_step(bx, by, tiles.c, tiles.d)) ||
             (is_step(ax, ay, tiles.c, tiles.d) && is_step(bx, by, tiles.a, tiles.b))) &&
-           starts_at(m.tx, ax, bx, cell.x0) && starts_at(m.ty, ay, by, cell.y0);
+           fills(m.tx, ax, bx, cell.x0, cell.x1) && fills(m.ty, ay, by, cell.y0, cell.y1);
 }
 
-// True if the image is exactly as large as the cell, and all its copies together aren't too large for an image.
+// True if the image is exactly as large as the cell, which shows all of it, and all its copies together aren't too
+// large for an image.
 bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles& tiles) {
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
     const image_record& image = record.image;
@@ -48,18 +50,19 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         return false;
     const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
     const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
-    const auto fills = [](float scale, int32_t samples, float start, float step, float low) {
+    const auto fills = [](float scale, int32_t samples, float start, float step, float low, float high) {
         constexpr float tolerance = 1.0F / 256;
         const float length = std::fabs(scale) * static_cast<float>(samples);
         if (length <= 1 && std::fabs(step) <= 1) // An image that is smaller than a pixel has been widened to one.
             return true;
         return std::fabs(length - std::fabs(step)) < tolerance &&
-               std::fabs((scale > 0 ? start : start - length) - low) < tolerance;
+               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && low + length - high < tolerance;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
     return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
-           (m.a != 0 ? fills(m.a, width, m.tx, across, cell.x0) && fills(m.d, height, m.ty, up, cell.y0)
-                     : fills(m.b, width, m.ty, up, cell.y0) && fills(m.c, height, m.tx, across, cell.x0));
+           (m.a != 0
+                ? fills(m.a, width, m.tx, across, cell.x0, cell.x1) && fills(m.d, height, m.ty, up, cell.y0, cell.y1)
+                : fills(m.b, width, m.ty, up, cell.y0, cell.y1) && fills(m.c, height, m.tx, across, cell.x0, cell.x1));
 }
 
 // Images often come with their own outline as the clip.
@@ -196,13 +199,13 @@ device_point image_player::repeat(const dl_tiles& cells) {
     // Each copy is exactly as large as a cell. Otherwise thousands of them would add their errors up.
     rip_matrix& m = image.matrix;
     const device_box& cell = player.list->clip->box;
-    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low, float high_edge) {
-        origin = scale > 0 ? low : high_edge;
+    const auto place = [](float& scale, float& origin, int32_t samples, float step, float low) {
+        origin = scale > 0 ? low : low + std::fabs(step);
         scale = std::copysign(std::fabs(step) / static_cast<float>(samples), scale);
     };
     const bool upright = m.a != 0;
-    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0, cell.x1);
-    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0, cell.y1);
+    place(upright ? m.a : m.c, m.tx, upright ? width : height, across, cell.x0);
+    place(upright ? m.d : m.b, m.ty, upright ? height : width, up, cell.y0);
     const auto first = [](float scale, float step, int32_t low, int32_t last) { return scale * step > 0 ? low : last; };
     const float scale_x = m.a + m.c, scale_y = m.b + m.d;
     const device_point start =

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "rip/colour/colour.h"
+#include "rip/displaylist/finesamples.h"
 #include "rip/displaylist/stream.h"
 #include "rip/images/image.h"
 
@@ -40,8 +41,9 @@ struct image_recording {
     std::vector<uint8_t> outline;
     int32_t y0, y1; // The image reaches these rows of the page.
     bool tiled = false;
-    uint32_t sample_bytes = 1;      // One pixel takes so many bytes.
-    std::vector<uint8_t> tile_rows; // Up to 128 rows wait here until they are cut into tiles.
+    uint32_t sample_bytes = 1;         // One pixel takes so many bytes.
+    std::vector<uint8_t> tile_rows;    // Up to 128 rows wait here until they are cut into tiles.
+    std::optional<fine_samples> finer; // Only some samples of the image are kept.
     row_groups samples, mask;
     std::optional<size_t> first_row; // the hash of the samples' first row, unless the image is tiled
 };

@@ -57,7 +57,8 @@ rip_status list_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 }
 
 rip_status list_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
-    return records(node) ? dl_record_image_begin(ctx, list_of(node), image) : dev_fwd_slot10(ctx, image, node->next);
+    return records(node) ? dl_record_image_begin(ctx, list_of(node), image, true)
+                         : dev_fwd_slot10(ctx, image, node->next);
 }
 
 rip_status list_image_end(rip_context* ctx, dev_node* node) {

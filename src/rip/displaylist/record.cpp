@@ -735,7 +735,7 @@ bool is_nearly_all_missing(const row_groups& g) {
 
 } // namespace
 
-rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image) {
+rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image, bool stays) {
     dl_store& s = *list->store;
     if (s.image)
         return rip_status::ok;
@@ -775,7 +775,12 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
+    if (stays && !(list->flags & dl_has_matte))
+        r->finer = fine_samples::reduce(r->image);
+    if (r->finer)
+        r->samples.start(static_cast<size_t>(pixel * r->image.width), r->image.height);
+    else
+        r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
     r->tiled =
         image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
@@ -828,15 +833,18 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
     if (!s.image)
         return rip_status::ok;
     image_recording& r = *s.image;
-    if (image->has_row && image->row_data && !r.tiled && r.samples.written == 0) {
-        const std::string_view first(reinterpret_cast<const char*>(image->row_data), r.samples.row_bytes);
+    const uint8_t* row = image->has_row ? image->row_data : nullptr;
+    if (row && r.finer)
+        row = r.finer->take(row);
+    if (row && !r.tiled && r.samples.written == 0) {
+        const std::string_view first(reinterpret_cast<const char*>(row), r.samples.row_bytes);
         r.first_row = std::hash<std::string_view>{}(first);
         if (const auto twin = s.last_samples.find({r.samples.row_bytes, r.samples.rows, *r.first_row});
             twin != s.last_samples.end())
             r.samples.twin = twin->second;
     }
-    if (image->has_row && image->row_data)
-        if (const rip_status status = put_samples(ctx, s.samples, r, image->row_data); status != rip_status::ok)
+    if (row)
+        if (const rip_status status = put_samples(ctx, s.samples, r, row); status != rip_status::ok)
             return status;
     if (image->has_mask_row && image->mask_row_data)
         return put_mask(ctx, s.mask_samples, r.mask, image->mask_row_data);

@@ -2,6 +2,7 @@ rip_folder(displaylist
   SOURCES
     bandloop.cpp
     finedots.cpp
+    finesamples.cpp
     formlist.cpp
     forms.cpp
     imageplayer.cpp
@@ -15,5 +16,6 @@ rip_folder(displaylist
     tiles.cpp
     turnedtiles.cpp
   TESTS
+    finesamples_test.cpp
   LIBS
 )

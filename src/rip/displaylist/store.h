@@ -136,7 +136,8 @@ void dl_set_path(display_list* list, rip_path* path, fill_rule rule);
 rip_status dl_set_region(display_list* list, region* shape);
 rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint);
 rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run);
-rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image);
+// An image that `stays` will only be painted where it stands.
+rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image, bool stays);
 rip_status dl_record_image_data(rip_context* ctx, display_list* list, const image_record* image);
 rip_status dl_record_image_end(rip_context* ctx, display_list* list);
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);

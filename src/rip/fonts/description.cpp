@@ -87,6 +87,7 @@ bool export_truetype(const tt_font& font, uint32_t glyph, exported_glyph& out) {
     out.data.assign(data.begin(), data.end());
     out.advance = static_cast<float>(font.advance(glyph));
     out.left_bearing = font.left_bearing(glyph);
+    out.origin = font.origin(glyph);
     if (data.size() < 10)
         return data.empty();
     if (sbe16_at(data, 0) >= 0) {

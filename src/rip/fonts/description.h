@@ -34,6 +34,7 @@ struct exported_glyph {
     uint8_t dict = 0;         // This one of the description's `dicts` draws the glyph; it is 0 if there are none.
     float advance = 0;        // The advance is in the units of `data`.
     int32_t left_bearing = 0; // Only TrueType glyphs have a left bearing here.
+    int32_t origin = 0;       // In a TrueType glyph this is the x of its origin, which can be that of one of its parts.
     std::vector<uint32_t> components; // A composite TrueType glyph refers to these, which may be composite too.
 };
 

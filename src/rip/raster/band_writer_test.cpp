@@ -5,11 +5,13 @@
 #include "rip/colour/screens.h"
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/page.h"
+#include "rip/images/bitrows.h"
 #include "rip/raster/merge.h"
 
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <random>
 #include <utility>
 #include <vector>
 
@@ -218,6 +220,43 @@ TEST_F(WriterTest, turnedImageRowsEndWhereTheNextOneBegins) {
     EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::general, m}, black, 2), rip_status::ok);
     ps_unref(ctx, all);
     EXPECT_EQ(misplaced_pixels(m, 2, 1, 0.001F), 0);
+}
+
+// A pixel shows the sample that its centre lies in, also when a row of the mask passes between most of the centres.
+TEST_F(WriterTest, turnedMasksFinerThanThePixelsAreSampledAtTheCentres) {
+    constexpr int32_t columns = 300, rows = 200, size = 60;
+    std::mt19937 random(1);
+    std::vector<uint8_t> bits(static_cast<size_t>(rows) * (columns + 7) / 8 + 8);
+    for (uint8_t& byte : bits)
+        byte = static_cast<uint8_t>(random());
+    const auto row_bits = [&](int32_t row) { return bits.data() + static_cast<size_t>(row) * (columns / 8); };
+    region* all = region_new_rect(ctx, 0, 0, size, size);
+    for (const rip_matrix& m :
+         {rip_matrix{0.15F, 0.05F, -0.07F, 0.2F, 11, 3}, rip_matrix{-0.11F, 0.09F, 0.12F, 0.13F, 25, 2},
+          rip_matrix{0.19F, 0.001F, 0, -0.25F, 1, 55}}) {
+        open(format8, 0, 0, size, size);
+        for (int32_t row = 0; row < rows; ++row)
+            EXPECT_EQ(
+                w->ops->imagemask_row(ctx, w, all, {{image_orientation::general, m, {0, row}}, columns, row_bits(row)}),
+                rip_status::ok);
+        int wrong = 0, black = 0;
+        for (int32_t y = 0; y < size; ++y)
+            for (int32_t x = 0; x < size; ++x) {
+                float u = 0, v = 0;
+                EXPECT_TRUE(mtx_itransform(m, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
+                constexpr float unsure = 0.1F; // samples
+                const auto at_edge = [](float at) { return std::fabs(at - std::round(at)) < unsure; };
+                if (at_edge(u) || at_edge(v))
+                    continue;
+                const bool is_set = u > 0 && v > 0 && u < columns && v < rows &&
+                                    bitrow_get(row_bits(static_cast<int32_t>(v)), static_cast<int32_t>(u));
+                wrong += (w->row(y)[x] == 0) != is_set;
+                black += is_set;
+            }
+        EXPECT_EQ(wrong, 0) << m.a;
+        EXPECT_GT(black, 300) << m.a;
+    }
+    ps_unref(ctx, all);
 }
 
 // Composite planes: each channel in the place that the page's order gives it.

@@ -83,11 +83,11 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const bool process_plane = k >= 0 && k < process_colorant_count;
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
-        // Where red is no ink of the device but one of its lights, red ink takes away green and blue.
+        // Where red is no ink of the device but one of its lights, red ink is a colour like others.
         const int ink = colorant_process_index(c.colorant);
         if (k >= colorant_red && k <= colorant_blue && ink >= colorant_red && ink <= colorant_blue &&
             !renderable(ctx, c.colorant))
-            return k == ink ? level_full_light : c.sep_level;
+            return c.derived[k];
         if (c.colorant == name)
             return c.sep_level;
         if (process_plane && !renderable(ctx, c.colorant))
@@ -151,9 +151,6 @@ template<class Channel> struct pixel_channels {
             values[3] = 0;
         } else if (separation && c.colorant == "All"_n) {
             std::fill_n(values, 4, unit(c.sep_level));
-        } else if (index >= colorant_red && index <= colorant_blue) {
-            std::fill_n(values, 3, unit(c.sep_level));
-            values[index] = full;
         } else {
             for (int i = 0; i < 3; ++i)
                 values[i] = unit(c.derived[i]);

@@ -2,6 +2,7 @@
 #include "rip/raster/marks.h"
 
 #include "rip/graphics/path.h"
+#include "rip/images/bitrows.h"
 #include "rip/kernel/memory.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/regionbuilder.h"
@@ -226,6 +227,80 @@ bool misses_centres(const device_point (&p)[4], const region& clip) {
     return misses(left, right, clip.x0, clip.x1) || misses(bottom, top, clip.y0, clip.y1);
 }
 
+// True if a row of a mask meets far fewer pixels than it has samples.
+bool is_finer_than_pixels(const image_row_place& place) {
+    constexpr double fine = 0.25; // square pixels for each sample
+    const rip_matrix& m = place.matrix;
+    const double size = std::fabs(double{m.a} * m.d - double{m.b} * m.c);
+    return place.orientation == image_orientation::general && size > 0 && size < fine;
+}
+
+// Finds the set samples of a turned mask's row in which the centre of one of the clip's pixels lies, or beside which it
+// lies so closely that rounding decides. They are in order, and may be named twice.
+std::vector<int32_t> samples_at_centres(const region& clip, const mask_row& mask) {
+    constexpr double margin = 1.0 / 32; // pixels; more than misses_centres has, and the rows' overlap
+    const rip_matrix& m = mask.place.matrix;
+    const double det = double{m.a} * m.d - double{m.b} * m.c;
+    // The column u and row v of the mask at the centre of pixel (x, y)
+    const double u_x = m.d / det, u_y = -m.c / det, v_x = -m.b / det, v_y = m.a / det;
+    const double u_0 = u_x * (0.5 - m.tx) + u_y * (0.5 - m.ty), v_0 = v_x * (0.5 - m.tx) + v_y * (0.5 - m.ty);
+    const double u_margin = margin * (std::fabs(u_x) + std::fabs(u_y));
+    const double v_margin = margin * (std::fabs(v_x) + std::fabs(v_y));
+    const int32_t first = mask.place.first.column, end = first + mask.count;
+    const double u_low = first - u_margin, u_high = end + u_margin;
+    const double v_low = mask.place.first.row - v_margin, v_high = mask.place.first.row + 1 + v_margin;
+
+    const auto [low, high] = std::minmax({m.b * u_low + m.d * v_low, m.b * u_low + m.d * v_high,
+                                          m.b * u_high + m.d * v_low, m.b * u_high + m.d * v_high});
+    const auto to_row = [&](double y) { return static_cast<int32_t>(std::clamp<double>(y, clip.y0, clip.y1)); };
+    std::vector<int32_t> found;
+    for (int32_t y = to_row(std::floor(low + m.ty)), y1 = to_row(std::ceil(high + m.ty)); y < y1; ++y) {
+        double from = clip.x0, to = clip.x1 - 1;
+        const auto limit = [&](double slope, double at_0, double least, double most) {
+            if (std::fabs(slope) < 1e-9) {
+                if (at_0 < least || at_0 > most)
+                    to = from - 1;
+                return;
+            }
+            const auto [a, b] = std::minmax({(least - at_0) / slope, (most - at_0) / slope});
+            from = std::max(from, a);
+            to = std::min(to, b);
+        };
+        limit(u_x, u_y * y + u_0, u_low, u_high);
+        limit(v_x, v_y * y + v_0, v_low, v_high);
+        for (double x = std::ceil(from); x <= to; ++x) {
+            const double u = u_x * x + u_y * y + u_0;
+            const int32_t last = std::min(static_cast<int32_t>(std::floor(u + u_margin)), end - 1);
+            for (int32_t i = std::max(static_cast<int32_t>(std::floor(u - u_margin)), first); i <= last; ++i)
+                if (bitrow_get(mask.bits, i - first))
+                    found.push_back(i);
+        }
+    }
+    std::ranges::sort(found);
+    return found;
+}
+
+// Calls add(from, to) for the runs of a mask that is finer than the pixels, but only for those that may have the centre
+// of a pixel. They are the same pieces that mask_runs gives.
+template<class Add> rip_status each_run_at_centres(const region& clip, const mask_row& mask, Add&& add) {
+    const int32_t first = mask.place.first.column, end = first + mask.count;
+    int32_t done = first;
+    for (const int32_t sample : samples_at_centres(clip, mask)) {
+        if (sample < done)
+            continue;
+        const int32_t piece = sample - sample % mask_piece_columns;
+        const int32_t low = std::max(piece, first), high = std::min(piece + mask_piece_columns, end);
+        int32_t from = sample, to = sample + 1;
+        while (from > low && bitrow_get(mask.bits, from - 1 - first))
+            --from;
+        while (to < high && bitrow_get(mask.bits, to - first))
+            ++to;
+        RETURN_IF_FAILED(add(from, to));
+        done = to;
+    }
+    return rip_status::ok;
+}
+
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
 // upright one does. Each row reaches a hair into the next one: their common edge may be rounded in two ways, and would
 // lose some pixels otherwise.
@@ -238,8 +313,8 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
         return rip_status::VMerror;
     const ps_holder release(ctx, path);
     const auto v = static_cast<float>(mask.place.first.row);
-    for (mask_runs run(mask); run.next();) {
-        const auto s = static_cast<float>(run.from), e = static_cast<float>(run.to);
+    const auto add_run = [&](int32_t from, int32_t to) {
+        const auto s = static_cast<float>(from), e = static_cast<float>(to);
         const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
         device_point p[4];
         for (int i = 0; i < 4; ++i)
@@ -250,13 +325,20 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
             far.y += m.d * overlap;
         }
         if (misses_centres(p, clip))
-            continue;
+            return rip_status::ok;
         for (int i = 0; i < 4; ++i) {
             path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
             if (!slot)
                 return rip_status::VMerror;
             *slot = {p[i].x, p[i].y, p[(i + 1) & 3].x, p[(i + 1) & 3].y};
         }
+        return rip_status::ok;
+    };
+    if (is_finer_than_pixels(mask.place)) {
+        RETURN_IF_FAILED(each_run_at_centres(clip, mask, add_run));
+    } else {
+        for (mask_runs run(mask); run.next();)
+            RETURN_IF_FAILED(add_run(run.from, run.to));
     }
     if (path->empty()) {
         result = region_empty(ctx);

@@ -456,12 +456,15 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
     source.font = shown.font;
     source.selector = shown.selector;
     source.code = shown.code;
-    source.font_name = font_text_entry(ctx, shown.font, source.record->by_cid() ? "CIDFontName"_n : "FontName"_n);
-    // A substitute stands in for the font that the job asked for, which the printer may well have.
-    if (const std::string_view asked = font_text_entry(ctx, shown.font, "NewSubstFontName"_n);
-        !asked.empty() && source.record->by_cid())
-        source.font_name = asked;
     source.embedded = font_is_embedded(shown.font);
+    // The printer has a font that isn't embedded under the name that the job first asked for. A copy with a name of its
+    // own, which jobs make for another encoding, still knows that one.
+    if (!source.embedded)
+        for (const ps_value key : {"NewSubstFontName"_n, "SubstFontName"_n})
+            if (source.font_name.empty())
+                source.font_name = font_text_entry(ctx, shown.font, key);
+    if (source.font_name.empty())
+        source.font_name = font_text_entry(ctx, shown.font, source.record->by_cid() ? "CIDFontName"_n : "FontName"_n);
     return source;
 }
 

@@ -3,8 +3,6 @@
 #include "rip/fonts/entries.h"
 #include "rip/translator/fontwriter.h"
 
-#include <cmath>
-
 namespace rip {
 namespace {
 
@@ -55,12 +53,8 @@ void put_glyph_directory(const xlat_font_writer& writer, const glyph_numbers& nu
     for (const auto& [source, glyph] : glyphs) {
         if (!writer.written.outlines.insert(source).second)
             continue;
-        byte_buffer data = numbers.data_of(glyph);
-        if (writer.font.has_metrics_in_glyphs(writer.options)) {
-            data.insert(data.begin(), 4, 0);
-            store_be_n(static_cast<uint32_t>(std::lround(glyph.advance)), data.data(), 2, 0);
-            store_be_n(static_cast<uint32_t>(glyph.left_bearing), data.data(), 2, 1);
-        }
+        const byte_buffer data =
+            writer.font.has_metrics_in_glyphs(writer.options) ? tt_with_metrics(glyph) : numbers.data_of(glyph);
         out << numbers(source) << " <" << xlat_hex{as_text(data)} << ">;\n";
     }
     out << "end\n";

@@ -148,19 +148,22 @@ CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, eRend
     return pixel;
 }
 
-const CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
+CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
     const bool isMask = brush.getBrushType() == eMaskedBrush;
     CKeptImage& kept = isMask ? m_mask : m_image;
     if (kept.pixels && kept.brush.get() == &brush && kept.intent == intent)
         return kept;
-    shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
-    if (!isMask && !m_space->isEquivalent(frame->getColorSpace(), false))
-        frame = IDOMImageColorConverterFilter::create(m_factory, m_space, resolveIntent(intent, *m_space), eBPCDefault)
-                    ->createFilteredFrame(m_factory, frame);
-    kept.pixels.emplace(m_factory, frame);
+    const auto openFrame = [this, isMask, intent, image = brush.getImageSource()] {
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(m_factory);
+        if (isMask || m_space->isEquivalent(frame->getColorSpace(), false))
+            return frame;
+        return IDOMImageColorConverterFilter::create(m_factory, m_space, resolveIntent(intent, *m_space), eBPCDefault)
+            ->createFilteredFrame(m_factory, frame);
+    };
+    kept.pixels.emplace(m_factory, openFrame);
     kept.brush = &brush;
     kept.intent = intent;
-    kept.toViewport = mapPixelsToViewport(brush, *frame);
+    kept.toViewport = mapPixelsToViewport(brush, kept.pixels->getFrame());
     return kept;
 }
 
@@ -173,7 +176,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
         createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
     if (area->isEmpty())
         return;
-    const CKeptImage& image = unpack(brush, intent);
+    CKeptImage& image = unpack(brush, intent);
     if (Matrix toImage; invertMatrix(concat(image.toViewport, matrix), toImage))
         image.pixels->blit(*area, toImage, m_buffer);
 }
@@ -185,7 +188,7 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
     if (area->isEmpty())
         return;
-    const CKeptImage& mask = unpack(brush, intent);
+    CKeptImage& mask = unpack(brush, intent);
     Matrix toMask;
     if (!invertMatrix(concat(mask.toViewport, matrix), toMask))
         return;

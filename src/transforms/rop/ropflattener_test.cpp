@@ -165,6 +165,34 @@ TEST_F(RopFlattener, overlappingOperationsEqualTheModel) {
     }
 }
 
+// Four rows and columns of samples for each pixel, which lie upright, upside down or turned.
+TEST_F(RopFlattener, imagesFinerThanThePixelsAreReadInAnyDirection) {
+    constexpr int scale = 4, samples = size * scale;
+    const auto colorAt = [](int column, int row) { return Pixel{uint8_t(2 * column), uint8_t(2 * row), 77}; };
+    const double side = size;
+    for (const Matrix& matrix :
+         {Matrix(), {1, 0, 0, -1, 0, side}, {0, 1, 1, 0, 0, 0}, {0, -1, 1, 0, 0, side}, {-1, 0, 0, 1, side, 0}}) {
+        startPage(true);
+        CStoredImageWriter writer(*root, space(), samples, samples, 8);
+        for (int row = 0; row < samples; ++row) {
+            std::vector<Pixel> pixels;
+            for (int column = 0; column < samples; ++column)
+                pixels.push_back(colorAt(column, row));
+            writer.writeRow(pixels[0].data());
+        }
+        Matrix toImage;
+        invertMatrix(matrix, toImage);
+        const CPaint picture{IDOMImageBrush::create(factory, writer.finish(), emptyRect, {0, 0, side, side}, matrix),
+                             [=](int x, int y) {
+                                 const Point point = toImage.map(x + 0.5, y + 0.5);
+                                 return colorAt(int(point.x * scale), int(point.y * scale));
+                             }};
+        add({0x66}, {0, 0, side, side}, picture, plain(black));
+        flatten();
+        EXPECT_EQ(countDeviations(), 0) << matrix.a << ' ' << matrix.b << ' ' << matrix.c << ' ' << matrix.d;
+    }
+}
+
 TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {
     const struct {
         CMode mode;

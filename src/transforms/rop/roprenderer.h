@@ -76,7 +76,7 @@ private:
     void renderPathNode(DIZ::IDOMPathNode& path, const DIZ::Matrix& matrix, const Shape& clip);
     void renderGlyphs(DIZ::IDOMGlyphs& glyphs, const DIZ::Matrix& matrix, const Shape& clip);
 
-    const CKeptImage& unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
+    CKeptImage& unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
     void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent,
                           const DIZ::Matrix& matrix);
     void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, DIZ::eRenderingIntent intent,

@@ -23,45 +23,70 @@ int64_t indexWithEdgeClamp(double position, uint32_t size) {
 
 } // namespace
 
-CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, shared_ptr<IImageFrame> frame) {
-    if (frame->getBitsPerComponent() != 8)
-        frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-    m_width = frame->getWidth();
-    m_height = frame->getHeight();
-    m_numChannels = frame->getNumChannels();
-    const size_t bytesPerRow = frame->getRowBytes();
-    m_hasMask = frame->hasExtraChannel() && !frame->hasAlpha();
-    if (bytesPerRow < uint64_t(m_numChannels) * m_width)
+CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, FrameSource openSource)
+    : m_factory(factory), m_openFrame(std::move(openSource)), m_frame(openFrame()), m_width(m_frame->getWidth()),
+      m_height(m_frame->getHeight()), m_numChannels(m_frame->getNumChannels()),
+      m_hasMask(m_frame->hasExtraChannel() && !m_frame->hasAlpha()), m_row(m_frame->getRowBytes()),
+      m_rowOffsets(m_height, notDecoded) {
+    if (m_row.size() < uint64_t(m_numChannels) * m_width)
         throwError(errGeneral, "Unexpected raw bytes per row in image");
-    // Pages that are reserved but never written cost nothing.
-    m_pixels.reserve(std::min<uint64_t>(bytesPerRow * m_height, largestUnpackedImage));
-    std::vector<uint8_t> row(bytesPerRow);
-    for (uint32_t y = 0; y < m_height; ++y) {
-        frame->readScanLine(row.data(), bytesPerRow);
-        if (y == 0 || !std::equal(row.begin(), row.end(), m_pixels.end() - ptrdiff_t(bytesPerRow))) {
-            if (m_pixels.size() + bytesPerRow > largestUnpackedImage)
-                throwError(errOutOfMemory);
-            m_pixels.insert(m_pixels.end(), row.begin(), row.end());
-        }
-        m_rowOffsets.push_back(uint32_t(m_pixels.size() - bytesPerRow));
-    }
 }
 
-const uint8_t* CUnpackedImage::sample(const Point& point) const {
+shared_ptr<IImageFrame> CUnpackedImage::openFrame() const {
+    shared_ptr<IImageFrame> frame = m_openFrame();
+    if (frame->getBitsPerComponent() == 8)
+        return frame;
+    return IDOMImageBitScalerFilter::create(m_factory, 8)->createFilteredFrame(m_factory, frame);
+}
+
+uint32_t CUnpackedImage::getRow(uint32_t row) {
+    if (m_rowOffsets[row] != notDecoded)
+        return m_rowOffsets[row];
+    if (row < m_nextRow) {
+        // The rows don't come from the top down, so the image is decoded once more and in full.
+        m_frame = openFrame();
+        m_nextRow = 0;
+        m_passesOverRows = false;
+    }
+    if (m_passesOverRows && row > m_nextRow) {
+        m_frame->skipScanLines(row - m_nextRow);
+        m_nextRow = row;
+    }
+    while (m_nextRow <= row)
+        decodeNextRow();
+    return m_rowOffsets[row];
+}
+
+void CUnpackedImage::decodeNextRow() {
+    m_frame->readScanLine(m_row.data(), m_row.size());
+    uint32_t& offset = m_rowOffsets[m_nextRow++];
+    if (offset != notDecoded)
+        return;
+    const size_t size = m_row.size();
+    if (m_pixels.size() < size || !std::equal(m_row.begin(), m_row.end(), m_pixels.end() - ptrdiff_t(size))) {
+        if (m_pixels.size() + size > largestUnpackedImage)
+            throwError(errOutOfMemory);
+        m_pixels.insert(m_pixels.end(), m_row.begin(), m_row.end());
+    }
+    offset = uint32_t(m_pixels.size() - size);
+}
+
+const uint8_t* CUnpackedImage::sample(const Point& point) {
     if (!(point.x > -1 && point.x < m_width && point.y > -1 && point.y < m_height))
         return nullptr;
-    return &m_pixels[m_rowOffsets[size_t(std::max(point.y, 0.0))] + size_t(std::max(point.x, 0.0)) * m_numChannels];
+    const size_t row = getRow(uint32_t(std::max(point.y, 0.0)));
+    return &m_pixels[row + size_t(std::max(point.x, 0.0)) * m_numChannels];
 }
 
 // The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
-void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) const {
+void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) {
     const auto columnOffset = [this](double position) {
         const int64_t index = indexWithEdgeClamp(position, m_width);
         return index == outside ? outside : index * m_numChannels;
     };
     const auto rowOffset = [this](double position) {
         const int64_t index = indexWithEdgeClamp(position, m_height);
-        return index == outside ? outside : int64_t(m_rowOffsets[size_t(index)]);
+        return index == outside ? outside : int64_t(getRow(uint32_t(index)));
     };
     const uint32_t components = buffer.getNumComponents();
     const bool turned = toImage.a == 0;
@@ -85,7 +110,7 @@ void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage
     });
 }
 
-void CUnpackedImage::blit(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) const {
+void CUnpackedImage::blit(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) {
     if (m_numChannels < buffer.getNumComponents())
         throwError(errGeneral, "Internal Error: Unexpected number of components when blitting a ROP image");
     if ((toImage.b == 0 && toImage.c == 0) || (toImage.a == 0 && toImage.d == 0))

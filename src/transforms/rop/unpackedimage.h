@@ -3,31 +3,52 @@
 
 #include "transforms/rop/buffer.h"
 
+#include <functional>
+
 namespace DIZ {
 class IImageFrame;
 }
 
 namespace DrunVexa {
 
-// Holds an image that is decoded to 8 bits for each channel. A row that repeats the one above it takes no memory.
+// Reads the pixels of an image with 8 bits for each channel. A row is decoded when it is first asked for, and rows that
+// nobody needs are passed over: the pictures of scanners often have many more than the device. A row that repeats the
+// one before it takes no memory.
 class CUnpackedImage {
 public:
-    // Throws errOutOfMemory if the rows need more than 1 GiB.
-    CUnpackedImage(DIZ::IEDLClassFactory* factory, DIZ::shared_ptr<DIZ::IImageFrame> frame);
+    using FrameSource = std::function<DIZ::shared_ptr<DIZ::IImageFrame>()>;
 
-    // Returns the channels of the pixel at a point of the image, or null if the point lies outside.
-    const uint8_t* sample(const DIZ::Point& point) const;
+    // The source opens the image at its first row. It is called again if rows are asked for that were passed over.
+    CUnpackedImage(DIZ::IEDLClassFactory* factory, FrameSource openFrame);
+
+    // For its size and resolution only.
+    DIZ::IImageFrame& getFrame() const { return *m_frame; }
+    // These throw errOutOfMemory if the rows need more than 1 GiB.
+    // Returns the channels of the pixel at a point of the image, or null if the point lies outside. The pointer is
+    // valid until the next call.
+    const uint8_t* sample(const DIZ::Point& point);
     // Copies the image's pixels into the shape. The matrix leads from the device to the image.
-    void blit(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer) const;
+    void blit(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
 
 private:
-    void blitAlongAxes(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer) const;
+    static constexpr uint32_t notDecoded = UINT32_MAX;
+
+    DIZ::shared_ptr<DIZ::IImageFrame> openFrame() const;
+    // Returns where a row begins in the pixels.
+    uint32_t getRow(uint32_t row);
+    void decodeNextRow();
+    void blitAlongAxes(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
     bool isHole(const uint8_t* pixel) const { return m_hasMask && !pixel[m_numChannels - 1]; }
 
+    DIZ::IEDLClassFactory* const m_factory;
+    const FrameSource m_openFrame;
+    DIZ::shared_ptr<DIZ::IImageFrame> m_frame;
+    uint32_t m_nextRow = 0;       // of the frame
+    bool m_passesOverRows = true; // until somebody comes back for one of them
     uint32_t m_width, m_height, m_numChannels;
     bool m_hasMask; // the mask is the last channel
-    std::vector<uint8_t> m_pixels;
-    std::vector<uint32_t> m_rowOffsets; // where each row begins in the pixels
+    std::vector<uint8_t> m_row, m_pixels;
+    std::vector<uint32_t> m_rowOffsets; // where each row begins in the pixels, or notDecoded
 };
 
 } // namespace DrunVexa

@@ -42,5 +42,7 @@ byte_buffer tt_assemble(const tt_build& font);
 // brings its own `hmtx` keeps the source's numbers; the glyphs of any other go through tt_renumbered.
 byte_buffer tt_assemble_for_directory(const tt_build& font);
 byte_buffer tt_renumbered(const exported_glyph& glyph, const std::map<uint32_t, uint16_t>& numbers);
+// Returns the glyph's data with its advance and left bearing in front, as a font with MetricsCount 2 has them.
+byte_buffer tt_with_metrics(const exported_glyph& glyph);
 
 } // namespace rip
