@@ -775,7 +775,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    if (stays && !(list->flags & dl_has_matte))
+    if (stays)
         r->finer = fine_samples::reduce(r->image);
     if (r->finer)
         r->samples.start(static_cast<size_t>(pixel * r->image.width), r->image.height);

@@ -174,26 +174,28 @@ struct image_frame {
             int32_t value = 0;
             return ps_get_int(pdf_dict_resolve_in_place(ctx, doc, of, key), &value) ? value : 0;
         };
-        const int32_t bits = number(image, "BitsPerComponent"_n),
+        const int32_t width = number(image, "Width"_n), bits = number(image, "BitsPerComponent"_n),
                       mask_bits = number(mask->dictionary, "BitsPerComponent"_n);
+        const auto components = static_cast<size_t>(colour_ncomps(colour));
+        constexpr size_t most_row_samples = size_t{1} << 27; // Longer rows are refused with the image.
         const ps_value samples = ps_dict_get(image, "DataSource"_n);
         if (colour.flags & cspace_indexed || !ps_is_file(samples) || bits < 1 || bits > 16 || mask_bits < 1 ||
-            mask_bits > 16 || number(image, "Width"_n) != number(mask->dictionary, "Width"_n) ||
+            mask_bits > 16 || width < 1 || static_cast<size_t>(width) * components > most_row_samples ||
+            width != number(mask->dictionary, "Width"_n) ||
             number(image, "Height"_n) != number(mask->dictionary, "Height"_n))
             return rip_status::ok;
 
-        pdf_matte matte{.width = number(image, "Width"_n), .bits = bits, .mask_bits = mask_bits, .colour = {}};
-        matte.colour.resize(static_cast<size_t>(colour_ncomps(colour)));
+        pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
             return rip_status::typecheck;
-        std::vector<float> ranges(2 * std::max<size_t>(matte.colour.size(), 4));
+        std::vector<float> ranges(2 * std::max<size_t>(components, 4));
         for (size_t i = 1; i < ranges.size(); i += 2)
             ranges[i] = 1;
         if (colour.flags & cspace_cie && !(colour.flags & (cspace_separation | cspace_devicen)))
             cie_component_ranges(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), ranges.data());
-        const std::span<float> given(ranges.data(), 2 * matte.colour.size());
+        const std::span<float> given(ranges.data(), 2 * components);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
-        for (size_t i = 0; i < matte.colour.size(); ++i) {
+        for (size_t i = 0; i < components; ++i) {
             const float extent = given[2 * i + 1] - given[2 * i];
             matte.colour[i] = extent != 0 ? (matte.colour[i] - given[2 * i]) / extent : 0;
         }
