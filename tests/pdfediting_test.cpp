@@ -254,6 +254,30 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
     EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -c 'u:gone'"), "0\n");
 }
 
+TEST_P(PDFEditing, formsKeepTheirValuesWhenTheyAreMerged) {
+    const auto openForm = [&](const std::string& name) {
+        const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /FT /Tx ";
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R] >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R 5 0 R]"),
+            widget + "/T (name) /V (" + name + ") >>",
+            widget + "/T (city) /V (Rome) >>",
+        });
+    };
+    const shared_ptr<IDocumentAssembly> assembly = openForm("Ann"), other = openForm("Bob");
+    assembly->getDocument(0)->insertPage(other->getDocument(0)->getPage(0), 0, other->getDocument(0));
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(R"(qpdf --json --json-key=acroform $F | python3 -c '
+import json, sys
+for field in json.load(sys.stdin)["acroform"]["fields"]:
+    name = field["fullname"]
+    print(name if len(name) < 36 else "renamed", field["value"])
+' | sort)"),
+              "city u:Rome\ncity u:Rome\nname u:Ann\nrenamed u:Bob\n");
+}
+
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
     const auto storeOf = [&](std::string_view text) {
         const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());

@@ -699,6 +699,52 @@ TEST_F(PdfPages, aMaskThatFillsItsCellsGoesOnFromCellToCell) {
     }
 }
 
+// Each pixel covers two dots of the image, a black and a white one.
+TEST_F(PdfPages, anImageOfFineDotsShowsItsToneWhateverElseIsInTheCell) {
+    const Objects others = {image(8, 1, gray, "00FF00FF00FF00FF"), group("0 0 .25 .25 re f"),
+                            stream("/Subtype /Form /BBox [0 0 .5 .5]", "0 0 .25 .25 re f"),
+                            gradient("/Coords [0 0 1 0] /Function " + ramp("1 0 0", "0 0 1"))};
+    for (const std::string content : {"/B Do", "/B Do /C Do", "/B Do /D Do", "/Pattern cs /E scn /B Do"}) {
+        Objects objects = others;
+        objects.insert(objects.begin(), stream("/PatternType 1 /PaintType 1 /TilingType 1 /Resources 5 0 R "
+                                               "/BBox [0 0 1 1] /XStep 1 /YStep 1",
+                                               content));
+        const Objects page = onePage("/Pattern cs /A scn" + cells(0, 8), objects);
+        for (const std::vector<uint8_t>& pixels : {render(page), renderDirectly(page)})
+            EXPECT_GE(std::ranges::count_if(pixels, [](uint8_t v) { return v == 127 || v == 128; }),
+                      std::ssize(pixels) * 15 / 16)
+                << content;
+    }
+}
+
+// In turned cells as small as these, the order of the marks decides what is seen of each.
+TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
+    const std::string cell = stream("/PatternType 1 /PaintType 1 /TilingType 3 /BBox [0 0 .33 .33] /XStep .33 "
+                                    "/YStep .33 /Matrix [.9 -.4 .1 .9 0 0]",
+                                    "1 1 0 rg 0 .3 m .3 .1 l .1 .1 l h f 0 0 1 rg .2 .2 m .3 .2 l .1 0 l h f");
+    const std::string fill = cells(0) + "/Pattern cs /A scn" + cells(0, 8);
+    const std::vector<uint8_t> plain = render(onePage(fill, {cell}));
+    const Objects overprinting = onePage("/B gs" + fill, {cell, "<< /op true >>"});
+    EXPECT_TRUE(render(overprinting) == plain);
+    EXPECT_TRUE(renderDirectly(overprinting) == plain);
+}
+
+// Both clips touch pixels that lie outside the area which they have in common.
+TEST_F(PdfPages, shadingsFillAllPixelsOfTwoClips) {
+    const std::string clips = "9 1 m 5 2 l 4 8 l h W n 7 0 m 5 3 l 3 1 l h W n ";
+    const auto painted = [](const std::vector<uint8_t>& pixels) { return std::ranges::count(pixels, 0); };
+    const char* const large = "/MediaBox [0 0 320 40]"; // Its pixels are as large as points.
+    const auto expected = painted(render(onePage(clips + "0 0 9 9 re f", {}, large)));
+    EXPECT_GT(expected, 0);
+    const Objects objects =
+        onePage("/A Do",
+                {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Shading << /A 7 0 R >> >>", clips + "/A sh"),
+                 "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Extend [true true] /Function " +
+                     ramp("0 0 0", "0 0 0") + " >>"},
+                large);
+    EXPECT_EQ(painted(render(objects)), expected);
+}
+
 TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
     const std::pair<const char*, const char*> cases[] = {
         {"/A gs", "k."},

@@ -4,18 +4,23 @@
 #include "dom/paint/domcolor.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domtilingbrush.h"
 
 namespace DIZ {
+
+float getColorAlpha(const IDOMBrush& brush) {
+    shared_ptr<IDOMColor> color;
+    if (brush.getBrushType() == eSolidColorBrush)
+        color = static_cast<const IDOMSolidColorBrush&>(brush).getColor();
+    else if (brush.getBrushType() == eTilingPatternBrush)
+        color = static_cast<const IDOMTilingPatternBrush&>(brush).getPatternColor();
+    return color ? color->getAlpha() : 1;
+}
 
 bool isClear(const shared_ptr<IDOMBrush>& brush) {
     if (!brush)
         return false;
-    if (brush->getBrushType() == eSolidColorBrush) {
-        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*brush).getColor();
-        if (color && color->getAlpha() == 0)
-            return true;
-    }
-    return brush->getOpacity() == 0 ||
+    return brush->getOpacity() == 0 || getColorAlpha(*brush) == 0 ||
            (brush->getBrushType() == eMaskedBrush && isClear(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush()));
 }
 

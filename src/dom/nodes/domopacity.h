@@ -8,6 +8,8 @@ namespace DIZ {
 class IDOMBrush;
 class IDOMGlyphs;
 
+// Returns the alpha of the one colour that a solid brush or an uncoloured pattern paints with, and 1 for other brushes.
+float getColorAlpha(const IDOMBrush& brush);
 // Returns true if the brush is wholly transparent, and false for null.
 bool isClear(const shared_ptr<IDOMBrush>& brush);
 // Returns true if the run is wholly transparent. Programs that draw letters as paths or images lay such a run over

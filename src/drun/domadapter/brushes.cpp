@@ -9,6 +9,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 #include "dom/paint/domshading.h"
@@ -87,28 +88,22 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    if (brush.getOpacity() == 0 && !m_page.knockout) {
+    const float opacity = brush.getOpacity() * (m_keepsColor ? 1 : getColorAlpha(brush));
+    if ((opacity == 0 && !m_page.knockout) || (!m_keepsColor && isDegenerate(brush))) {
         use = eBrushUse::nothing;
         co_return;
     }
-    if (!m_keepsColor && isDegenerate(brush)) {
-        use = eBrushUse::nothing;
-        co_return;
-    }
-    m_page.transparency.fill_alpha *= brush.getOpacity();
-    m_page.transparency.stroke_alpha *= brush.getOpacity();
+    m_page.transparency.fill_alpha *= opacity;
+    m_page.transparency.stroke_alpha *= opacity;
     if (m_keepsColor)
         co_return;
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
+        if (color)
+            co_await setColor(color, management);
+        else
             use = eBrushUse::nothing;
-            break;
-        }
-        m_page.transparency.fill_alpha *= color->getAlpha();
-        m_page.transparency.stroke_alpha *= color->getAlpha();
-        co_await setColor(color, management);
         break;
     }
     case eNullBrush:

@@ -684,10 +684,18 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     canvas->appendChild(rows(32, rgb(0, 0.8f, 1), 1, eBlendMultiply));
     page->appendChild(rows(32, rgb(1, 1, 0)));
     page->appendChild(canvas);
+    // An uncoloured pattern is as transparent as its colour.
+    const float blue[] = {0, 0, 1};
+    page->appendChild(
+        rows(36, IDOMTilingPatternBrush::create(
+                     factory, IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,4 0,4 Z"), rgb(0, 0, 0)),
+                     Rect{0, 0, 4, 4}, IDOMTilingPatternBrush::eUncolored,
+                     IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 0.4F, blue), 4, 4,
+                     IDOMTilingPatternBrush::eConstantSpacing, Matrix())));
 
     const std::vector<uint8_t> picture = render(page);
     const uint8_t expected[][3] = {{255, 127, 127}, {0, 204, 0},     {127, 127, 255}, {204, 204, 255}, {102, 102, 102},
-                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {255, 255, 255}};
+                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {0, 204, 0},     {153, 153, 255}};
     for (size_t i = 0; i < std::size(expected); ++i)
         for (size_t c = 0; c < 3; ++c)
             EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;

@@ -437,15 +437,18 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
-        if (dropsFunctions) {
+        // Overprint that is in force for the mark doesn't hold for the marks of the cell, either.
+        const bool isolates = dropsFunctions || state().overprint();
+        if (isolates)
             check(gs_push(m_ctx));
+        setOverprint(false, false);
+        if (dropsFunctions)
             co_await dropDeviceFunctions();
-        }
         {
             const CListLimit limit(m_ctx, m_page.patternListLimit);
             co_await setPattern(pattern.dict, matrix, &made);
         }
-        if (dropsFunctions)
+        if (isolates)
             co_await engine(gs_pop(m_ctx));
         if (m_page.output) // each stream has its own
             m_page.blackPointCompensation = eBPCNone;

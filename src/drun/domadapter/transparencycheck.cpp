@@ -9,6 +9,7 @@
 #include "dom/paint/domgradient.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "drun/domadapter/painter.h"
@@ -30,18 +31,10 @@ bool isComposited(float opacity, int32_t blendMode, const shared_ptr<IDOMBrush>&
 bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, bool knockout) {
     if (!brush)
         return false;
-    if (isTranslucent(brush->getOpacity(), knockout) || domadapter::brushNeedsMask(factory, *brush))
-        return true;
-    switch (brush->getBrushType()) {
-    case eSolidColorBrush: {
-        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*brush).getColor();
-        return color && isTranslucent(color->getAlpha(), knockout);
-    }
-    case eMaskedBrush:
-        return paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush(), knockout);
-    default:
-        return false;
-    }
+    return isTranslucent(brush->getOpacity(), knockout) || isTranslucent(getColorAlpha(*brush), knockout) ||
+           domadapter::brushNeedsMask(factory, *brush) ||
+           (brush->getBrushType() == eMaskedBrush &&
+            paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush(), knockout));
 }
 
 bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {

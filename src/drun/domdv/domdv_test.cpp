@@ -219,11 +219,13 @@ TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
 TEST_F(DOMDeviceTest, keepsTransparency) {
     const std::string resources =
         "<</ExtGState<</A <</ca 0.5/CA 0.25>>/B <</BM/Multiply>>/M <</SMask<</S/Luminosity/G 7 0 R>>>>/N "
-        "<</SMask/None>>>>/XObject<</G 6 0 R/F 8 0 R>>>>";
+        "<</SMask/None>>>>/XObject<</G 6 0 R/F 8 0 R/L 9 0 R>>>>";
     const std::vector<std::string> objects = {
         resources, "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/K true>>\n0 0 5 5 re f",
         "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/CS/DeviceGray>>\n1 g 0 0 5 5 re f",
-        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Matrix[1 0 0 1 10 20]\n0 0 5 5 re f"};
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Matrix[1 0 0 1 10 20]\n0 0 5 5 re f",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true/CS[/Lab<</WhitePoint[1 1 "
+        "1]>>]>>\n0 0 5 5 re f"};
     const struct {
         const char *content, *expected;
     } cases[] = {
@@ -232,6 +234,7 @@ TEST_F(DOMDeviceTest, keepsTransparency) {
         {"/A gs 0 0 9 9 re B", "knockout {fill Gray(0) alpha 0.5 R0,0 9,9 stroke Gray(0) alpha 0.25 R0,0 9,9}"},
         {"0 0 9 9 re B", "fill Gray(0) R0,0 9,9 stroke Gray(0) R0,0 9,9"},
         {"/A gs /G Do", "knockout alpha 0.5 {clip R0,0 9,9 {fill Gray(0) R0,0 5,5}}"},
+        {"/A gs /L Do", "group alpha 0.5 {clip R0,0 9,9 {fill Gray(0) R0,0 5,5}}"},
         {"/M gs 0 0 9 9 re f /N gs 0 0 1 1 re f",
          "mask {clip R0,0 9,9 {fill Gray(1) R0,0 5,5}} fill Gray(0) R0,0 9,9 fill Gray(0) R0,0 1,1"},
         {"/F Do 2 0 0 2 0 0 cm /F Do",
@@ -268,7 +271,7 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
          "fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 18,18"},
         {"/U cs 0.25 /U scn 0 0 9 9 re f", "fill tiles [1 0 0 1 0 0] Gray(0.25) {fill brush12 R0,0 2,2} R0,0 9,9"},
         {"/Pattern cs /A scn 0 0 9 9 re f 0 g 0 0 1 1 re f", "fill brush9[2 0 0 2 0 0] R0,0 9,9 fill Gray(0) R0,0 1,1"},
-        {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-0.12,-0.12 27.12,27.12}"},
+        {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-2,-2 29,29}"},
         {"/Pattern cs /M scn 0 0 9 9 re f", "fill brush11[1 0 0 1 0 0] R0,0 9,9"},
         {"2 0 0 2 0 0 cm /F Do", "form [2 0 0 2 0 0] {fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 9,9}"},
     };

@@ -44,7 +44,9 @@ shared_ptr<IDOMColorSpace> CDomDvTransGroupState::getColourSpace() const {
 void CDomDvTransGroupState::setColourSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!m_group)
         throwError(errGeneral, "Internal Error: Were not expecting a calibrated colorspace for this group");
-    m_group->setColorSpace(space);
+    // Nothing can be blended in Lab, so such a group keeps the device space with as many components.
+    if (!space || space->getColorSpaceType() != eColorSpaceLAB)
+        m_group->setColorSpace(space);
 }
 
 void CDomDvTransGroupState::setObject(const shared_ptr<IPDFFarReference>& object) {

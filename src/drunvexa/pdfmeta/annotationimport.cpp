@@ -9,6 +9,7 @@
 #include "dom/annotations/domannotation.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/domroots.h"
@@ -46,7 +47,7 @@ bool wouldCloseRing(const IDOMAnnotationMarkup& reply, IDOMAnnotationMarkup* abo
     return above;
 }
 
-// A popup that several annotations claim goes to the first. One that nobody claims is dropped.
+// Of a popup that several annotations claim, each gets its own copy. One that nobody claims is dropped.
 void linkAnnotations(IDOMPageAnnotationManager& manager, const std::vector<shared_ptr<IDOMAnnotationMarkup>>& added,
                      const ByReference<IDOMAnnotationPopup>& popups) {
     ByReference<IDOMAnnotationMarkup> markups;
@@ -58,9 +59,12 @@ void linkAnnotations(IDOMPageAnnotationManager& manager, const std::vector<share
     }
     for (const shared_ptr<IDOMAnnotationMarkup>& markup : added) {
         CDOMAnnotationVault& vault = markup->getVault();
-        if (const auto popup = findByReference(popups, vault.popupReference); popup && !popup->getParent()) {
+        if (auto popup = findByReference(popups, vault.popupReference)) {
+            if (popup->getParent())
+                popup = cloneObject(*popup, markup->getClassFactory());
             vault.popup = popup;
             popup->setParent(markup.get());
+            popup->getVault().pdfReference = vault.popupReference;
             popup->getVault().pageAnnotationManager = &manager;
         }
         if (const auto other = findByReference(markups, vault.inReplyToReference);

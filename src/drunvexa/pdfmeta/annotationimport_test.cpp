@@ -321,6 +321,16 @@ TEST_F(PageAnnotations, settersReachTheDictionary) {
               "<</FixedPrint <</H 0.25 /Matrix [1 0 0 1 72 36] /Type /FixedPrint /V 0.5>>>>");
 }
 
+TEST_F(PageAnnotations, annotationsWithOnePopupGetOneEach) {
+    import({"/Subtype /Text /Popup 11 0 R", "/Subtype /Popup /Open true", "/Subtype /Text /Popup 11 0 R"});
+    ASSERT_EQ(manager->getAnnotationCount(), 2u);
+    for (const uint32_t i : {0u, 1u}) {
+        const auto note = get<IDOMAnnotationText>(i);
+        EXPECT_EQ(note->getPopup()->getParent(), note.get());
+        EXPECT_TRUE(note->getPopup()->getOpen());
+    }
+}
+
 TEST_F(PageAnnotations, popupsAndRepliesFollowTheirAnnotations) {
     import({"/Subtype /Text /Popup 11 0 R /IRT 12 0 R", "/Subtype /Popup /Open true",
             "/Subtype /Text /IRT 10 0 R /RT /Group", "/Subtype /Popup"});

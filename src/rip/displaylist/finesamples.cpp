@@ -29,7 +29,7 @@ std::optional<fine_samples> fine_samples::reduce(image_record& image) {
         return std::nullopt;
 
     fine_samples samples(image);
-    const sample_walk walk((0.5 - m.tx) / m.a, 1 / double{m.a}, first, count);
+    const sample_walk walk = walk_upright_samples(m.a, m.tx, first, count);
     samples.shown.reserve(static_cast<size_t>(x1 - x0));
     for (int32_t x = x0; x < x1; ++x)
         samples.shown.push_back(walk(x));

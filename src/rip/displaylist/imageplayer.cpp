@@ -36,7 +36,7 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
     constexpr double most_samples = 1 << 28, longest_row = 1 << 20; // in all copies
     const image_record& image = record.image;
     const bool stencil = image.kind == image_kind::stencil;
-    if (image.interpolate || image.mask_interpolate || record.key_count)
+    if (image.interpolate || image.mask_interpolate)
         return false;
     if (image.kind == image_kind::masked &&
         (record.tiled || image.mask_width0 != image.width0 || image.mask_height != image.height))
@@ -55,8 +55,12 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         const float length = std::fabs(scale) * static_cast<float>(samples);
         if (length <= 1 && std::fabs(step) <= 1) // An image that is smaller than a pixel has been widened to one.
             return true;
+        // The image may end behind the cell, if no pixel has its centre there in any copy.
+        const float end = low + length;
+        const bool sees_end =
+            end - high < tolerance || (step == std::round(step) && std::ceil(high - 0.5F) == std::ceil(end - 0.5F));
         return std::fabs(length - std::fabs(step)) < tolerance &&
-               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && low + length - high < tolerance;
+               std::fabs((scale > 0 ? start : start - length) - low) < tolerance && sees_end;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
     return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
@@ -87,26 +91,33 @@ bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_t
     path_stroke_outline(ctx, cell.clip);
     rip_status error = rip_status::ok;
     const uint8_t* bytes = s.records.block(ctx, 0, &error);
+    const uint8_t* const start = bytes;
     const uint8_t* const end = bytes ? bytes + s.records.block_bytes(0) : nullptr;
+    const auto shows_cell = [&](dl_position at) {
+        return !at || shows_all_of(ctx, *reinterpret_cast<const dl_clip*>(start + at.offset), *cell.clip);
+    };
+    bool is_whole = true; // False while a clip is in force that hides a part of the cell.
     for (const dl_head* head; bytes != end; bytes += head->size) {
         head = reinterpret_cast<const dl_head*>(bytes);
         switch (head->kind) {
         case dl_record::items:
-            if (static_cast<const dl_items*>(head)->at[item_clip])
-                return false;
+            is_whole = shows_cell(static_cast<const dl_items*>(head)->at[item_clip]);
             break;
         case dl_record::item:
-            if (head->code == item_clip && !shows_all_of(ctx, *static_cast<const dl_clip*>(head), *cell.clip))
-                return false;
+            if (head->code == item_clip)
+                is_whole = shows_all_of(ctx, *static_cast<const dl_clip*>(head), *cell.clip);
             break;
         case dl_record::use_item:
+            if (head->code == item_clip)
+                is_whole = shows_cell(static_cast<const dl_use_item*>(head)->at);
+            break;
         case dl_record::path:
         case dl_record::same_path:
         case dl_record::region:
         case dl_record::glyphs:
             break;
         case dl_record::image:
-            if (!fills_cells(*static_cast<const dl_image*>(head), cell.clip->box, tiles))
+            if (!is_whole || !fills_cells(*static_cast<const dl_image*>(head), cell.clip->box, tiles))
                 return false;
             break;
         default:

@@ -128,7 +128,7 @@ handling handling_of(control request) {
     }
     if (code < 0x100 || family == 0x10000 || family == 0x10A00 || family == 0x10500)
         return handling::forward;
-    if (family == 0x10200 || family == 0x10400)
+    if (family == 0x10200 || family == 0x10400 || dl_is_pattern_notice(request))
         return handling::drop;
     if (family == 0x10900 && (code & 0xC0) == 0x40)
         return handling::drop;

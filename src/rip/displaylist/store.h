@@ -130,6 +130,13 @@ void dl_box_reset(display_list* list);
 
 // ----- writing
 
+// True if a request tells of a step towards a patterned mark, which is over when the list is played. It isn't recorded:
+// cells with requests are drawn one by one.
+constexpr bool dl_is_pattern_notice(control request) {
+    return request == control::shading_space_set || request == control::pattern_fill ||
+           request == control::pattern_stroke;
+}
+
 // Each function first brings the items that its mark depends on up to date.
 
 void dl_set_path(display_list* list, rip_path* path, fill_rule rule);

@@ -153,6 +153,7 @@ private:
         bool straight, reverses;
     };
     corner corner_between(const piece& a, const piece& b) const;
+    static bool leads_on(vec end, vec start);
     bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
     pen pen_in_corner(const corner& c, const piece& a, const piece& b) const;
     void join(side& left, side& right, const piece& a, const piece& b, vec& next_left, vec& next_right);
@@ -346,6 +347,12 @@ float miter_length(float cos_interior) {
 
 } // namespace
 
+// True if one curve goes over into the next without a corner. In tight bends their straight pieces meet in one.
+bool stroker::leads_on(vec end, vec start) {
+    constexpr float nearly = 0.01F; // radians
+    return rip::dot(end, start) > 0 && std::fabs(cross(end, start)) < nearly * rip::dot(end, start);
+}
+
 // The angle is that of the path as it was given: neither snapping nor the flattening of a curve may turn a corner into
 // a spike.
 bool stroker::miter_allowed(const corner& c, const piece& a, const piece& b) const {
@@ -412,7 +419,7 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
             inner_end = inner_next = meet;
     }
 
-    const bool within_curve = a.to == at && b.continues;
+    const bool within_curve = a.to == at && (b.continues || leads_on(a.end, b.start));
     line_join kind = within_curve ? line_join::round : gs.join();
     if (kind == line_join::miter && !miter_allowed(c, a, b))
         kind = line_join::bevel;

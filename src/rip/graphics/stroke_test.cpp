@@ -125,6 +125,17 @@ TEST_F(Stroke, sweepsBothSidesOfABendThatIsTighterThanThePen) {
     }
 }
 
+// The tips of this ellipse, where its two curves meet, are tighter than the pen.
+TEST_F(Stroke, curvesThatLeadOnIntoEachOtherHaveNoCorner) {
+    const std::string ellipse = "m 8 20 c 8 22 32 22 32 20 c 32 18 8 18 8 20 h";
+    style(12, line_cap::butt, line_join::round);
+    const std::string rounded = paint(ellipse, 40, 40);
+    for (const line_join join : {line_join::miter, line_join::bevel}) {
+        style(12, line_cap::butt, join);
+        EXPECT_EQ(paint(ellipse, 40, 40), rounded);
+    }
+}
+
 TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(1, line_cap::butt, line_join::miter);
     const struct {

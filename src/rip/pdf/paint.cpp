@@ -11,6 +11,7 @@
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace rip {
@@ -266,9 +267,15 @@ private:
         case paint: {
             next = end;
             rip_path* clip = ctx->gs->clip;
-            if (!clip->empty()) {
+            // A page model may be drawn with much larger pixels. Those that a clip touches reach beyond its box.
+            constexpr float largest_pixel = 1.0F / 36; // inches
+            const page_params* page = ctx->capture ? ctx->gs->page_device : nullptr;
+            const bool hides_all = clip->empty() && (!clip->region || clip->region->empty());
+            if (!clip->empty() || (page && !hides_all)) {
+                const float margin = page ? std::max(page->resolution[0] * largest_pixel, 1.0F) : 1;
                 path_stroke_outline(ctx, clip);
-                area = path_seg_alloc(ctx, clip->box.x0 - 1, clip->box.y0 - 1, clip->box.x1 + 1, clip->box.y1 + 1);
+                const device_box& box = clip->box;
+                area = path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin);
                 if (!area)
                     return rip_status::VMerror;
             } else {

@@ -91,6 +91,10 @@ private:
     rip_status begin_state(rip_context* ctx) {
         RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
+        if (ctx->gs->overprint()) {
+            pdf_set_overprint(*ctx->gs, false, false);
+            RETURN_IF_FAILED(accepted(dev_fwd_slot1_current(ctx, reason_setup)));
+        }
         return gs_put_transfers(ctx, state->pattern_transfer);
     }
     rip_status make_instance(rip_context* ctx) {

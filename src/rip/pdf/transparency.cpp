@@ -239,6 +239,10 @@ struct group_begin_frame {
             return read_group(ctx);
         case begin:
             next = enter;
+            if (changes_nothing()) {
+                state->flags |= exec_group_untold;
+                return rip_status::ok;
+            }
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
                 state->gs->transparency = tr_made_plain(state->gs->transparency);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
@@ -274,6 +278,13 @@ struct group_begin_frame {
             break;
         }
         return rip_status::ok;
+    }
+
+    // The marks of such a group look the same without it. Cells of patterns are drawn faster without groups.
+    bool changes_nothing() const {
+        constexpr int32_t decisive = tr_group_isolated | tr_group_knockout | tr_group_of_page | tr_group_softmask;
+        return state->document->composited && !(params.flags & decisive) && !state->gs->in_knockout_group &&
+               tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill));
     }
 
     // A flag that must be true or false.
@@ -427,6 +438,8 @@ struct group_end_frame {
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
         case end:
             next = restore;
+            if (state->flags & exec_group_untold)
+                return rip_status::ok;
             state->sent_any = false; // devices go back to what was in force before the group
             return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
         case restore:

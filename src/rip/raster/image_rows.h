@@ -107,9 +107,19 @@ struct sample_walk {
     }
 };
 
-// In an image that lies along the axes: the pixel at which a sample of a row begins.
+// In an image that lies along the axes, a sample often ends just at the centre of a pixel, and rounding errors would
+// decide whose pixel it is. So the pixel is looked at a little beside its centre, as image_row_edge does it.
+inline constexpr double upright_centre = 0.5005;
+
+// In such an image: the pixel at which a sample of a row begins.
 inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
-    return static_cast<int32_t>(std::ceil(std::clamp(origin + step * sample, -2e9, 2e9) - 0.5));
+    return static_cast<int32_t>(std::ceil(std::clamp(origin + step * sample, -2e9, 2e9) - upright_centre));
+}
+
+// In such an image: the samples that the pixels of a row show.
+inline sample_walk walk_upright_samples(double step, double origin, int32_t first, int32_t count) {
+    const double beside = (upright_centre - 0.5) / std::fabs(step); // towards the next sample
+    return {(0.5 - origin) / step + beside, 1 / step, first, count};
 }
 
 // Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).
@@ -129,7 +139,7 @@ template<class Run> void walk_image_row(const region& clip, const image_row_plac
             std::minmax({image_sample_edge(first, step, origin), image_sample_edge(first + count, step, origin)});
         if (low >= high || from >= to)
             return;
-        const sample_walk walk((0.5 - origin) / step, 1 / step, first, count);
+        const sample_walk walk = walk_upright_samples(step, origin, first, count);
         if (rows)
             clip_rect(clip, from, to, low, high,
                       [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { run(x0, x1, y0, y1, walk); });

@@ -15,6 +15,7 @@
 #include "dom/paint/domgradient.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
@@ -219,12 +220,9 @@ bool CRenderDecisions::shouldRenderBrush(const shared_ptr<IDOMBrush>& brush, boo
     const eBrushType type = brush->getBrushType();
     if (m_settings.alwaysRenderBrushType[type] || m_settings.neverRenderBrushType[type])
         return m_settings.alwaysRenderBrushType[type];
-    if (shouldRenderOpacity(brush->getOpacity(), knockout))
+    if (shouldRenderOpacity(brush->getOpacity(), knockout) || shouldRenderOpacity(getColorAlpha(*brush), knockout))
         return true;
     switch (type) {
-    case eSolidColorBrush:
-        return m_settings.flattenTransparency &&
-               shouldRenderOpacity(static_cast<IDOMSolidColorBrush&>(*brush).getColor()->getAlpha(), knockout);
     case eLinearGradientBrush:
     case eRadialGradientBrush:
         return (m_settings.flattenTransparency && hasTransparentStops(static_cast<IDOMGradientBrush&>(*brush))) ||
@@ -246,9 +244,7 @@ bool CRenderDecisions::shouldRenderBrush(const shared_ptr<IDOMBrush>& brush, boo
         return shouldRenderShared(static_cast<IDOMSoftMaskBrush&>(*brush).getTransparencyGroup(), knockout);
     case eTilingPatternBrush: {
         auto& pattern = static_cast<IDOMTilingPatternBrush&>(*brush);
-        const shared_ptr<IDOMColor> color = pattern.getPatternColor();
-        return (color && shouldRenderOpacity(color->getAlpha(), knockout)) ||
-               (m_settings.renderUnconvertibleTilingPatterns &&
+        return (m_settings.renderUnconvertibleTilingPatterns &&
                 remember(brush, 0, [&] { return !pattern.getEquivalentVisualBrush(m_factory); })) ||
                shouldRenderShared(pattern.getVisual(), knockout);
     }

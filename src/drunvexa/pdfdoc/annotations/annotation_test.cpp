@@ -152,7 +152,8 @@ TEST_F(Annotations, whatIsReadIsWrittenBackOnAnyPage) {
 TEST_F(Annotations, valuesAreReadLeniently) {
     const std::pair<const char*, const char*> cases[] = {
         {"/Subtype 1 0 R /Border [0 0 2 5]", "/Border [0 0 2] /Rect [0 0 100 100] /Subtype R"},
-        {"/Subtype /Square /Border [0 0 2 5]", "/BS <</S /D /W 2>> /Rect [0 0 100 100] /Subtype /Square"},
+        {"/Subtype /Square /Border [0 0 2 5]", "/BS <</S /S /W 2>> /Rect [0 0 100 100] /Subtype /Square"},
+        {"/Subtype /Square /Border [0 0 2 []]", "/BS <</S /S /W 2>> /Rect [0 0 100 100] /Subtype /Square"},
         {"/Subtype /Ink /BS << /S /D /D [3 (x)] >>",
          "/BS <</S /S /W 0>> /InkList [] /Rect [0 0 100 100] /Subtype /Ink"},
         {"/Subtype /Link /Border [0 0 1] /QuadPoints [1 2 3]", "/BS <</S /S /W 1>> /Rect [0 0 100 100] /Subtype /Link"},

@@ -147,8 +147,10 @@ std::optional<CPDFBorder> readBorder(const IPDFDictionary& annotation, const PDF
             border.verticalCornerRadius = readNumber(array->get(1), resolve).value_or(0);
             border.width = readNumber(array->get(2), resolve).value_or(1);
         }
-        if (array->getLength() >= 4) {
-            dashes = dynamicCast<IPDFArray>(resolve(array->get(3)));
+        // An empty pattern stands for a solid line.
+        const auto pattern = array->getLength() >= 4 ? dynamicCast<IPDFArray>(resolve(array->get(3))) : nullptr;
+        if (pattern && pattern->getLength() > 0) {
+            dashes = pattern;
             border.style = CBorderStyle::eDashed;
         }
     } else {

@@ -14,6 +14,9 @@
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
+#include "platform/random.h"
+
+#include <algorithm>
 
 using namespace DIZ;
 
@@ -150,6 +153,8 @@ void CMetadataPacker::packForm() {
     m_storage->setCatalogEntry("AcroForm", m_objects->packStore(store, false));
     for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
         m_objects->packRootAnew(fieldStore);
+    for (const shared_ptr<IFormField>& field : m_document->form->getFields())
+        m_topFields.push_back(field->getObjectStore()->getRootReference()->getValue());
 
     for (IFieldHolder::Fields waiting = m_document->form->getFields(); !waiting.empty();) {
         const shared_ptr<IFormField> field = std::move(waiting.back());
@@ -158,6 +163,35 @@ void CMetadataPacker::packForm() {
             m_widgetParents[widget->getIdentity()] = field->getObjectStore()->getRootReference();
         const IFieldHolder::Fields kids = field->getFields();
         waiting.insert(waiting.end(), kids.begin(), kids.end());
+    }
+}
+
+// Viewers take fields of one name for one field, and show one value in all of them. So where pages of several documents
+// bring fields that share a name but not a value, only the first keeps the name; the document's own fields come first.
+void CMetadataPacker::keepFieldsApart() {
+    std::stable_partition(m_topFields.begin(), m_topFields.end(),
+                          [this](const CPDFFarReference& field) { return m_objects->keepsNumber(field); });
+    struct CNamed {
+        int64_t sourceId;
+        uint64_t typeAndValue;
+    };
+    std::map<CEDLString, CNamed> named;
+    for (const CPDFFarReference& identity : m_topFields) {
+        const CPDFReference reference = m_objects->mapReference(identity);
+        const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
+        const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
+        if (!name || name->getValue().empty())
+            continue;
+        CNamed own{identity.sourceId, 0};
+        for (const char* key : {"FT", "V"}) {
+            const shared_ptr<IPDFObject> value = m_storage->get(*field, key);
+            own.typeAndValue = own.typeAndValue * 31 + (value ? value->hash() : 0);
+        }
+        const CNamed& first = named.try_emplace(name->getValue(), own).first->second;
+        if (first.sourceId == own.sourceId || first.typeAndValue == own.typeAndValue)
+            continue;
+        field->put("T", IPDFString::createTextString(platform::make_uuid_text()));
+        m_storage->markChanged(IPDFReference::create(reference));
     }
 }
 
@@ -191,6 +225,7 @@ void CMetadataPacker::packXmp(IXmp& xmp) {
 
 void CMetadataPacker::endDocument() {
     requireDocument();
+    keepFieldsApart();
     packStructure();
     packOptionalContent();
     if (m_pageLabels)

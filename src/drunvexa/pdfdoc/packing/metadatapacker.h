@@ -82,6 +82,7 @@ private:
     void takeFileInformation();
     void packCatalog();
     void packForm();
+    void keepFieldsApart();
     void packOptionalContentGroups();
     void packOptionalContent();
     void packXmp(DIZ::IXmp& xmp);
@@ -122,8 +123,9 @@ private:
     shared_ptr<IPageLabels> m_pageLabels; // This is null until a page has a label.
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
-    std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
-    std::set<uint32_t> m_writtenPages;   // These are the pages whose content is written anew.
+    std::vector<CPDFFarReference> m_topFields; // These fields have none above them; many are widgets, too.
+    std::set<CPDFFarReference> m_placed;       // These are the pages and annotations that are in the output.
+    std::set<uint32_t> m_writtenPages;         // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;

@@ -161,6 +161,8 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
+    if (!parent && annotation.getType() == IAnnotation::eWidget)
+        m_topFields.push_back(annotation.getReference()->getIdentity());
     return reference;
 }
 
