@@ -303,6 +303,13 @@ TEST_F(PdfPages, featuresWorkTogether) {
                 "80"),
           image(1, 1, gray + "/Matte [0]", "80")},
          "kkkkkkkk"},
+        {"a default for gray, which is no concern of masks",
+         overPage + "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 1 1] /Resources << /XObject << /I 7 0 R >> /ColorSpace << /DefaultGray "
+                 "[/CalGray << /WhitePoint [0.9505 1 1.089] /Gamma 5 >>] >> >>",
+                 "/I Do"),
+          image(1, 1, rgb + "/SMask 8 0 R", "000000"), image(1, 1, gray, "80")},
+         "kkkkkkkk"},
         {"inks with a sampled tint transform",
          "/Inks cs 1 scn" + cells(0),
          {stream(
@@ -782,6 +789,14 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
          "...RBBBB"},
         {"three and two", lying, {image(1, 3, masked, "FF0000 00FF00 0000FF"), image(1, 2, mask, "00 80")}, "RRRG...."},
     });
+}
+
+// A third of the page's 320 pixels is shown. Those at its edges have their centres outside.
+TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
+    const Objects objects = onePage(overPage + "/A Do", {image(2, 1, gray + "/Mask 7 0 R", "0000"),
+                                                         image(3, 1, "/ImageMask true /BitsPerComponent 1", "A0")});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+        EXPECT_EQ(std::count(pixels.begin(), pixels.begin() + width, 0), 106);
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.

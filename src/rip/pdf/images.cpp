@@ -139,7 +139,9 @@ struct image_frame {
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)
             return rip_status::undefined;
-        const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
+        // A mask has shares, not colours, so a default space for gray is none of its business.
+        const bool is_share = soft_mask && given.get().is_name() && given.get().literal() == "DeviceGray"_n;
+        const ps_holder space(ctx, is_share ? "DeviceGray"_n : pdf_colour_space_for(ctx, *state, given.get()));
         if (space.get().is_error())
             return space.get().status();
         RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
