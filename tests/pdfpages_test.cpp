@@ -208,6 +208,23 @@ const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helveti
 
 } // namespace
 
+// The page is drawn when it ends, and what its resources were made of is gone by then.
+TEST_F(PdfPages, gradientsInFormsKeepTheTintTransformsOfTheirInks) {
+    const Objects objects = {
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 5 0 R >> >> >>",
+        stream("", "/A Do"),
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ExtGState << /G << /ca 0.5 >> >> /Shading << /S << "
+               "/ShadingType 2 /Coords [0 0 80 0] /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R] "
+               "/Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> >>",
+               "10 0 20 10 re W n /S sh /G gs"),
+        stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+    };
+    EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+}
+
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
     checkBothRoads({
         {"the opacity of each use",
@@ -836,6 +853,10 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         {"blocks", overPage + "/A Do", {image(2, 1, gray, blackAndWhite)}, "KKKK...."},
         {"smoothed", overPage + "/A Do", {image(2, 1, gray + "/Interpolate true", blackAndWhite)}, "KKKkk..."},
         {"smoothed inline", overPage + "BI /W 2 /H 1 /BPC 8 /CS /G /I true /F /AHx ID 00 FF> EI", {}, "KKKkk..."},
+        {"smoothed beside samples that a mask hides",
+         overPage + "/A Do",
+         {image(4, 1, rgb + "/Interpolate true /Mask [0 0 0 0 0 0]", "000000 FF0000 FF0000 000000")},
+         "..RRRR.."},
         {"opacity knocks out", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 >>"}, "RRkkkk.."},
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},

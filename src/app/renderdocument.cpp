@@ -48,13 +48,12 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
 }
 
 // A page that shows the box of another one, turned clockwise. It takes the other page's content.
-shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t degrees) {
-    const bool sideways = degrees % 180;
+shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t quarters) {
+    const bool sideways = quarters % 2;
     const shared_ptr<IDOMFixedPage> turned =
         IDOMFixedPage::create(factory, sideways ? box.height : box.width, sideways ? box.width : box.height);
     turned->setPageGroup(page.getPageGroup());
-    const Matrix matrix =
-        concat(Matrix(1, 0, 0, 1, -box.x, -box.y), getQuarterTurns(degrees / 90, box.width, box.height));
+    const Matrix matrix = concat(Matrix(1, 0, 0, 1, -box.x, -box.y), getQuarterTurns(quarters, box.width, box.height));
     const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, matrix);
     while (page.hasChildren())
         group->appendChild(page.extractChild(nullptr));
@@ -300,12 +299,12 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const CLossScope scope(losses.get());
     const shared_ptr<IPage> page = m_document->getPage(index);
     Rect box = page->getCropBox();
-    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
-    const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
+    const int32_t quarters = countQuarterTurns(page->getRotate());
+    const double bands = (quarters % 2 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
     m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
     shared_ptr<IDOMFixedPage> content = takeContent(*page);
-    if (rotate && rotate % 90 == 0) {
-        content = turnPage(m_root.get(), *content, box, rotate);
+    if (quarters) {
+        content = turnPage(m_root.get(), *content, box, quarters);
         box = {0, 0, content->getWidth(), content->getHeight()};
     }
 

@@ -83,14 +83,6 @@ std::string_view textOf(rip::ps_value value) {
     return value.as<rip::ps_string>()->text();
 }
 
-shared_ptr<IDOMColorSpace> getSpaceOfComponents(IEDLClassFactory* factory, int64_t count) {
-    if (count == 4)
-        return IDOMColorSpaceDeviceCMYK::create(factory);
-    if (count == 3)
-        return IDOMColorSpaceDeviceRGB::create(factory);
-    return IDOMColorSpaceDeviceGray::create(factory);
-}
-
 shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_value space) {
     using namespace rip;
     if (space.is_name()) {
@@ -127,7 +119,8 @@ shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_val
             throw;
     }
     // Without a profile that can be read, the number of components tells the space.
-    return getSpaceOfComponents(factory, count.integer());
+    const shared_ptr<IDOMColorSpace> device = createDeviceSpace(factory, count.integer());
+    return device ? device : IDOMColorSpaceDeviceGray::create(factory);
 }
 
 } // namespace

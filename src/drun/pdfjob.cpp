@@ -3,6 +3,7 @@
 #include "drun/domdv/hostrecord.h"
 #include "drun/pdfaccessor.h"
 #include "drun/pdfscan.h"
+#include "drun/renderingintents.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
@@ -26,8 +27,6 @@ namespace DIZ {
 namespace {
 
 using DrunVexa::absentBox;
-
-constexpr const char* intents[] = {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"};
 
 constexpr const char* jobSetUp = R"(<<
    /OutputDevice
@@ -173,8 +172,9 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     m_engine.runPostScript(jobSetUp);
     if (settings.blockFontFallback)
         m_engine.runPostScript("<< /BlockFontFallback true >> setuserparams\n");
-    m_engine.runPostScript(CEDLString("<< /DefaultRenderingIntent /") + intents[settings.renderingIntent] +
-                           " >> setuserparams\n");
+    const rip::ps_value intent = engineIntents[size_t(settings.renderingIntent)];
+    m_engine.runPostScript("<< /DefaultRenderingIntent /" +
+                           CEDLString(rip::system_names[rip::ps_sysname_index(intent)]) + " >> setuserparams\n");
     m_engine.runPostScript("copyfontstubs\n");
     try {
         m_engine.runPostScript(open);

@@ -10,6 +10,9 @@ namespace DrunVexa {
 class CDrunVexa;
 class ITextRun;
 
+// Returns by how many quarters a page of this rotation is turned clockwise: 0 to 3. An angle that is no multiple of 90
+// degrees, which only a damaged document has, doesn't turn the page.
+int32_t countQuarterTurns(int32_t degrees);
 // Returns the matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
 DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
 

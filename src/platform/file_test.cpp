@@ -7,6 +7,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -100,6 +101,43 @@ TEST_F(FileTest, pendingFilesOverwriteWhatTheyCantReplace) {
     ASSERT_EQ(is_root ? seteuid(0) : 0, 0);
     EXPECT_EQ(read_bytes(path), "new");
     EXPECT_EQ(chmod((folder + "/deep").c_str(), 0755), 0);
+}
+
+TEST_F(FileTest, pendingFilesFollowLinks) {
+    const std::string to_old = folder + "/to_old", to_new = folder + "/to_new", circle = folder + "/circle";
+    const auto publish = [](const std::string& name, const std::string& text) {
+        pending_file pending;
+        file out;
+        return pending.create(name) && out.open(pending.path(), open_write) && out.write(text.data(), text.size()) &&
+               out.close() && pending.publish();
+    };
+    ASSERT_TRUE(publish(folder + "/deep/old", "old"));
+    ASSERT_EQ(symlink("deep/../to_deeper", to_old.c_str()), 0);
+    ASSERT_EQ(symlink((folder + "/deep/old").c_str(), (folder + "/to_deeper").c_str()), 0);
+    ASSERT_EQ(symlink("deep/er/new", to_new.c_str()), 0);
+    ASSERT_EQ(symlink("circle", circle.c_str()), 0);
+    {
+        pending_file dropped;
+        EXPECT_TRUE(dropped.create(to_old));
+    }
+    EXPECT_EQ(read_bytes(folder + "/deep/old"), "old");
+    EXPECT_TRUE(publish(to_old, "replaced"));
+    EXPECT_EQ(read_bytes(folder + "/deep/old"), "replaced");
+    EXPECT_TRUE(publish(to_new, "made"));
+    EXPECT_EQ(read_bytes(folder + "/deep/er/new"), "made");
+    EXPECT_FALSE(publish(circle, ""));
+    for (const std::string& link : {to_old, folder + "/to_deeper", to_new, circle})
+        EXPECT_TRUE(std::filesystem::is_symlink(link)) << link;
+
+    // Whoever has the file open, such as the shell for "/dev/stdout", gets the content.
+    file open;
+    ASSERT_TRUE(open.open(folder + "/deep/old", open_read));
+    EXPECT_TRUE(publish("/dev/fd/" + std::to_string(open.handle()), "written"));
+    char text[8] = {};
+    EXPECT_EQ(open.read(text, 7), 7);
+    EXPECT_STREQ(text, "written");
+    for (const std::string& link : {to_old, folder + "/to_deeper", to_new, circle})
+        EXPECT_TRUE(remove_file(link));
 }
 
 TEST(Memory, reservedRangesAreZeroOnceCommitted) {

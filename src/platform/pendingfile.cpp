@@ -5,7 +5,10 @@
 #include "platform/random.h"
 
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -18,6 +21,27 @@ namespace {
 std::string folder_around(const std::string& name) {
     const size_t slash = name.rfind('/');
     return slash == name.npos ? "./" : name.substr(0, slash + 1);
+}
+
+// The files of /proc have no folder of their own to be replaced in: "/dev/stdout" leads to what is open there.
+bool is_open_file(const std::string& link) {
+    struct statfs state;
+    return statfs(folder_around(link).c_str(), &state) == 0 && state.f_type == PROC_SUPER_MAGIC;
+}
+
+// Replaces the name of a symbolic link by the name that it leads to, which need not exist yet.
+bool follow_links(std::string& name) {
+    constexpr int most_links = 40; // More are taken for a circle, as the system does.
+    for (int links = 0; links <= most_links; ++links) {
+        std::string target(PATH_MAX, '\0');
+        const ssize_t length = is_open_file(name) ? 0 : readlink(name.c_str(), target.data(), target.size());
+        if (length <= 0)
+            return true;
+        target.resize(static_cast<size_t>(length));
+        name = is_absolute_path(target) ? target : folder_around(name) + target;
+    }
+    errno = ELOOP;
+    return false;
 }
 
 bool add_name(const std::string& path, const std::string& name) {
@@ -79,10 +103,12 @@ void pending_file::discard() {
 bool pending_file::create(const std::string& name) {
     m_name = name;
     m_overwrites = false;
-    if (create_in(folder_around(name)))
+    if (!follow_links(m_name))
+        return false;
+    if (create_in(folder_around(m_name)))
         return true;
     const int reason = errno;
-    m_overwrites = may_overwrite(name);
+    m_overwrites = may_overwrite(m_name);
     if (m_overwrites && create_in(temp_folder() + "/"))
         return true;
     errno = reason;

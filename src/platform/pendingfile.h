@@ -8,6 +8,8 @@ namespace platform {
 // Until it is published the file has no name, so nothing stays behind however the process ends. Where the file system
 // has no nameless files it has a hidden name, which the destructor removes.
 //
+// Where the name is a symbolic link, the link stays, and the file that it leads to is replaced or made.
+//
 // A file that can be written but not replaced, because its folder is closed to this user, is overwritten in the end.
 // Only then can a kill leave it half written.
 class pending_file {
@@ -17,7 +19,7 @@ public:
     pending_file& operator=(const pending_file&) = delete;
     ~pending_file();
 
-    // Makes an empty file in the folder of `name`. On failure errno has the reason.
+    // Makes an empty file in the folder where the published one will be. On failure errno has the reason.
     bool create(const std::string& name);
     // Returns the path by which this process opens the file meanwhile. It is empty before `create` and after `publish`.
     const std::string& path() const { return m_path; }

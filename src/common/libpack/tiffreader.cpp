@@ -163,12 +163,8 @@ private:
     void setUpSpace(TIFF* tiff, uint16_t photometric) {
         if (photometric == PHOTOMETRIC_CIELAB)
             m_info.space = IDOMColorSpaceLAB::create(m_factory, 0.950489f, 1, 1.08884f, 0, 0, 0, -127, 127, -127, 127);
-        else if (m_baseColors == 4)
-            m_info.space = IDOMColorSpaceDeviceCMYK::create(m_factory);
-        else if (m_baseColors == 3 || m_palette)
-            m_info.space = IDOMColorSpaceDeviceRGB::create(m_factory);
         else
-            m_info.space = IDOMColorSpaceDeviceGray::create(m_factory);
+            m_info.space = createDeviceSpace(m_factory, m_palette ? 3 : m_baseColors);
 
         auto base = m_info.space;
         if (m_colors > m_baseColors)

@@ -391,6 +391,19 @@ shared_ptr<IDOMColorSpacescRGB> IDOMColorSpacescRGB::create(IEDLClassFactory* fa
     return getShared<IDOMColorSpacescRGB>(factory, scRGB.id);
 }
 
+shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, int64_t components) {
+    switch (components) {
+    case 1:
+        return IDOMColorSpaceDeviceGray::create(factory);
+    case 3:
+        return IDOMColorSpaceDeviceRGB::create(factory);
+    case 4:
+        return IDOMColorSpaceDeviceCMYK::create(factory);
+    default:
+        return nullptr;
+    }
+}
+
 shared_ptr<IDOMColorSpaceICCBased> IDOMColorSpaceICCBased::create(IEDLClassFactory* factory,
                                                                   const shared_ptr<IDOMICCProfile>& profile,
                                                                   const shared_ptr<IDOMColorSpace>& alternateSpace) {
@@ -408,17 +421,7 @@ shared_ptr<IDOMColorSpaceICCBased> IDOMColorSpaceICCBased::create(IEDLClassFacto
                                          "components to the ICC profile");
         return space;
     }
-    switch (components) {
-    case 1:
-        data.alternateSpace = IDOMColorSpaceDeviceGray::create(factory);
-        break;
-    case 3:
-        data.alternateSpace = IDOMColorSpaceDeviceRGB::create(factory);
-        break;
-    case 4:
-        data.alternateSpace = IDOMColorSpaceDeviceCMYK::create(factory);
-        break;
-    }
+    data.alternateSpace = createDeviceSpace(factory, components);
     if (!space->init(&data))
         throwError(errBadColorSpace, failure);
     return space;

@@ -57,6 +57,9 @@ public:
     static shared_ptr<IDOMColorSpacescRGB> create(IEDLClassFactory* factory);
 };
 
+// Returns the device space of 1, 3 or 4 components, and null for other numbers.
+shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, int64_t components);
+
 class IDOMColorSpaceICCBased : public IDOMColorSpace {
 public:
     struct Data : CClassParams {

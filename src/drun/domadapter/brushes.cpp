@@ -18,6 +18,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
+#include "drun/renderingintents.h"
 
 #include <cmath>
 #include <vector>
@@ -73,13 +74,11 @@ eRenderingIntent CPainter::intentOf(const CColorManagement& management, const ID
 }
 
 void CPainter::setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space) {
-    static constexpr ps_value intents[] = {"Perceptual"_n, "RelativeColorimetric"_n, "Saturation"_n,
-                                           "AbsoluteColorimetric"_n};
     static constexpr ps_value modes[] = {"Default"_n, "ON"_n, "OFF"_n};
     eBlackPointCompensation compensation = management.blackPointCompensation;
     if (compensation <= eBPCDefault || compensation > eBPCOff)
         compensation = m_defaultCompensation;
-    state().rendering_intent = intents[intentOf(management, space)];
+    state().rendering_intent = engineIntents[size_t(intentOf(management, space))];
     if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
         ps_value mode = modes[compensation];
         check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));

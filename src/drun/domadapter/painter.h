@@ -102,7 +102,7 @@ private:
 
     // ----- transparency (transparency.cpp)
     // Sets how a node's marks are composited. The caller puts the old parameters back.
-    CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area,
+    CPaintTask setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                    const IDOMNode* node = nullptr);
     // Replaces a brush that is transparent in parts by an opaque one, and adds its mask to the parameters. A radial
     // gradient becomes a shading that covers the area.
@@ -262,6 +262,6 @@ bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush);
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
                                                      uint32_t jobFlags);
 
-blend_mode engineBlendMode(int32_t mode); // The mode is an eBlendMode.
+blend_mode engineBlendMode(eBlendMode mode);
 
 } // namespace DIZ::domadapter

@@ -21,7 +21,7 @@ bool isSet(const IDOMNode* node, std::string_view property, bool unlessGiven) {
 
 } // namespace
 
-blend_mode engineBlendMode(int32_t mode) {
+blend_mode engineBlendMode(eBlendMode mode) {
     static constexpr blend_mode modes[] = {
         blend_mode::normal,     blend_mode::normal,     blend_mode::multiply,   blend_mode::screen,
         blend_mode::overlay,    blend_mode::soft_light, blend_mode::hard_light, blend_mode::color_dodge,
@@ -32,7 +32,7 @@ blend_mode engineBlendMode(int32_t mode) {
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
 }
 
-CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area,
+CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                          const IDOMNode* node) {
     m_page.transparency = {};
     if (mask && m_page.pageHasTransparency)

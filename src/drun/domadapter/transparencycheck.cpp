@@ -23,7 +23,7 @@ namespace {
 // What is fully transparent paints nothing, but in a knockout group it erases.
 bool isTranslucent(float opacity, bool knockout) { return opacity != 1 && (opacity != 0 || knockout); }
 
-bool isComposited(float opacity, int32_t blendMode, const shared_ptr<IDOMBrush>& opacityMask, bool knockout) {
+bool isComposited(float opacity, eBlendMode blendMode, const shared_ptr<IDOMBrush>& opacityMask, bool knockout) {
     return isTranslucent(opacity, knockout) || blendMode != eBlendNormal || opacityMask;
 }
 

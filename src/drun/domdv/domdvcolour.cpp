@@ -508,10 +508,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::getDeviceColourSpace(ps_value space) cons
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getSpaceOfComponents(int32_t count) const {
-    for (const shared_ptr<IDOMColorSpace>& space : {m_gray, m_rgb, m_cmyk})
-        if (int32_t(space->getNumComponents()) == count)
-            return space;
-    return nullptr;
+    return createDeviceSpace(m_factory, count);
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {

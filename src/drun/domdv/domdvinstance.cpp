@@ -2,6 +2,7 @@
 
 #include "drun/domdv/domdvimage.h"
 #include "drun/domdv/domdvtext.h"
+#include "drun/renderingintents.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
@@ -111,25 +112,6 @@ shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatr
 }
 
 // ----- what the graphics state says about a mark
-
-namespace {
-
-eRenderingIntent intentNamed(rip::ps_value name) {
-    switch (name) {
-    case "AbsoluteColorimetric"_n:
-        return eIntentAbsoluteColorimetric;
-    case "RelativeColorimetric"_n:
-        return eIntentRelativeColorimetric;
-    case "Perceptual"_n:
-        return eIntentPerceptual;
-    case "Saturation"_n:
-        return eIntentSaturation;
-    default:
-        return eIntentNone;
-    }
-}
-
-} // namespace
 
 Matrix CDomDvInstance::getCurrentMatrix() const { return concat(toMatrix(m_context->gs->ctm), m_inverseDefaultMatrix); }
 

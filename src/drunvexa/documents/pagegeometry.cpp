@@ -28,6 +28,8 @@ Rect moved(const Rect& box, double dx, double dy) {
 
 } // namespace
 
+int32_t countQuarterTurns(int32_t degrees) { return degrees % 90 ? 0 : (degrees / 90 % 4 + 4) % 4; }
+
 Matrix getQuarterTurns(int32_t quarters, double width, double height) {
     const Matrix turns[] = {{}, {0, 1, -1, 0, height, 0}, {-1, 0, 0, -1, width, height}, {0, -1, 1, 0, 0, width}};
     return turns[quarters];

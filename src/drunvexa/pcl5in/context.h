@@ -20,7 +20,7 @@ struct PCL5Config {
     // A monochrome printer (PCL 5e) passes over all commands of colour, and each of its palettes is black and white.
     bool supportsColor = true;
     Pcl5PageSetup pageSetup;
-    uint32_t fontNumber = 0; // of the default font, as the font registry numbers its internal faces
+    uint32_t fontNumber = 0; // This is the number of the default font among the font registry's internal faces.
     bool darkCourier = false;
     double pitch = 10;
     double pointSize = 12;
@@ -29,7 +29,7 @@ struct PCL5Config {
     bool startsInHpgl2 = false;
     bool skipPrescribe = false;
     IMediaSizeResolver* mediaSizeResolver = nullptr;
-    shared_ptr<IAbort> abort; // may be null
+    shared_ptr<IAbort> abort; // It may be null.
 };
 
 // These resources outlive a job. They never change: a job works on copies, so that a second interpreter can start from
@@ -59,10 +59,12 @@ struct PCL5Context {
 
     const PCL5Config config;
     CJobReader jobReader;
-    CJobReader* input = &jobReader; // or the running macro's
-    int64_t commandStart = 0;       // in the input: of the sequence or, behind its first, of the parameter
-    bool stop = false;              // a universal exit has ended the job
-    std::exception_ptr refusal;     // the error of the first command that was refused
+    CJobReader* input = &jobReader; // While a macro runs, this is the macro's.
+    // The running command starts here in the input: with its sequence or, if it isn't the first in that, with its
+    // parameter.
+    int64_t commandStart = 0;
+    bool stop = false;          // A universal exit has ended the job.
+    std::exception_ptr refusal; // This is the error of the first command that was refused.
 
     CVexaDevice device;
     CPcl5FontRegistry fonts;

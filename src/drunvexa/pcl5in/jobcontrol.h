@@ -8,8 +8,8 @@ namespace DrunVexa::pcl5 {
 struct JobCtrlInfo {
     int32_t copies = 1;
     bool duplex = false;
-    bool tumble = false; // bound at the short edge
-    Point registration;  // moves the logical page on the sheet
+    bool tumble = false; // The sheet is bound at its short edge.
+    Point registration;  // This moves the logical page on the sheet.
 };
 
 // Both do nothing inside a macro.

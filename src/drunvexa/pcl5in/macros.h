@@ -24,7 +24,7 @@ struct MacroStore {
     // The rest of the sequence that starts a definition is still carried out; the body begins behind it.
     struct Definition {
         ResourceId id;
-        std::optional<int64_t> start = {}; // in the job
+        std::optional<int64_t> start = {}; // The body starts at this place in the job.
     };
 
     // While a macro is being recorded, commands are only scanned, not run.
@@ -42,10 +42,10 @@ struct MacroStore {
     void restorePermanent(const std::map<ResourceId, MacroBody>& macros);
 
     std::map<ResourceId, Entry> entries;
-    std::map<ResourceId, ResourceId> associations; // no target is there twice
+    std::map<ResourceId, ResourceId> associations; // No target is there twice.
     std::optional<Definition> definition;
     int32_t nestLevel = 0;
-    uint64_t work = 0; // of the outermost running macro and all that it has run
+    uint64_t work = 0; // This adds up the work of the outermost running macro and of all that it has run.
 };
 
 // The dispatcher calls this after each escape sequence.

@@ -20,9 +20,9 @@ struct PageFormat {
     eOrientation orientation = eOrientation::portrait;
     int32_t paperSource = paperSourceAuto;
     Pcl5MediaType mediaType;
-    int32_t physicalWidth = 0; // of the upright sheet
+    int32_t physicalWidth = 0; // The upright sheet has this size.
     int32_t physicalLength = 0;
-    int32_t offset = 0; // of the logical page's left and right edges from those of the sheet
+    int32_t offset = 0; // The logical page's left and right edges lie so far inside the sheet's.
 };
 
 struct LineTermination {
@@ -45,9 +45,9 @@ struct PageCtrlInfo {
     int32_t printDirection = 0; // quarter turns, counterclockwise
 
     int32_t topMargin = 0;
-    int32_t textLength = 0; // from the top margin down
+    int32_t textLength = 0; // The text area reaches so far down from the top margin.
     int32_t leftMargin = 0;
-    int32_t rightMargin = 0; // from the left edge, too
+    int32_t rightMargin = 0; // This counts from the left edge, too.
 
     int32_t vmi = unitsPerInch / 6; // line spacing
     std::optional<int32_t> hmi;     // column width; taken from the font by pcl5_get_hmi when there is none
@@ -59,7 +59,7 @@ struct PageCtrlInfo {
 enum class eEject {
     ifMarked,
     always,
-    formFeed, // always, and the cursor goes to the first line in its column
+    formFeed, // The page is always ejected, and the cursor goes to the first line in its column.
 };
 
 // Runs the overlay and ends the page.

@@ -15,7 +15,8 @@ enum class ePixelEncoding : uint8_t { indexedByPlane, indexedByPixel, directByPl
 inline constexpr double defaultPenWidth = 0.35; // millimetres
 
 struct ColorPalette {
-    enum class eType : uint8_t { blackAndWhite, simple, configured }; // only the entries of the last can be changed
+    // Only the entries of a configured palette can be changed.
+    enum class eType : uint8_t { blackAndWhite, simple, configured };
 
     // These create palettes with the default colours and pen widths.
     static ColorPalette create(eType type, eColorSpace space, ePixelEncoding encoding, uint32_t bitsPerIndex);
@@ -24,7 +25,7 @@ struct ColorPalette {
 
     eType type;
     ePixelEncoding encoding;
-    uint32_t bitsPerIndex; // 1 to 8; there are as many entries as they can count
+    uint32_t bitsPerIndex; // This is 1 to 8. There are as many entries as so many bits can count.
     Pcl5ColorTable colors;
     std::vector<double> pen_widths;
 };
@@ -37,7 +38,7 @@ struct ColorState {
     int32_t activeId = 0;
     std::vector<ColorPalette> stack;
     std::array<double, 3> componentMaxima{255, 255, 255};
-    std::array<double, 3> componentValues{}; // for the next entry that is assigned
+    std::array<double, 3> componentValues{}; // The next entry that is assigned gets these.
 };
 
 struct ColorInfo {

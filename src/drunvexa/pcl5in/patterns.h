@@ -15,7 +15,7 @@ PatternBitmapPtr pcl5_get_cross_hatch(int32_t number);
 
 struct PatternStore {
     struct Entry {
-        PatternBitmapPtr bitmap; // null where every pixel is ink
+        PatternBitmapPtr bitmap; // It is null where every pixel is ink.
         bool permanent = false;
     };
 

@@ -43,12 +43,13 @@ private:
     const CPcl5Options m_options;
     const shared_ptr<CDocumentLevelMetadata> m_metadata;
 
-    std::unique_ptr<CPcl5Interpreter> m_scanner; // null once the job has ended
+    std::unique_ptr<CPcl5Interpreter> m_scanner; // It is null once the job has ended.
     std::vector<CPageRecord> m_pages;
-    std::optional<int64_t> m_endPosition; // known once the job was read to its end
+    std::optional<int64_t> m_endPosition; // It is known once the job was read to its end.
 
-    std::unique_ptr<CPcl5Interpreter> m_painter; // null before the first page that is asked for and after the last
-    shared_ptr<ITransform> m_type3Scaler;        // null while no page is asked for
+    // It is null before the first page that is asked for, and after the last.
+    std::unique_ptr<CPcl5Interpreter> m_painter;
+    shared_ptr<ITransform> m_type3Scaler; // It is null while no page is asked for.
 };
 
 } // namespace DrunVexa::pcl5

@@ -9,7 +9,7 @@ namespace DrunVexa::pcl5 {
 struct CPcl5Job {
     shared_ptr<CDrunVexa> root;
     shared_ptr<CJobData> data;
-    int64_t start; // behind the PJL header
+    int64_t start; // The job starts here, behind the PJL header.
     PCL5Config config;
     PermanentResources resources;
 };

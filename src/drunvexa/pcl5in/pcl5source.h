@@ -28,7 +28,7 @@ private:
 struct CPcl5Options {
     bool discardFetchedPages = false;
     bool skipPrescribe = false;
-    shared_ptr<CPcl5ResourceCache> resourceStore; // null: each source has its own
+    shared_ptr<CPcl5ResourceCache> resourceStore; // With null, each source has its own.
 };
 
 class CPcl5Source : public CPrintJobSource {

@@ -9,10 +9,10 @@ struct PageCtrlInfo;
 
 // The frame is measured in internal units and in print direction 0.
 struct PictureFrameInfo {
-    Point anchor; // the top left corner, counted like a cursor position
+    Point anchor; // This is the top left corner, counted like a cursor position.
     double width = 0;
     double height = 0;
-    double plotWidth = 0; // of the drawing that is to fill the frame; 0: the frame's own
+    double plotWidth = 0; // The drawing that is to fill the frame has this size. 0 stands for the frame's own.
     double plotHeight = 0;
 };
 

@@ -12,15 +12,15 @@ enum class ePatternType : int32_t { solid = 0, white, shading, crossHatch, userD
 
 struct PatternChoice {
     ePatternType type = ePatternType::solid;
-    int32_t id = 0; // per cent of a shading, or the number of a cross-hatch or of a job's own pattern
+    int32_t id = 0; // This is the shading in per cent, or the number of a cross-hatch or of a job's own pattern.
 };
 
 struct PrintModel {
     CRopMode mode{ropSourceOrPaint, true, true};
     PatternChoice currentPattern;
-    int32_t areaFillId = 0;      // the ID for the next choice, download or fill
-    Point patternReferencePoint; // counted like a cursor position
-    bool patternsTurn = true;    // with the print direction
+    int32_t areaFillId = 0;      // The next choice, download or fill gets this ID.
+    Point patternReferencePoint; // The point is counted like a cursor position.
+    bool patternsTurn = true;    // Patterns turn with the print direction.
 };
 
 // Gives the device the logical operation and the transparency modes.

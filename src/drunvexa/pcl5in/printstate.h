@@ -24,7 +24,7 @@ struct PCL5PrintEnvironment {
     PageCtrlInfo page_info;
     TextInfo text_info;
     FontState font_info;
-    FontState label_font_info; // of HP-GL/2
+    FontState label_font_info; // The labels of HP-GL/2 have a font state of their own.
     FontManagement font_management;
     MacroInfo macro_info;
     PrintModel print_model;
@@ -45,8 +45,8 @@ struct PCL5PrintState {
     TextRunState text_run_state;
     ColorState color_state;
     hpgl2::HPGL2PrintState hpgl2_state;
-    std::optional<RasterArea> rasterArea;   // from the start of raster graphics to their end
-    std::optional<Bytes> characterDownload; // the blocks so far of a character that may be continued
+    std::optional<RasterArea> rasterArea;   // It is there from the start of raster graphics to their end.
+    std::optional<Bytes> characterDownload; // These are the blocks so far of a character that may be continued.
     bool isBackSide = false;
     bool overlayEnabled = false;
     bool monochrome = false;

@@ -11,13 +11,13 @@ namespace DrunVexa::pcl5 {
 struct RasterSizes {
     std::optional<uint32_t> sourceWidth; // pixels; without one an area reaches the sheet's edge
     std::optional<uint32_t> sourceHeight;
-    double destinationWidth = 0; // of scaled areas, in internal units; 0: not given
+    double destinationWidth = 0; // Scaled areas have this width in internal units. 0 means that none was given.
     double destinationHeight = 0;
 };
 
 struct RasterGraphicsInfo {
     uint32_t resolution = 75;
-    bool alongSheetWidth = true; // rows run across the upright sheet, whatever way the text runs
+    bool alongSheetWidth = true; // Rows run across the upright sheet, whatever way the text runs.
     eCompression compression = eCompression::unencoded;
     // Rows begin here. It is a cursor x or, for rows that run down the logical page, the distance from its top.
     double leftMargin = 0;
@@ -27,14 +27,14 @@ struct RasterGraphicsInfo {
 struct RasterArea {
     CRasterRowDecoder decoder;
     uint32_t width;
-    uint32_t height; // further rows are dropped
-    Point rowStep;   // from the start of a row to that of the next
+    uint32_t height; // Further rows are dropped.
+    Point rowStep;   // This leads from the start of a row to that of the next.
     // This is false if the blank rows that fill up a given height would be transparent anyway.
     bool blankRowsShow;
     // The cursor returns here if no data comes.
     std::optional<Point> cursorAtStart;
     uint32_t rows = 0;
-    Bytes transfer = {}; // the data of the command at hand
+    Bytes transfer = {}; // This is the data of the command at hand.
 };
 
 // Completes the open area, if there is one, and moves the cursor behind it.

@@ -34,7 +34,7 @@ private:
     // What a plane held last is the seed for its next delta row.
     struct Plane {
         Bytes bytes;
-        size_t extent = 0; // the bytes from here on are zero
+        size_t extent = 0; // The bytes from here on are zero.
     };
 
     void mergePlane(size_t index);
@@ -43,7 +43,7 @@ private:
     uint32_t m_bitsPerPixel;
     std::vector<Plane> m_planes;
     size_t m_planesReceived = 0;
-    bool m_repeatsRow = false; // all that came so far is a delta row without changes
+    bool m_repeatsRow = false; // All that came so far is a delta row without changes.
     Bytes m_merged;
 };
 

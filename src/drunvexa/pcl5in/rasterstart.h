@@ -6,8 +6,8 @@
 namespace DrunVexa::pcl5 {
 
 struct RasterStart {
-    bool isExplicit = false; // by the command for it, not by a row
-    bool atCursor = false;   // rows begin at the cursor, not at the page's edge
+    bool isExplicit = false; // The command for it has started the graphics, and not a row.
+    bool atCursor = false;   // Rows begin at the cursor, not at the page's edge.
     bool scaled = false;
 };
 

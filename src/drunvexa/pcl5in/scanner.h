@@ -26,15 +26,15 @@ struct PCL5ParamValue {
     int32_t getLimitedMagnitude() const { return std::min(getMagnitude(), maxValue); }
     double getLimitedReal() const { return std::clamp<double>(real, -maxValue, maxValue); }
 
-    int32_t sign = 0; // -1 or 1 where one was given: a cursor move is then relative
+    int32_t sign = 0; // This is -1 or 1 where a sign was given. A cursor move is then relative.
     bool hasPoint = false;
-    int32_t integer = 0; // without the fraction
+    int32_t integer = 0; // This is the value without its fraction.
     double real = 0;
 };
 
 struct PCL5Parameter {
     PCL5ParamValue value;
-    char letter; // in upper case
+    char letter; // The letter is in upper case.
     bool isLast;
 };
 

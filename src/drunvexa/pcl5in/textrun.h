@@ -14,7 +14,7 @@ struct TextInfo {
     eTextParsing parsing = eTextParsing::oneByte;
     eTextPath path = eTextPath::horizontal;
     bool wrapsLines = false;
-    bool overstrikePending = false; // after a backspace in a proportional font: the next character is centred
+    bool overstrikePending = false; // After a backspace in a proportional font, the next character is centred.
     int32_t last_char_width = unitsPerInch / 2;
 };
 
@@ -24,16 +24,16 @@ enum class eUnderline : uint8_t { off, fixed, floating };
 struct UnderlineSegment {
     Point start;
     Point end;
-    double floatingDistance = 0; // the largest that its fonts ask for
+    double floatingDistance = 0; // This is the largest distance that the segment's fonts ask for.
 };
 
 struct TextRunState {
-    bool devicePrepared = false; // the graphics state is that of the text since the last command
+    bool devicePrepared = false; // The graphics state has been that of the text since the last command.
     eUnderline underline = eUnderline::off;
     UnderlineSegment segment;
 };
 
-enum class eControlCodes { dropped, printed }; // codes that the font's symbol set has no characters for
+enum class eControlCodes { dropped, printed }; // This treats codes for which the font's symbol set has no characters.
 
 bool pcl5_char_is_printable(eSymbolSetType type, uint16_t code);
 // Reads the second byte of a code if the first one needs it. Returns nothing if the data ends before it.

@@ -18,14 +18,14 @@ namespace DrunVexa {
 // A row holds what font selection knows of a font.
 struct CBuiltInFontRow {
     std::string_view name;
-    std::string_view faceName; // a second name
-    std::string_view file;     // one of our own faces, or else of the installed base fonts
+    std::string_view faceName; // The font has this second name.
+    std::string_view file;     // This is one of our own faces, or else one of the installed base fonts.
     bool proportional;
-    double width; // of the space in ems; with a fixed pitch, of every character
+    double width; // This is the width of the space in ems, and with a fixed pitch that of every character.
     uint16_t style;
     uint16_t typeface;
     int8_t strokeWeight;
-    uint16_t symbolSet; // of a font with its own encoding; 0 for text fonts
+    uint16_t symbolSet; // A font with an encoding of its own has a symbol set, and text fonts have 0.
     uint64_t complement;
 };
 
@@ -51,9 +51,9 @@ public:
     const shared_ptr<DIZ::IDOMFontOpenType>& getDOMFont() const { return m_font; }
 
     struct CGlyph {
-        uint16_t index = 0;       // 0: the font lacks the character; its glyph 0 must not be drawn
-        char32_t character = ' '; // as the text of a run
-        double advance = 0;       // in ems
+        uint16_t index = 0;       // With 0 the font lacks the character. Its glyph 0 must not be drawn.
+        char32_t character = ' '; // The text of a run has this character.
+        double advance = 0;       // The advance is in ems.
     };
     // Finds a glyph by its Unicode value. A font with its own encoding also takes its codes, which are those below 256.
     const CGlyph& findGlyph(uint16_t character);
@@ -64,7 +64,7 @@ private:
     const CBuiltInFontRow& m_row;
     shared_ptr<DIZ::IDOMFontOpenType> m_font;
     shared_ptr<DIZ::IFontLibrary> m_library;
-    shared_ptr<IBuiltInSymbolSet> m_encoding; // null for text fonts
+    shared_ptr<IBuiltInSymbolSet> m_encoding; // Text fonts have none.
     std::map<uint16_t, CGlyph> m_glyphs;
 };
 

@@ -60,7 +60,7 @@ public:
     void complete();
 
 private:
-    using CTableData = std::map<uint32_t, std::span<const uint8_t>>; // by tag
+    using CTableData = std::map<uint32_t, std::span<const uint8_t>>; // The keys are the tables' tags.
     void readTables(std::span<const uint8_t> data);
     void readMetrics(const CTableData& tables);
     void readOutlines(std::span<const uint8_t> locations, std::span<const uint8_t> outlines);
@@ -80,7 +80,7 @@ private:
         DIZ::Font::TTHheaTable hhea;
         DIZ::Font::TTOS2Table os2;
         DIZ::Font::TTCmapTable cmap;
-        std::vector<DIZ::Font::TTMetric> metrics; // one for each glyph
+        std::vector<DIZ::Font::TTMetric> metrics; // There is one for each glyph.
         std::map<uint32_t, std::vector<uint8_t>> otherTables;
         std::map<uint16_t, std::vector<uint8_t>> outlines;
         std::optional<uint16_t> defaultGalleyCharacter;
@@ -90,8 +90,8 @@ private:
 
     shared_ptr<IDrunVexa> m_root;
     CContent m_content;
-    shared_ptr<DIZ::IDOMFontOpenType> m_font; // null until somebody asks
-    bool m_complete = false;                  // m_font has its data
+    shared_ptr<DIZ::IDOMFontOpenType> m_font; // It is null until somebody asks.
+    bool m_complete = false;                  // The font has its data.
 };
 
 } // namespace DrunVexa

@@ -13,11 +13,12 @@ namespace DrunVexa {
 
 // A bitmap is measured in dots, as the job gives it.
 struct CCharacterBitmap {
-    int32_t left = 0; // from the origin to the first column
-    int32_t top = 0;  // from the origin up to the first row
+    int32_t left = 0; // So many dots lie between the origin and the first column.
+    int32_t top = 0;  // The first row lies so many dots above the origin.
     uint16_t width = 0;
     uint16_t height = 0;
-    std::span<const uint8_t> rows; // from the top, each whole bytes, 1 for ink; borrowed
+    // The rows come from the top down. Each has whole bytes, in which 1 is ink. They are borrowed.
+    std::span<const uint8_t> rows;
 
     size_t getRowBytes() const { return (width + 7u) / 8; }
     size_t getByteCount() const { return getRowBytes() * height; }
@@ -26,7 +27,7 @@ struct CCharacterBitmap {
 struct CGlyphIdentity {
     uint16_t index = 0;
     char32_t character = ' ';
-    CEDLString name = {}; // empty: "id" and the index
+    CEDLString name = {}; // An empty name stands for "id" and the index.
 };
 
 // The content, which may be null, is in ems with y up and takes the colour of the text.
@@ -63,11 +64,11 @@ private:
 
     shared_ptr<IDrunVexa> m_root;
     std::map<uint16_t, shared_ptr<DIZ::IDOMGlyph>> m_glyphs;
-    DIZ::Rect m_box = DIZ::emptyRect; // of all glyphs that were ever set
+    DIZ::Rect m_box = DIZ::emptyRect; // The box holds all glyphs that were ever set.
 
-    shared_ptr<DIZ::IDOMType3Font> m_font; // null until somebody asks
+    shared_ptr<DIZ::IDOMType3Font> m_font; // It is null until somebody asks.
     bool m_frozen = false;
-    std::map<CEDLString, uint32_t> m_nameCounts; // of the glyphs in m_font
+    std::map<CEDLString, uint32_t> m_nameCounts; // These count the glyphs of m_font that share a name.
 };
 
 } // namespace DrunVexa

@@ -75,8 +75,8 @@ private:
         ePxlAttribute id{};
         eShape shape = eShape::none;
         ePxlNumberType type{};
-        bool littleEndian = false; // this and the next two: of an array
-        size_t offset = 0;         // in m_arrayBytes
+        bool littleEndian = false; // This and the next two describe an array.
+        size_t offset = 0;         // The array begins here in m_arrayBytes.
         size_t count = 0;
         double numbers[4] = {};
     };
@@ -98,9 +98,9 @@ private:
     CPxlStream* m_stream = nullptr;
     std::vector<CItem> m_items;
     std::vector<uint8_t> m_arrayBytes;
-    CItem m_value; // waits for its identifier
+    CItem m_value; // This value waits for its identifier.
     bool m_hasValue = false;
-    bool m_strayValue = false; // one has never got an identifier
+    bool m_strayValue = false; // A value has never got an identifier.
 };
 
 } // namespace DrunVexa

@@ -27,8 +27,8 @@ private:
     IPxlFont& m_font;
     const shared_ptr<DIZ::IDOMFont> m_outlines;
     const double m_charSize, m_boldValue;
-    double m_ascent, m_descent; // in user units
-    CType3Builder m_glyphs;     // by the indices of the plain font
+    double m_ascent, m_descent; // Both are in user units.
+    CType3Builder m_glyphs;     // The glyphs have the indices of the plain font.
 };
 
 } // namespace DrunVexa

@@ -27,7 +27,7 @@ public:
 
 private:
     struct CPxlPageInfo {
-        CPxlBookmark start; // at its BeginPage
+        CPxlBookmark start; // This is the place of its BeginPage.
         shared_ptr<CPageLevelMetadata> metadata;
     };
     void scanNextPage();
@@ -35,9 +35,9 @@ private:
     CPxlJob m_job;
     shared_ptr<CDocumentLevelMetadata> m_metadata;
     CPxlFontStore m_fonts;
-    std::vector<CPxlPageInfo> m_pages; // without those of which no copy is wanted
-    CPxlMediaSettings m_lastMedia;     // of the last of them
-    CPxlBookmark m_scanned;            // how far the scan has come
+    std::vector<CPxlPageInfo> m_pages; // Pages of which no copy is wanted aren't among them.
+    CPxlMediaSettings m_lastMedia;     // The last of these pages has these settings.
+    CPxlBookmark m_scanned;            // The scan has come this far.
     bool m_complete = false;
 };
 

@@ -78,7 +78,8 @@ public:
 private:
     shared_ptr<IDrunVexa> m_root;
     int64_t m_lastRecorded = 0;
-    std::map<CEDLString, std::vector<std::unique_ptr<CPxlSoftFont>>> m_downloaded; // the oldest first
+    // The oldest font of a name comes first.
+    std::map<CEDLString, std::vector<std::unique_ptr<CPxlSoftFont>>> m_downloaded;
     std::map<CEDLString, std::unique_ptr<IPxlFont>> m_builtIn;
     std::map<int32_t, shared_ptr<IBuiltInSymbolSet>> m_symbolSets;
     std::vector<std::unique_ptr<CPxlEmboldenedFont>> m_emboldened;

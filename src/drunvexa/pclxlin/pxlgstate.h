@@ -44,16 +44,16 @@ private:
 };
 
 struct CPxlRastPattern {
-    Point destinationSize; // in user units
+    Point destinationSize; // The size is in user units.
     shared_ptr<DIZ::IDOMImage> image;
 };
 using CPxlPatterns = CSharedMap<int64_t, CPxlRastPattern>;
 
 // The clip is the intersection of a list of paths. This is one of them.
 struct CPxlClipItem {
-    std::shared_ptr<const CPxlClipItem> outer; // the one that was set before it
-    size_t depth;                              // the number of those
-    CPxlPath path;                             // for an exterior region, with the page's rectangle around it
+    std::shared_ptr<const CPxlClipItem> outer; // This item was set before it.
+    size_t depth;                              // So many items were set before it.
+    CPxlPath path;                             // The path of an exterior region includes the page's rectangle.
     DIZ::eFillRule fillRule;
 };
 
@@ -71,10 +71,10 @@ struct CPxlRenderSettings {
 };
 
 struct CPxlGraphicsState {
-    Matrix ctm; // from user units to page units
+    Matrix ctm; // This leads from user units to page units.
     CPxlPath path;
     DIZ::eFillRule fillRule = DIZ::eFillNonZero;
-    std::shared_ptr<const CPxlClipItem> clip; // null: the whole page
+    std::shared_ptr<const CPxlClipItem> clip; // With null the whole page is painted.
     DIZ::eFillRule clipRule = DIZ::eFillNonZero;
 
     // A null brush or pen paints nothing. A pattern's transform leads to page units, so the pattern stays where it was
@@ -89,13 +89,13 @@ struct CPxlGraphicsState {
     double penWidth = 1;
     double miterLimit = 10;
     DIZ::eLineCap lineCap = DIZ::eCapFlat;
-    std::optional<DIZ::eLineJoin> lineJoin = DIZ::eJoinMiter; // none: segments meet with their caps
-    std::shared_ptr<const std::vector<double>> dashes;        // null: a solid line
+    std::optional<DIZ::eLineJoin> lineJoin = DIZ::eJoinMiter; // Without a join, segments meet with their caps.
+    std::shared_ptr<const std::vector<double>> dashes;        // Null means a solid line.
     double dashOffset = 0;
 
-    IPxlFont* font = nullptr; // the font store's
+    IPxlFont* font = nullptr; // The font store owns it.
     shared_ptr<IBuiltInSymbolSet> symbolSet;
-    double charSize = 0; // in user units: of an em, or of a bitmap font's dot
+    double charSize = 0; // This is the size of an em, or of a bitmap font's dot, in user units.
     double charAngle = 0;
     Point charScale{1, 1};
     Point charShear;

@@ -40,19 +40,19 @@ private:
 
     struct COpenClip {
         std::shared_ptr<const CPxlClipItem> item;
-        DIZ::IDOMNode* group; // the page's
+        DIZ::IDOMNode* group; // The page owns it.
     };
     IDrunVexa& m_root;
-    DIZ::IEDLClassFactory* const m_factory; // the root
+    DIZ::IEDLClassFactory* const m_factory; // This is the root.
     shared_ptr<DIZ::IDOMFixedPage> m_page;
-    std::vector<COpenClip> m_openClips; // each group is the last child of the one before
-    uint64_t m_markCount = 0;           // without those in mosaics
+    std::vector<COpenClip> m_openClips; // Each group is the last child of the one before.
+    uint64_t m_markCount = 0;           // Marks in mosaics don't count.
 
     // The latest row of tiny rectangles. Until it is long enough for a mosaic, they are marks of their own.
     std::vector<CPxlMosaic::CTile> m_row;
     CPxlMosaic m_mosaic;
     CPxlGraphicsState m_rowState;
-    uint64_t m_markCountOfRow = 0; // if another mark has come since, the row has ended
+    uint64_t m_markCountOfRow = 0; // If the count has grown since, the row has ended.
 };
 
 } // namespace DrunVexa

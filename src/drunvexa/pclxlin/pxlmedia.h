@@ -21,7 +21,7 @@ enum class ePxlOrientation { portrait, landscape, reversePortrait, reverseLandsc
 struct CPxlMediaSettings {
     bool operator==(const CPxlMediaSettings&) const = default;
 
-    CPxlMediaSize size{210 / 25.4 * 96, 297 / 25.4 * 96}; // in portrait terms
+    CPxlMediaSize size{210 / 25.4 * 96, 297 / 25.4 * 96}; // This is the size of the upright sheet.
     ePxlOrientation orientation = ePxlOrientation::portrait;
     int32_t copies = 1;
 
@@ -30,9 +30,9 @@ struct CPxlMediaSettings {
     // Says whether the page, as it is read, is bound at its side and not at its top. While it is unset, the job's
     // binding holds.
     std::optional<bool> verticalBinding;
-    std::optional<bool> forcedBackSide; // unset: whichever side comes next
+    std::optional<bool> forcedBackSide; // While it is unset, the page takes whichever side comes next.
 
-    uint8_t mediaSource = 0; // 0: the printer's default, as for the next
+    uint8_t mediaSource = 0; // 0 stands for the printer's default, as it does for the next field.
     uint8_t mediaDestination = 0;
     CEDLString mediaType;
 

@@ -20,7 +20,7 @@ namespace DrunVexa {
 class CPxlMosaic {
 public:
     struct CTile {
-        int32_t left, top, right, bottom; // in user units
+        int32_t left, top, right, bottom; // The sides are in user units.
         std::array<uint8_t, 3> rgb;
     };
 
@@ -39,9 +39,9 @@ private:
     };
     CBlock& getBlock(int32_t column, int32_t row);
 
-    std::unordered_map<int64_t, std::unique_ptr<CBlock>> m_blocks; // by column and row
+    std::unordered_map<int64_t, std::unique_ptr<CBlock>> m_blocks; // The keys are made of a block's column and row.
     int64_t m_tileCount = 0;
-    int32_t m_left = 0, m_top = 0, m_right = 0, m_bottom = 0; // of all tiles
+    int32_t m_left = 0, m_top = 0, m_right = 0, m_bottom = 0; // These are the sides of all tiles together.
     bool m_isGray = true;
 };
 

@@ -22,7 +22,7 @@ struct CPxlJob {
     IPxlAttributeFilter* attributeFilter;
     shared_ptr<CJobData> data;
     bool littleEndian;
-    CPxlMediaSettings media = {}; // as the PJL header has it
+    CPxlMediaSettings media = {}; // These come from the PJL header.
 };
 
 using CPxlUserStream = std::shared_ptr<const std::vector<uint8_t>>;
@@ -35,7 +35,7 @@ struct CPxlSessionState {
     CPxlMediaSettings media;
     CSharedMap<CEDLWString, CPxlUserStream> userStreams;
     CPxlPatterns patterns;
-    int64_t fontSequence = 0; // counts the font operators; see CPxlFontStore
+    int64_t fontSequence = 0; // It counts the font operators; see CPxlFontStore.
 };
 
 // A bookmark is a place between pages from which reading can go on.
@@ -48,11 +48,11 @@ enum class ePxlPass { scan, replay };
 
 // These flags say how the parser treats an operator.
 enum ePxlOperatorFlags : uint8_t {
-    ePxlInPage = 1,     // an error outside a page
-    ePxlScanned = 2,    // runs in the scan, too
-    ePxlChecked = 4,    // attributes that the handler leaves are an error
-    ePxlNotNested = 8,  // ignored in a user stream
-    ePxlKeepsText = 16, // changes nothing but the cursor, so that open text stays open
+    ePxlInPage = 1,     // Outside a page it is an error.
+    ePxlScanned = 2,    // It runs in the scan, too.
+    ePxlChecked = 4,    // Attributes that the handler leaves are an error.
+    ePxlNotNested = 8,  // It is ignored in a user stream.
+    ePxlKeepsText = 16, // It changes nothing but the cursor, so that open text stays open.
 };
 
 // This is a glyph run that the next Text operator may add to. Drivers often send each character by itself.
@@ -70,7 +70,7 @@ struct CPxlOperatorInfo {
     const char* name;
     int flags;
     void (*run)(CPxlParser& parser);
-    const char* nameInSequenceError = nullptr; // where it isn't the name
+    const char* nameInSequenceError = nullptr; // The message about a wrong sequence may need another name.
 };
 using CPxlOperators = std::span<const CPxlOperatorInfo>;
 
@@ -122,7 +122,7 @@ public:
     // The stack is empty outside a page. Its first state keeps the page's defaults.
     std::vector<CPxlGraphicsState> states;
     CPxlPatterns pagePatterns;
-    CPxlPaintTarget target; // has no page in the scan
+    CPxlPaintTarget target; // In the scan it has no page.
     std::unique_ptr<IPxlOpenText> openText;
 
 private:
@@ -134,12 +134,12 @@ private:
 
     struct CFrame {
         CPxlStream stream;
-        CPxlUserStream userStream; // null for the job's own stream
+        CPxlUserStream userStream; // The job's own stream has none.
     };
     const ePxlPass m_pass;
-    std::deque<CFrame> m_frames; // the job's own stream first
+    std::deque<CFrame> m_frames; // The job's own stream comes first.
     CPxlUserStream m_pendingUserStream;
-    uint64_t m_userStreamBytes = 0; // of all that were executed
+    uint64_t m_userStreamBytes = 0; // This counts the bytes of all user streams that were executed.
     uint32_t m_operatorCount = 0;
     CPxlBookmark m_pageStart;
     bool m_sessionEnded = false;

@@ -40,11 +40,11 @@ private:
         std::vector<uint8_t> data;
     };
     const int32_t m_symbolSet;
-    const shared_ptr<IBuiltInSymbolSet> m_encoding; // null when the set is none of ours
+    const shared_ptr<IBuiltInSymbolSet> m_encoding; // It is null when the set is none of ours.
     const int64_t m_firstSequence;
     int64_t m_removal = INT64_MAX;
     std::vector<CCharacter> m_characters;
-    size_t m_madeCount = 0; // of the characters that have their glyphs
+    size_t m_madeCount = 0; // So many characters have their glyphs.
 };
 
 } // namespace DrunVexa

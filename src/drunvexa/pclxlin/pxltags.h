@@ -6,7 +6,7 @@
 namespace DrunVexa {
 
 enum ePxlOperator : uint8_t {
-    ePONone = 0, // the stream has ended
+    ePONone = 0, // The stream has ended.
     ePOBeginSession = 0x41,
     ePOEndSession = 0x42,
     ePOBeginPage = 0x43,
@@ -148,7 +148,7 @@ enum class ePxlAttribute : uint16_t {
     MiterLength = 0x49,
     LineDashStyle = 0x4A,
     PenWidth = 0x4B,
-    Cursor = 0x4C, // the language calls it Point
+    Cursor = 0x4C, // The language calls it Point.
     NumberOfPoints = 0x4D,
     SolidLine = 0x4E,
     StartPoint = 0x4F,

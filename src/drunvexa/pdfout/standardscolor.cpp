@@ -23,20 +23,6 @@ namespace {
 using Colours = CPdfStandardColourTransformImplementation;
 using Space = Colours::Space;
 
-// Null for other counts than 1, 3 and 4.
-Space createDeviceSpace(IEDLClassFactory* factory, uint8_t components) {
-    switch (components) {
-    case 1:
-        return IDOMColorSpaceDeviceGray::create(factory);
-    case 3:
-        return IDOMColorSpaceDeviceRGB::create(factory);
-    case 4:
-        return IDOMColorSpaceDeviceCMYK::create(factory);
-    default:
-        return nullptr;
-    }
-}
-
 // The space that the brush itself paints in, or null.
 Space getPaintSpace(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
     if (const auto solid = dynamicCast<IDOMSolidColorBrush>(brush))

@@ -39,13 +39,13 @@ private:
     std::mutex m_lock;
     shared_ptr<DIZ::IInputStream> m_stream;
     bool m_borrowed;
-    bool m_opened = false; // m_stream, by us
+    bool m_opened = false; // The reader has opened m_stream itself.
     int64_t m_start = 0;
-    int64_t m_end = 0; // of what is known so far
+    int64_t m_end = 0; // What is known so far ends here.
 
     // Exactly one of these two is set.
     shared_ptr<DIZ::IRAInputStream> m_view;
-    shared_ptr<DIZ::IRAInputOutputStream> m_spool; // holds the bytes from m_start to m_end
+    shared_ptr<DIZ::IRAInputOutputStream> m_spool; // It holds the bytes from m_start to m_end.
     bool m_spoolComplete = false;
 };
 
@@ -99,7 +99,7 @@ private:
     std::vector<uint8_t> m_buffer;
     const uint8_t* m_next = nullptr;
     const uint8_t* m_end = nullptr;
-    int64_t m_endPosition = 0; // of m_end
+    int64_t m_endPosition = 0; // This is the position of m_end in the stream.
 };
 
 } // namespace DrunVexa

@@ -47,7 +47,7 @@ public:
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getSerial() override { return m_serial; }
-    void releaseFonts(); // of the document whose page was fetched last
+    void releaseFonts(); // Frees those of the document whose page was fetched last.
 
 protected:
     // Returns the next document, or null when there is none. It reads on from m_reader, where it also leaves that, and
@@ -60,17 +60,17 @@ protected:
     void readPjlMetadata();
 
     const shared_ptr<CDrunVexa> m_root;
-    const shared_ptr<IProgressMonitor> m_monitor; // may be null
-    CPrintJobSettings m_settings;                 // its parser is given every header of the stream
-    shared_ptr<CJobData> m_data;                  // borrowed for a single job
-    CJobReader m_reader;                          // stands where the search for the next job goes on
+    const shared_ptr<IProgressMonitor> m_monitor; // It may be null.
+    CPrintJobSettings m_settings;                 // Its parser is given every header of the stream.
+    shared_ptr<CJobData> m_data;                  // A single job borrows it.
+    CJobReader m_reader;                          // It stands where the search for the next job goes on.
 
 private:
     struct CDocumentRecord {
         shared_ptr<IJobDocument> job;
-        uint32_t pageCount = 0; // as far as it is known
+        uint32_t pageCount = 0; // This counts the pages that are known so far.
         bool isComplete = false;
-        std::exception_ptr error = {}; // that ended it
+        std::exception_ptr error = {}; // This error has ended the document.
     };
     void endSearchLocked();
     void skipFailedJobLocked();
@@ -84,8 +84,8 @@ private:
     const uint64_t m_serial;
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
-    std::vector<CDocumentRecord> m_documents; // all but the last are complete
-    shared_ptr<IJobDocument> m_lastFetched;   // the document whose page was fetched last
+    std::vector<CDocumentRecord> m_documents; // All but the last are complete.
+    shared_ptr<IJobDocument> m_lastFetched;   // This document's page was fetched last.
     bool m_complete = false;
     std::exception_ptr m_inputError;
 };

@@ -23,9 +23,9 @@ enum ePjlLanguage : uint32_t { ePjlPCLXL = 0, ePjlPCL5, ePjlPostScript, ePjlPDF,
 class IPJLParser : public DIZ::IRCObject {
 public:
     struct CPjlAttributeValue {
-        CEDLString modifier; // "LPARM:PCL"
-        CEDLString name;     // empty for a bare value
-        CEDLString value;    // without quotes
+        CEDLString modifier; // An example is "LPARM:PCL".
+        CEDLString name;     // A bare value has no name.
+        CEDLString value;    // The value has lost its quotes.
         bool operator==(const CPjlAttributeValue&) const = default;
     };
 

@@ -33,8 +33,8 @@ struct CTicketName {
 
 struct CTicketFeature {
     CTicketName name;
-    CTicketName option;                       // the feature is left out if this is empty or no UTF-8
-    std::optional<CTicketName> feedFace = {}; // of an output bin
+    CTicketName option;                       // The feature is left out if this is empty or no UTF-8.
+    std::optional<CTicketName> feedFace = {}; // Only an output bin has one.
 };
 
 // Returns the feature "PageDuplex".

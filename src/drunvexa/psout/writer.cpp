@@ -72,7 +72,7 @@ shared_ptr<ITransform> createColorConverter(const shared_ptr<IDrunVexa>& root, c
 
 // PostScript has no pages that are turned only for the reader.
 void turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, int32_t degrees) {
-    const int32_t quarters = (degrees / 90 % 4 + 4) % 4;
+    const int32_t quarters = countQuarterTurns(degrees);
     if (quarters == 0)
         return;
     const double width = page.getWidth(), height = page.getHeight();

@@ -67,7 +67,7 @@ struct CAnnotationPlace {
         if (const Point corner = turn.map({rect.x, rect.y}); annotationStaysUpright(annotation))
             turn = {1, 0, 0, 1, corner.x - rect.x, corner.y - rect.y};
         else
-            quarterTurns = page.rotation / 90;
+            quarterTurns = page.quarterTurns;
         toBox = concat(concat(Matrix{1, 0, 0, 1, page.originOffset.x, page.originOffset.y}, turn), page.scaleMatrix);
         transformRectBounds(toBox, box);
         toBox = concat(toBox, Matrix{1, 0, 0, 1, -box.x, -box.y});

@@ -24,11 +24,11 @@ std::optional<Point> findPair(const IDOMNode& page, std::string_view xKey, std::
 } // namespace
 
 CPagePlacement::CPagePlacement(const IDOMFixedPage& page, int32_t degrees)
-    : rotation(degrees % 90 ? 0 : (degrees % 360 + 360) % 360), width(std::max(page.getWidth(), 1.0)),
+    : quarterTurns(countQuarterTurns(degrees)), width(std::max(page.getWidth(), 1.0)),
       height(std::max(page.getHeight(), 1.0)),
       originOffset(findPair(page, "AnnotOffsetX", "AnnotOffsetY").value_or(Point())) {
-    rotationMatrix = getQuarterTurns(rotation / 90, width, height);
-    if (rotation % 180)
+    rotationMatrix = getQuarterTurns(quarterTurns, width, height);
+    if (quarterTurns % 2)
         std::swap(width, height);
 
     Point size = findPair(page, "PlatformSDKRequiredWidth", "PlatformSDKRequiredHeight").value_or(Point());

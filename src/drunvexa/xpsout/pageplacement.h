@@ -12,7 +12,7 @@ struct CPagePlacement {
 
     DIZ::Matrix getMatrix() const { return concat(rotationMatrix, scaleMatrix); }
 
-    int32_t rotation = 0; // The page is turned clockwise by 0, 90, 180 or 270 degrees.
+    int32_t quarterTurns = 0; // The page is turned clockwise by 0 to 3 quarters.
     DIZ::Matrix rotationMatrix, scaleMatrix;
     double width, height;    // The XPS page has this size, which is at least 1 by 1.
     DIZ::Point originOffset; // The page's annotations are moved by this first.

@@ -1,9 +1,9 @@
 // A job ticket as a print ticket in XML.
 #include "drunvexa/xpsout/documentparts.h"
+#include "drunvexa/stringconversion.h"
 
 #include "common/support/xmlwriter.h"
 #include "controller/edlerror.h"
-#include "controller/text/textencoding.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
 
@@ -15,18 +15,13 @@ namespace DrunVexa {
 
 namespace {
 
-CEDLString toUtf8(const CEDLWString& text) {
-    CEDLString utf8;
-    if (!dizWideToUtf8(text, utf8))
-        throwError(errInvalidUnicode);
-    return utf8;
-}
-
 CEDLString qualify(const CEDLString& prefix, const CEDLString& name) {
     return prefix.empty() ? name : prefix + ":" + name;
 }
 
-CEDLString qualify(const QName& name) { return qualify(name.ns ? name.ns->getPrefix() : "", toUtf8(name.localName)); }
+CEDLString qualify(const QName& name) {
+    return qualify(name.ns ? name.ns->getPrefix() : "", U16StringToU8String(name.localName));
+}
 
 // Null for a kind that the print schema hasn't.
 const char* findElementName(int32_t kind) {
@@ -95,7 +90,7 @@ private:
         }
         const auto* data = dynamic_cast<const IDOMJobTkGenericCharacterData*>(&node);
         if (data && !data->getText().empty())
-            m_xml.characterData(toUtf8(data->getText()));
+            m_xml.characterData(U16StringToU8String(data->getText()));
         return false;
     }
 
@@ -129,7 +124,7 @@ private:
             break;
         case PValue::text:
             startValue("string");
-            m_xml.appendText(toUtf8(value.getWideString()));
+            m_xml.appendText(U16StringToU8String(value.getWideString()));
             break;
         case PValue::named:
             startValue("QName");

@@ -134,6 +134,11 @@ enum gs_param : int {
     param_fixed_count = 23,
 };
 
+// Returns the bits that say in gstate::params which of these places hold valid tables.
+constexpr uint32_t param_bits(gs_param first, gs_param last) { return (2U << last) - (1U << first); }
+// These tables are sampled from the page's procedures, whatever the colour.
+inline constexpr uint32_t sampled_param_bits = param_bits(param_transfer_red, param_undercolor_removal);
+
 // This is the argument of control::colorant_query and control::colorant_painted.
 struct colorant_query {
     int32_t request; // always 256

@@ -399,34 +399,13 @@ namespace {
 
 colour_manager& manager_of(const dev_node* node) { return *static_cast<colour_manager*>(node->data); }
 
-// While it lives the current colour is the converted one.
-class converted_colour {
-public:
-    converted_colour(rip_context* ctx, colour_manager& manager) : state(ctx->gs) {
-        if (!manager.up_to_date && !state->erasing())
-            result = manager.convert_current(ctx);
-        on = !failed(result) && manager.converted && !state->erasing() && !state->colour.is_pattern();
-        if (on)
-            before = std::exchange(state->colour, manager.colour);
-    }
-    ~converted_colour() {
-        if (on)
-            state->colour = before;
-    }
-    converted_colour(const converted_colour&) = delete;
-    converted_colour& operator=(const converted_colour&) = delete;
-    rip_status status() const { return result; }
-
-private:
-    gstate* state;
-    rip_status result = rip_status::ok;
-    bool on = false;
-    colour_record before{};
-};
-
 template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_node* node, Forward&& forward) {
-    const converted_colour guard(ctx, manager_of(node));
-    return failed(guard.status()) ? guard.status() : forward();
+    colour_manager& manager = manager_of(node);
+    if (!manager.up_to_date && !ctx->gs->erasing())
+        RETURN_IF_FAILED(manager.convert_current(ctx));
+    const bool converts = manager.converted && !ctx->gs->erasing() && !ctx->gs->colour.is_pattern();
+    const colour_guard guard(ctx->gs, converts ? &manager.colour : nullptr);
+    return forward();
 }
 
 rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
@@ -510,11 +489,6 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
 
 rip_status manager_open(rip_context*, dev_node* node) {
     node->data = new colour_manager;
-    return rip_status::ok;
-}
-
-rip_status manager_close(rip_context*, dev_node* node) {
-    delete static_cast<colour_manager*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 
@@ -690,7 +664,7 @@ const dev_class colour_manager_device = {
     .image_end = manager_image_end,
     .image_data = manager_image_data,
     .open = manager_open,
-    .close = manager_close,
+    .close = dev_delete_state<colour_manager>,
     .blend = [](rip_context* ctx, const blend_params& params,
                 dev_node* node) { return convert_blend(ctx, params, node, false); },
     .blend_shaped = [](rip_context* ctx, const blend_params& params,

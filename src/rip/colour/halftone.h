@@ -24,19 +24,19 @@ enum class screen_kind : uint8_t {
 
 // One screen of a halftone.
 struct halftone_entry {
-    int32_t id; // the key of its tile in the cache
+    int32_t id; // The cache has the screen's tile under this key.
     screen_kind kind;
     bool accurate;          // AccurateScreens was asked for.
     bool has_effects;       // The spot function does more than compute.
-    int32_t cells;          // the cells along a tile's side; more of them fit the request better
-    ps_value colorant;      // a name, or 0 for all
-    ps_value transfer;      // a procedure, or ps_no_value
-    float frequency, angle; // as fitted to the device's pixels
+    int32_t cells;          // A tile's side has so many cells. More of them fit the request better.
+    ps_value colorant;      // This is a name, or 0 for all colorants.
+    ps_value transfer;      // This is a procedure or ps_no_value.
+    float frequency, angle; // These are fitted to the device's pixels.
     float requested_frequency, requested_angle;
-    ps_value spot;                          // the spot function; counted
-    int32_t px, py, qx, qy;                 // the two vectors by which a spot function's tile repeats
-    int32_t width, height, width2, height2; // the sizes of the one or two threshold arrays
-    ps_value source;                        // a string with the thresholds; counted
+    ps_value spot;                          // The spot function is counted.
+    int32_t px, py, qx, qy;                 // The tile of a spot function repeats by these two vectors.
+    int32_t width, height, width2, height2; // These are the sizes of the one or two threshold arrays.
+    ps_value source;                        // The string with the thresholds is counted.
 };
 
 // The screens of one halftone dictionary. Only their cells change later, when the resolution does.
@@ -53,7 +53,7 @@ struct halftone_set : ps_object {
 struct halftone_tile {
     int32_t id;
     int32_t width, height, shift;
-    std::vector<uint8_t> thresholds; // rows from the bottom up
+    std::vector<uint8_t> thresholds; // The rows come from the bottom up.
 
     // Each level's bitmap has one bit for each threshold, the least significant first, with 1 for paper. Its rows go on
     // for 64 columns beyond the width, so that 64 pixels can be taken from any column.

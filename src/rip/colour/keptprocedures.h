@@ -21,8 +21,8 @@ public:
 
 private:
     struct sample {
-        std::shared_ptr<const function> result; // null while the interpreter is at work
-        uint64_t round = 0;                     // in which it was taken
+        std::shared_ptr<const function> result; // It is null while the interpreter is at work.
+        uint64_t round = 0;                     // The sample was taken in this round.
     };
     std::map<std::array<uint8_t, 16>, sample> sampled;
     // A round lasts as long as its wrapped work exists. The flag is true while that work runs.

@@ -429,11 +429,6 @@ rip_status converter_open(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status converter_close(rip_context*, dev_node* node) {
-    delete static_cast<converter_state*>(std::exchange(node->data, nullptr));
-    return rip_status::ok;
-}
-
 } // namespace
 
 const dev_class sample_converter_device = {
@@ -444,7 +439,7 @@ const dev_class sample_converter_device = {
     .image_end = converter_image_end,
     .image_data = converter_image_data,
     .open = converter_open,
-    .close = converter_close,
+    .close = dev_delete_state<converter_state>,
     .blend = [](rip_context* ctx, const blend_params& params,
                 dev_node* node) { return convert_blend_samples(ctx, params, node, false); },
     .blend_shaped = [](rip_context* ctx, const blend_params& params,
@@ -460,7 +455,7 @@ const dev_class sample_reducer_device = {
     .image_end = converter_image_end,
     .image_data = converter_image_data,
     .open = converter_open,
-    .close = converter_close,
+    .close = dev_delete_state<converter_state>,
 };
 
 } // namespace rip

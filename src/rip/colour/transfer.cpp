@@ -254,7 +254,7 @@ private:
     }
 
     rip_status tell_devices(rip_context* ctx) {
-        constexpr uint32_t process_tables = (2U << param_transfer_black) - (1U << param_transfer_red);
+        constexpr uint32_t process_tables = param_bits(param_transfer_red, param_transfer_black);
         const bool lacks_tables = (ctx->gs->params->valid & process_tables) != process_tables;
         if ((std::exchange(managed, false) && lacks_tables) ||
             (no_transfer && std::exchange(ctx->gs->colour_space_changed, false)))

@@ -10,9 +10,9 @@ namespace rip {
 
 // How the samples of a repeated cell lie along one axis of device space.
 struct dot_axis {
-    double per_pixel = 0; // samples; negative when they run against the axis
-    double origin = 0;    // the sample position at device coordinate 0
-    int32_t count = 0;    // samples in a cell
+    double per_pixel = 0; // So many samples lie in a pixel. The number is negative when they run against the axis.
+    double origin = 0;    // This is the sample position at device coordinate 0.
+    int32_t count = 0;    // A cell has so many samples.
 
     bool is_fine() const;
 };
@@ -29,9 +29,11 @@ public:
     bool is_uniform() const { return points == 0; } // All pixels are alike.
 
 private:
-    double a, b, c, d, tx, ty; // the way from device space to samples
+    double a, b, c, d, tx, ty; // They lead from device space to samples.
     int32_t columns, rows;
-    int32_t points; // in each row and column of a pixel; 0 if a pixel is as large as a cell, and shows all of it
+    // So many samples are taken in each row and column of a pixel. With 0 a pixel is as large as a cell, and shows all
+    // of it.
+    int32_t points;
 };
 
 // How a stencil's dots become pixels, which can only be painted or not.
@@ -50,12 +52,12 @@ struct dot_style {
 // unless the cell is turned by 90 degrees.
 class fine_dots {
 public:
-    std::vector<uint8_t> samples; // of the picture
-    std::vector<uint8_t> mask;    // 0 or 1, one byte each
+    std::vector<uint8_t> samples; // The picture has these samples.
+    std::vector<uint8_t> mask;    // Each sample of the mask is a byte with 0 or 1.
     int32_t comps = 1, bits = 8;
     bool turned = false;
     dot_axis across, up;
-    dot_style style;                // of the mask
+    dot_style style;                // This says how the mask becomes pixels.
     std::optional<dot_slant> slant; // It takes the place of the axes and the style.
 
     // This takes longer than the pixels of a small mark.
@@ -83,11 +85,13 @@ private:
     double find_slanted_pixel(int32_t x, int32_t y);
     void draw_slanted_row(int32_t x0, int32_t x1, int32_t y);
 
-    std::vector<double> sums; // for each column edge and value: what the pixels' rows of dots hold left of it
+    // For each column edge and value, this adds up what the pixels' rows of dots hold left of it.
+    std::vector<double> sums;
     std::vector<double> cell_colour;
-    std::vector<double> slanted_colour; // of the last slanted pixel
+    std::vector<double> slanted_colour; // The last slanted pixel has this colour.
     std::vector<uint8_t> pixels, mask_pixels;
-    std::vector<uint8_t> near_line; // for each column: whether a line above or below is wide enough to reach the row
+    // This tells for each column whether a line above or below is wide enough to reach the row.
+    std::vector<uint8_t> near_line;
 };
 
 } // namespace rip

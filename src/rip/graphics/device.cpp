@@ -62,6 +62,12 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
 
 } // namespace
 
+rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* node) {
+    rip_path* path = path_of_region(ctx, region_share(ctx, shape));
+    const ps_holder held(ctx, path);
+    return path ? node->dev.set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
+}
+
 const dev_class null_device = {
     .name = "@null",
     .flags = dev_null | dev_base,

@@ -13,6 +13,7 @@
 #include "rip/raster/region.h"
 
 #include <cstdint>
+#include <utility>
 
 namespace rip {
 
@@ -162,6 +163,12 @@ struct dev_node {
     template<class T> T& state() { return *static_cast<T*>(data); }
 };
 
+// The `close` of devices whose private data is a T that was made with new.
+template<class T> rip_status dev_delete_state(rip_context*, dev_node* node) {
+    delete static_cast<T*>(std::exchange(node->data, nullptr));
+    return rip_status::ok;
+}
+
 // ----- classes
 
 // The class is copied. It hides any earlier class of the same name until it is unregistered.
@@ -190,6 +197,8 @@ rip_status dev_override_operators(rip_context* ctx, const ps_value* names, int c
 int dev_chain_precision(const rip_context* ctx, const dev_node* node);
 // Tells whether the devices from this node on take samples of more than 8 bits.
 bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
+// The set_region of devices that keep only paths: gives the region's outline to the device's own set_path.
+rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* node);
 
 // ----- calling
 //

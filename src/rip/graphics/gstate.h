@@ -252,6 +252,25 @@ private:
     rip_status opened;
 };
 
+// Gives the graphics state another current colour while it lives. With null the state keeps its own.
+class colour_guard {
+public:
+    colour_guard(gstate* gs, const colour_record* colour) : state(colour ? gs : nullptr) {
+        if (state)
+            before = std::exchange(state->colour, *colour);
+    }
+    ~colour_guard() {
+        if (state)
+            state->colour = before;
+    }
+    colour_guard(const colour_guard&) = delete;
+    colour_guard& operator=(const colour_guard&) = delete;
+
+private:
+    gstate* state;
+    colour_record before{};
+};
+
 // Holds mark_context at 0 while a device opens or takes a path or clip.
 class mark_context_guard {
 public:

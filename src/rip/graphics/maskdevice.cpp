@@ -313,9 +313,7 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     RETURN_IF_FAILED(gs_newpath(ctx));
     const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
     // Neighbours mustn't both have the pixel between them.
-    const bool upright =
-        given.orientation == image_orientation::rows || given.orientation == image_orientation::columns;
-    RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, upright));
+    RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, place.lies_along_axes()));
     state.image.row_data = row.data.data();
     // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
     return draw_row_in_runs(ctx, state, m, row_start - 1, 3, next);

@@ -51,48 +51,35 @@ bool is_composited(const gstate* gs, const front_state& state) {
     return state.page->composited && state.page->composited->active && !gs->erasing();
 }
 
-// While it lives the current colour paints all plates.
-class opaque_colour {
-public:
-    opaque_colour(rip_context* ctx, front_state& state)
-        : gs(ctx->gs), on(!keeps_colour(gs->colour) && !is_composited(gs, state)) {
-        if (!on)
-            return;
-        const bool erasing = gs->erasing();
-        const size_t last = state.plates.size() - 1;
-        for (size_t i = 0; i < last; ++i)
-            state.levels[i] = erasing ? level_full_light
-                                      : colorant_value(ctx, colorant_process_index(state.plates[i]), state.plates[i]);
-        state.levels[last] = erasing ? level_no_light : level_full_light;
-        for (size_t i = 0; i <= last; ++i)
-            state.tints[i] = 1 - static_cast<float>(std::min(state.levels[i], level_full_light)) / level_full_light;
-        before = std::exchange(gs->colour, over_plates(state));
-    }
-    ~opaque_colour() {
-        if (on)
-            gs->colour = before;
-    }
-    opaque_colour(const opaque_colour&) = delete;
-    opaque_colour& operator=(const opaque_colour&) = delete;
-
-private:
-    gstate* gs;
-    bool on;
-    colour_record before{};
-};
+// While the guard lives the current colour paints all plates.
+colour_guard use_opaque_colour(rip_context* ctx, front_state& state) {
+    gstate* gs = ctx->gs;
+    if (keeps_colour(gs->colour) || is_composited(gs, state))
+        return {gs, nullptr};
+    const bool erasing = gs->erasing();
+    const size_t last = state.plates.size() - 1;
+    for (size_t i = 0; i < last; ++i)
+        state.levels[i] =
+            erasing ? level_full_light : colorant_value(ctx, colorant_process_index(state.plates[i]), state.plates[i]);
+    state.levels[last] = erasing ? level_no_light : level_full_light;
+    for (size_t i = 0; i <= last; ++i)
+        state.tints[i] = 1 - static_cast<float>(std::min(state.levels[i], level_full_light)) / level_full_light;
+    const colour_record plates = over_plates(state);
+    return {gs, &plates};
+}
 
 rip_status front_fill(rip_context* ctx, dev_node* node) {
-    const opaque_colour guard(ctx, front_of(node));
+    const colour_guard guard = use_opaque_colour(ctx, front_of(node));
     return dev_fwd_slot6(ctx, node->next);
 }
 
 rip_status front_stroke(rip_context* ctx, dev_node* node) {
-    const opaque_colour guard(ctx, front_of(node));
+    const colour_guard guard = use_opaque_colour(ctx, front_of(node));
     return dev_fwd_slot7(ctx, node->next);
 }
 
 rip_status front_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    const opaque_colour guard(ctx, front_of(node));
+    const colour_guard guard = use_opaque_colour(ctx, front_of(node));
     return dev_fwd_slot9(ctx, run, node->next);
 }
 
@@ -108,7 +95,7 @@ rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* no
     state.image_converted = image->kind != image_kind::stencil && image->colour && !keeps_colour(*image->colour) &&
                             !is_composited(ctx->gs, state);
     if (!state.image_converted) {
-        const opaque_colour guard(ctx, state);
+        const colour_guard guard = use_opaque_colour(ctx, state);
         return dev_fwd_slot10(ctx, image, node->next);
     }
     state.image_colour = over_plates(state);
@@ -120,7 +107,7 @@ rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* no
 rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     front_state& state = front_of(node);
     if (image->kind == image_kind::stencil) {
-        const opaque_colour guard(ctx, state);
+        const colour_guard guard = use_opaque_colour(ctx, state);
         return dev_fwd_slot12(ctx, image, node->next);
     }
     if (!state.image_converted || !image->has_row)
@@ -188,11 +175,6 @@ rip_status front_open(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status front_close(rip_context*, dev_node* node) {
-    delete static_cast<front_state*>(std::exchange(node->data, nullptr));
-    return rip_status::ok;
-}
-
 } // namespace
 
 const dev_class pagefront_device = {
@@ -206,7 +188,7 @@ const dev_class pagefront_device = {
     .image_end = front_image_end,
     .image_data = front_image_data,
     .open = front_open,
-    .close = front_close,
+    .close = dev_delete_state<front_state>,
 };
 
 } // namespace rip

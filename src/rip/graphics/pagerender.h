@@ -23,7 +23,7 @@ struct page_state : page_output {
     page_state();
     ~page_state();
 
-    std::unique_ptr<compositor> composited; // it takes the marks of a page with transparency; else null
+    std::unique_ptr<compositor> composited; // It takes the marks of a page with transparency, and is null for others.
 
     // The next mark applies to the path or to the region, whichever is set. Both are counted.
     rip_path* path = nullptr;
@@ -32,14 +32,14 @@ struct page_state : page_output {
 
     // Under SimulateOverprint this counted region holds the pixels whose last fill or image had spot colours.
     region* spot_area = nullptr;
-    spot_marks spots; // what those marks were painted on
+    spot_marks spots; // Those marks were painted on these.
 
     struct {
         bool open = false;
         region* clip = nullptr; // counted
         image_orientation orientation = image_orientation::general;
-        std::vector<uint8_t> narrow, pixels;        // rows on their way to the writers
-        std::vector<band_writer>* planes = nullptr; // the compositor's, in place of the writers
+        std::vector<uint8_t> narrow, pixels;        // Rows pass through these on their way to the writers.
+        std::vector<band_writer>* planes = nullptr; // The compositor's planes may take the place of the writers.
     } image;
 
     // This memory holds one band of all planes, and is used again for the next band.
@@ -48,10 +48,10 @@ struct page_state : page_output {
 
     // This has the plate mask of each entry of `planes`. When it is empty, all planes take every mark.
     std::vector<uint8_t> format_masks;
-    bool keeps_caches = false; // marks_end means nothing: the band is painted once more
+    bool keeps_caches = false; // While this is set, marks_end means nothing, because the band is painted once more.
     bool spot_image = false;
-    int32_t hard_edges = 0;   // so many brackets of control::aliased_begin are open
-    float precise_above = 50; // images with more pixels for each sample are placed precisely
+    int32_t hard_edges = 0;   // So many brackets of control::aliased_begin are open.
+    float precise_above = 50; // Images with more pixels for each sample are placed precisely.
 };
 
 // Makes the writers for the band that `page.band` describes. Without a band they hold the whole page, or no pixels at

@@ -261,26 +261,10 @@ bool passes(const rip_context* ctx, const plate_converter& converter) {
     return converter.bypass || converter.names.size() < process_plates || (page && page->pd_flags & PD_USE_CIE_COLOR);
 }
 
-// While it lives the current colour is the converted one.
-class converted_colour {
-public:
-    converted_colour(rip_context* ctx, const plate_converter& converter)
-        : state(ctx->gs), on(converter.colour_ready && !state->erasing()) {
-        if (on)
-            before = std::exchange(state->colour, converter.colour);
-    }
-    ~converted_colour() {
-        if (on)
-            state->colour = before;
-    }
-    converted_colour(const converted_colour&) = delete;
-    converted_colour& operator=(const converted_colour&) = delete;
-
-private:
-    gstate* state;
-    bool on;
-    colour_record before{};
-};
+// While the guard lives the current colour is the converted one.
+colour_guard use_converted_colour(rip_context* ctx, const plate_converter& converter) {
+    return {ctx->gs, converter.colour_ready && !ctx->gs->erasing() ? &converter.colour : nullptr};
+}
 
 rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     plate_converter& converter = converter_of(node);
@@ -288,7 +272,7 @@ rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     const colour_record& c = ctx->gs->colour;
     if (!ctx->gs->erasing() && c.flags & cspace_code && !c.is_pattern() && !passes(ctx, converter))
         converter.convert_colour(ctx, c);
-    const converted_colour guard(ctx, converter);
+    const colour_guard guard = use_converted_colour(ctx, converter);
     return dev_fwd_slot0(ctx, reason, node->next);
 }
 
@@ -298,17 +282,17 @@ rip_status overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
 }
 
 rip_status plates_fill(rip_context* ctx, dev_node* node) {
-    const converted_colour guard(ctx, converter_of(node));
+    const colour_guard guard = use_converted_colour(ctx, converter_of(node));
     return dev_fwd_slot6(ctx, node->next);
 }
 
 rip_status plates_stroke(rip_context* ctx, dev_node* node) {
-    const converted_colour guard(ctx, converter_of(node));
+    const colour_guard guard = use_converted_colour(ctx, converter_of(node));
     return dev_fwd_slot7(ctx, node->next);
 }
 
 rip_status plates_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    const converted_colour guard(ctx, converter_of(node));
+    const colour_guard guard = use_converted_colour(ctx, converter_of(node));
     return dev_fwd_slot9(ctx, run, node->next);
 }
 
@@ -322,7 +306,7 @@ rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* n
     plate_converter& converter = converter_of(node);
     converter.image_ready = false;
     if (image->kind == image_kind::stencil) {
-        const converted_colour guard(ctx, converter);
+        const colour_guard guard = use_converted_colour(ctx, converter);
         return dev_fwd_slot10(ctx, image, node->next);
     }
     if (!image->colour || passes(ctx, converter) || !converter.find_route(*image->colour, converter.image_route))
@@ -338,7 +322,7 @@ rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* n
 rip_status plates_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     plate_converter& converter = converter_of(node);
     if (!converter.image_ready) {
-        const converted_colour guard(ctx, converter);
+        const colour_guard guard = use_converted_colour(ctx, converter);
         return dev_fwd_slot12(ctx, image, node->next);
     }
     if (!image->has_row)
@@ -357,11 +341,6 @@ rip_status plates_image_end(rip_context* ctx, dev_node* node) {
 
 rip_status plates_open(rip_context*, dev_node* node) {
     node->data = new plate_converter;
-    return rip_status::ok;
-}
-
-rip_status plates_close(rip_context*, dev_node* node) {
-    delete static_cast<plate_converter*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 
@@ -452,7 +431,7 @@ const dev_class plates_device = {
     .image_end = plates_image_end,
     .image_data = plates_image_data,
     .open = plates_open,
-    .close = plates_close,
+    .close = dev_delete_state<plate_converter>,
     .control = control_request,
 };
 

@@ -16,7 +16,7 @@ namespace rip {
 // These are the options that follow an output type's name. A length is in inches, or in pixels if it is negative.
 struct job_options {
     bool roll = false, ignore_bbox = false, auto_bbox = false;
-    bool palette = false, interleaved = false, parallel = false; // which planes there are
+    bool palette = false, interleaved = false, parallel = false; // These say which planes there are.
     bool manages_colour = false, error_diffusion = false, devicen = false, mask = false;
     double width = 0, height = 0, dpi = 300;
     int32_t bits = 1, granularity = 0, aa_factor = 0, supersample = 4;
@@ -51,8 +51,8 @@ public:
     virtual void drop_page(rip_context* ctx) = 0;
 
     job_options options;
-    int32_t width = 0, height = 0; // of the page, in output pixels
-    int32_t scale = 1;             // pixels that are painted for each output pixel and direction
+    int32_t width = 0, height = 0; // The page has this size in output pixels.
+    int32_t scale = 1;             // So many pixels are painted for each output pixel and direction.
     int32_t default_band = 2000000;
     uint8_t sep_models = 0, composite_models = 0, process_model = 0;
     uint32_t page_flags = 0;
@@ -81,7 +81,7 @@ protected:
     virtual rip_status make_planes(rip_context* ctx, page_output& output);
     virtual rip_status convert(rip_context* ctx, const page_output& output, int32_t& y0, int32_t& y1);
 
-    pixel_box area{}; // of the page, in painted pixels
+    pixel_box area{}; // This is the area of the page in painted pixels.
     std::vector<band_writer*> written;
 
 private:

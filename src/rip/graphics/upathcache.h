@@ -11,13 +11,13 @@ namespace rip {
 
 struct upath_cache {
     struct entry {
-        rip_path* path; // both counted
+        rip_path* path; // The path and the region are counted.
         region* shape;
-        line_state state; // the state under which the region was made
-        int32_t tx, ty;   // where the CTM's origin lay
+        line_state state; // The region was made under this state.
+        int32_t tx, ty;   // The CTM's origin lay here.
         int32_t bytes;
     };
-    std::list<entry> entries; // most recently used first
+    std::list<entry> entries; // The entry that was used last comes first.
 };
 
 // Returns the cached region, moved to the path's place and with a reference for the caller. Returns null when the cache

@@ -1,5 +1,7 @@
 #include "rip/images/downsample.h"
 
+#include "rip/images/bitrows.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -17,9 +19,9 @@ public:
         : source(from), target(from.resized(width, height)), ncomps(static_cast<size_t>(from.ncomps)),
           hstep(static_cast<double>(from.width) / width), vstep(static_cast<double>(from.height) / height) {}
 
-    void take(const uint8_t* row) final {
+    void take(const uint8_t* row, const uint8_t* painted) final {
         if (rows_made < target.height && rows_taken < source.height)
-            add(row);
+            add(row, painted);
         ++rows_taken;
     }
     bool ready() const final { return !finished.empty(); }
@@ -36,7 +38,7 @@ protected:
     int32_t rows_taken = 0, rows_made = 0;
 
     // Source row number `rows_taken`.
-    virtual void add(const uint8_t* row) = 0;
+    virtual void add(const uint8_t* row, const uint8_t* painted) = 0;
 
     // An output row of zeros, to be filled at once.
     uint8_t* new_row() {
@@ -76,7 +78,7 @@ public:
     explicit copier(const sample_grid& from) : downsampler(from, from.width, from.height) {}
 
 private:
-    void add(const uint8_t* row) override { std::memcpy(new_row(), row, source.row_bytes()); }
+    void add(const uint8_t* row, const uint8_t*) override { std::memcpy(new_row(), row, source.row_bytes()); }
 };
 
 class subsampler final : public downsampler {
@@ -84,7 +86,7 @@ public:
     using downsampler::downsampler;
 
 private:
-    void add(const uint8_t* row) override {
+    void add(const uint8_t* row, const uint8_t*) override {
         if (rows_taken < std::lround((rows_made + 0.5) * vstep) - 1)
             return;
         uint8_t* out = new_row();
@@ -102,27 +104,47 @@ public:
 
 private:
     std::vector<uint64_t> sums = std::vector<uint64_t>(source.row_samples()); // of the rows of this band
+    std::vector<uint64_t> hidden; // how many pixels of each column are not in the sums; empty if there are none
     uint64_t rows_in_band = 0;
 
-    void add(const uint8_t* row) override {
-        for (size_t i = 0; i < sums.size(); ++i)
-            sums[i] += sample(row, i);
+    void add(const uint8_t* row, const uint8_t* painted) override {
+        if (painted)
+            add_painted(row, painted);
+        else
+            for (size_t i = 0; i < sums.size(); ++i)
+                sums[i] += sample(row, i);
         ++rows_in_band;
         if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
             return;
         uint8_t* out = new_row();
         for (int32_t x = 0; x < target.width; ++x) {
             const size_t first = edge(x), end = edge(x + 1);
-            for (size_t c = 0; c < ncomps; ++c) {
+            uint64_t count = (end - first) * rows_in_band;
+            for (size_t column = first; column < end && !hidden.empty(); ++column)
+                count -= hidden[column];
+            for (size_t c = 0; c < ncomps && count > 0; ++c) {
                 uint64_t total = 0;
                 for (size_t column = first; column < end; ++column)
                     total += sums[column * ncomps + c];
-                put(out, static_cast<size_t>(x) * ncomps + c,
-                    static_cast<uint32_t>(total / ((end - first) * rows_in_band)));
+                put(out, static_cast<size_t>(x) * ncomps + c, static_cast<uint32_t>(total / count));
             }
         }
         std::ranges::fill(sums, 0);
+        std::ranges::fill(hidden, 0);
         rows_in_band = 0;
+    }
+
+    void add_painted(const uint8_t* row, const uint8_t* painted) {
+        hidden.resize(static_cast<size_t>(source.width));
+        for (int32_t x = 0; x < source.width; ++x) {
+            const auto column = static_cast<size_t>(x);
+            if (!bitrow_get(painted, x)) {
+                ++hidden[column];
+                continue;
+            }
+            for (size_t i = column * ncomps; i < (column + 1) * ncomps; ++i)
+                sums[i] += sample(row, i);
+        }
     }
 };
 
@@ -165,7 +187,7 @@ private:
     std::vector<float> narrowed;
     std::deque<open_row> open; // output rows from number `rows_made` on
 
-    void add(const uint8_t* row) override {
+    void add(const uint8_t* row, const uint8_t*) override {
         for (int32_t y = rows_made + static_cast<int32_t>(open.size()); y < target.height; ++y) {
             const spline_taps taps(y, vstep, source.height);
             if (taps.index.front() > rows_taken)
@@ -208,7 +230,8 @@ private:
 class catmull_rom_downsampler final : public downsampler {
 public:
     catmull_rom_downsampler(const sample_grid& from, int32_t width, int32_t height)
-        : downsampler(from, width, height), fine(from.resized(2 * width, 2 * height)), means(from, fine.width, fine.height) {}
+        : downsampler(from, width, height), fine(from.resized(2 * width, 2 * height)),
+          means(from, fine.width, fine.height) {}
 
 private:
     const sample_grid fine;
@@ -218,8 +241,8 @@ private:
 
     static int32_t midway(int32_t a, int32_t b, int32_t c, int32_t d) { return 9 * (b + c) - a - d; }
 
-    void add(const uint8_t* row) override {
-        for (means.take(row); means.ready();) {
+    void add(const uint8_t* row, const uint8_t*) override {
+        for (means.take(row, nullptr); means.ready();) {
             narrow(means.next());
             if (++fine_rows == 1) // The rows beyond the edges repeat those at the edges.
                 window.push_back(window.back());

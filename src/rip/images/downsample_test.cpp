@@ -17,7 +17,7 @@ Bytes resample(row_resampler* sampler, const sample_grid& grid, const Bytes& sam
     const size_t row_bytes = grid.resized(width, height).row_bytes();
     Bytes result;
     for (size_t at = 0; at < samples.size(); at += grid.row_bytes()) {
-        sampler->take(&samples[at]);
+        sampler->take(&samples[at], nullptr);
         while (sampler->ready()) {
             const uint8_t* row = sampler->next();
             result.insert(result.end(), row, row + row_bytes);
@@ -44,6 +44,16 @@ TEST(Downsample, PicksAndAveragesTheRightPixels) {
     EXPECT_EQ(reduce(average, {4, 4}, counting(16), 2, 2), (Bytes{2, 4, 10, 12})); // the last row counts too
     EXPECT_EQ(reduce(average, {8, 2, 1, 1}, {0b11101100, 0b11001000}, 4, 1), Bytes{0b10100000});
     EXPECT_EQ(reduce(bicubic, {8, 1}, {0, 0, 0, 60, 0, 0, 0, 0}, 4, 1), (Bytes{0, 40, 0, 0}));
+}
+
+TEST(Downsample, HiddenPixelsDontCountInAverages) {
+    const Bytes samples{10, 0, 30, 0, 0, 0, 20, 0}, painted{0b10100000, 0b00100000};
+    const std::unique_ptr<row_resampler> sampler = downsampler_new(downsample_method::average, {4, 2}, 2, 1);
+    for (size_t row = 0; row < 2; ++row)
+        sampler->take(&samples[row * 4], &painted[row]);
+    ASSERT_TRUE(sampler->ready());
+    const uint8_t* means = sampler->next();
+    EXPECT_EQ(Bytes(means, means + 2), (Bytes{10, 25}));
 }
 
 TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {

@@ -51,6 +51,11 @@ struct image_row_place {
     image_orientation orientation;
     rip_matrix matrix;       // sample u of row v covers (u, v) to (u + 1, v + 1)
     sample_position first{}; // the u and v of the row's first sample
+
+    // True if samples are rectangles of whole device rows and columns.
+    bool lies_along_axes() const {
+        return orientation == image_orientation::rows || orientation == image_orientation::columns;
+    }
 };
 
 // Slanted runs of a mask are drawn in pieces that end at multiples of this column, and so does a part of such a mask.

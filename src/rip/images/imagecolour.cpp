@@ -14,7 +14,6 @@
 namespace rip {
 namespace {
 
-constexpr uint32_t process_tables = 0x3FF000; // param_transfer_red to param_undercolor_removal
 constexpr int entries = 256;
 
 // Calls each procedure for 0 to 1 and keeps what it answers.
@@ -110,7 +109,7 @@ rip_status image_colour_install(rip_context* ctx, colour_record& colour) {
     gstate* gs = ctx->gs;
     const bool devicen = colour.flags & cspace_devicen, named = colour.flags & cspace_separation;
     if (gs->state_flags & state_default_transfer || gs->device_flags & dev_takes_any_samples ||
-        ((gs->params->valid & process_tables) == process_tables && !devicen && !named))
+        ((gs->params->valid & sampled_param_bits) == sampled_param_bits && !devicen && !named))
         return rip_status::ok;
 
     const int32_t extra = devicen ? colour.dn_count : 0;

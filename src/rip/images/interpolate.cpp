@@ -34,7 +34,7 @@ public:
         : source(from), target(from.resized(from.width * across_factor, from.height * down_factor)),
           across(across_factor), down(down_factor), out(target.row_bytes()) {}
 
-    void take(const uint8_t* row) final { kept.push_back(keep(row)); }
+    void take(const uint8_t* row, const uint8_t* painted) final { kept.push_back(keep(row, painted)); }
     bool ready() const final {
         return rows_made < target.height &&
                neighbours(rows_made, down, source.height).after < first_kept + static_cast<int32_t>(kept.size());
@@ -52,7 +52,7 @@ protected:
     const int32_t across, down;
     std::vector<uint8_t> out;
 
-    virtual Kept keep(const uint8_t* row) const = 0;
+    virtual Kept keep(const uint8_t* row, const uint8_t* painted) const = 0;
     virtual void blend(const Kept& before, const Kept& after, const neighbours& rows) = 0;
 
 private:
@@ -60,8 +60,13 @@ private:
     int32_t first_kept = 0, rows_made = 0;
 };
 
+struct widened_row {
+    std::vector<uint32_t> samples;
+    std::vector<uint32_t> weights; // how much of each pixel the mask lets through; empty where there is no mask
+};
+
 // Rows are kept at their new width, in parts of `whole`. `Sum` holds a sample times the square of that.
-template<class Sample, class Sum> class sample_interpolator final : public interpolator<std::vector<uint32_t>> {
+template<class Sample, class Sum> class sample_interpolator final : public interpolator<widened_row> {
 public:
     using interpolator::interpolator;
 
@@ -73,30 +78,49 @@ private:
         return static_cast<uint32_t>((n.share * whole + n.whole / 2) / n.whole);
     }
 
-    std::vector<uint32_t> keep(const uint8_t* row) const override {
+    widened_row keep(const uint8_t* row, const uint8_t* painted) const override {
         const auto at = [&](int32_t column, int32_t component) {
             Sample value;
             std::memcpy(&value, row + static_cast<size_t>(column * source.ncomps + component) * sizeof value,
                         sizeof value);
             return uint32_t{value};
         };
-        std::vector<uint32_t> wide;
-        wide.reserve(target.row_samples());
+        widened_row wide;
+        wide.samples.reserve(target.row_samples());
+        if (painted)
+            wide.weights.reserve(static_cast<size_t>(target.width));
         for (int32_t x = 0; x < target.width; ++x) {
             const neighbours n(x, across, source.width);
             const uint32_t share = share_of_after(n);
+            const uint32_t of_before = painted && !bitrow_get(painted, n.before) ? 0 : whole - share;
+            const uint32_t of_after = painted && !bitrow_get(painted, n.after) ? 0 : share;
             for (int32_t c = 0; c < source.ncomps; ++c)
-                wide.push_back(at(n.before, c) * (whole - share) + at(n.after, c) * share);
+                wide.samples.push_back(at(n.before, c) * of_before + at(n.after, c) * of_after);
+            if (painted)
+                wide.weights.push_back(of_before + of_after);
         }
         return wide;
     }
-    void blend(const std::vector<uint32_t>& before, const std::vector<uint32_t>& after,
-               const neighbours& rows) override {
+    void blend(const widened_row& before, const widened_row& after, const neighbours& rows) override {
         const uint32_t share = share_of_after(rows);
-        for (size_t i = 0; i < before.size(); ++i) {
-            const Sum sum = Sum{before[i]} * (whole - share) + Sum{after[i]} * share;
-            const auto value = static_cast<Sample>((sum + whole * whole / 2) / (whole * whole));
+        const auto put = [&](size_t i, uint32_t weight) {
+            const Sum sum = Sum{before.samples[i]} * (whole - share) + Sum{after.samples[i]} * share;
+            const auto value = static_cast<Sample>(weight > 0 ? (sum + weight / 2) / weight : 0);
             std::memcpy(&out[i * sizeof value], &value, sizeof value);
+        };
+        if (before.weights.empty() && after.weights.empty()) {
+            for (size_t i = 0; i < before.samples.size(); ++i)
+                put(i, whole * whole);
+            return;
+        }
+        const auto painted = [](const widened_row& row, size_t x) {
+            return row.weights.empty() ? whole : row.weights[x];
+        };
+        const auto ncomps = static_cast<size_t>(source.ncomps);
+        for (size_t x = 0; x < static_cast<size_t>(target.width); ++x) {
+            const uint32_t weight = painted(before, x) * (whole - share) + painted(after, x) * share;
+            for (size_t i = x * ncomps; i < (x + 1) * ncomps; ++i)
+                put(i, weight);
         }
     }
 };
@@ -107,7 +131,9 @@ public:
     using interpolator::interpolator;
 
 private:
-    std::vector<uint8_t> keep(const uint8_t* row) const override { return {row, row + source.row_bytes()}; }
+    std::vector<uint8_t> keep(const uint8_t* row, const uint8_t*) const override {
+        return {row, row + source.row_bytes()};
+    }
 
     void blend(const std::vector<uint8_t>& before, const std::vector<uint8_t>& after, const neighbours& rows) override {
         const bool after_is_nearer = 2 * rows.share >= rows.whole;

@@ -354,11 +354,7 @@ const dev_class merge_device = {
             node->data = new merge_stage(ctx);
             return rip_status::ok;
         },
-    .close =
-        [](rip_context*, dev_node* node) {
-            delete static_cast<merge_stage*>(std::exchange(node->data, nullptr));
-            return rip_status::ok;
-        },
+    .close = dev_delete_state<merge_stage>,
     .text = after_images<dev_fwd_slot17, const text_frame&>,
     .paint_object = after_images<dev_fwd_slot18, display_list*, const line_state*, line_state*>,
     .pattern = after_images<dev_fwd_slot19, dev_reason, pattern_record*>,

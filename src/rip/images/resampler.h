@@ -21,8 +21,9 @@ class row_resampler {
 public:
     virtual ~row_resampler() = default;
 
-    // Takes the next source row. The bytes are not needed after the call.
-    virtual void take(const uint8_t* row) = 0;
+    // Takes the next source row. The bytes are not needed after the call. Pixels whose bit in `painted` is clear are
+    // hidden by the image's mask: averages and interpolation leave their colours out. Null: all pixels are painted.
+    virtual void take(const uint8_t* row, const uint8_t* painted) = 0;
     // True while the rows taken so far make another output row.
     virtual bool ready() const = 0;
     // Gives that row. Its bytes stay valid until the next call.

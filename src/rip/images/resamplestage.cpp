@@ -31,7 +31,7 @@ struct channel {
     bool complete() const { return next_row >= target.height; }
     bool ready() const { return resampler && resampler->ready(); }
 
-    void take(int32_t row, const uint8_t* data) {
+    void take(int32_t row, const uint8_t* data, const uint8_t* painted = nullptr) {
         if (!resampler && interpolates) {
             const int32_t down = target.height / source.height;
             resampler =
@@ -45,7 +45,7 @@ struct channel {
         } else if (!resampler) {
             resampler = downsampler_new(downsample_method::average, source, target.width, target.height);
         }
-        resampler->take(data);
+        resampler->take(data, painted);
     }
 };
 
@@ -194,8 +194,11 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
 // Of an image and a mask of different heights, the one whose next row begins first goes first.
 rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) {
     auto& [samples, mask, out] = node->state<resample_state>();
+    // A mask of the image's own size tells which samples are seen. The others may have any colour, such as a key's.
+    const bool is_masked =
+        image->has_mask_row && mask.source.width == samples.source.width && mask.source.height == samples.source.height;
     if (image->has_row && samples.source.height > 0)
-        samples.take(image->row, image->row_data);
+        samples.take(image->row, image->row_data, is_masked ? image->mask_row_data : nullptr);
     if (image->has_mask_row && mask.source.height > 0)
         mask.take(image->mask_row, image->mask_row_data);
     while (!samples.complete() || !mask.complete()) {
@@ -225,11 +228,6 @@ rip_status resample_end(rip_context* ctx, dev_node* node) {
     return failed(status) ? status : freed;
 }
 
-rip_status resample_close(rip_context*, dev_node* node) {
-    delete static_cast<resample_state*>(std::exchange(node->data, nullptr));
-    return rip_status::ok;
-}
-
 template<resample_state plan(const rip_context*, const image_record&)>
 constexpr dev_class resampling_device(const char* name) {
     return {
@@ -240,7 +238,7 @@ constexpr dev_class resampling_device(const char* name) {
                           dev_node* node) { return begin_resampled(ctx, plan(ctx, *image), image, node); },
         .image_end = resample_end,
         .image_data = resample_rows,
-        .close = resample_close,
+        .close = dev_delete_state<resample_state>,
     };
 }
 

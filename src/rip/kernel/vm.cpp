@@ -2,6 +2,7 @@
 #include "rip/kernel/vm.h"
 
 #include "rip/kernel/numbers.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -114,10 +115,11 @@ struct copier {
             return copy_array(static_cast<ps_array*>(o), &here, depth);
         case type_number:
             return ps_make_int(ctx, static_cast<ps_number*>(o)->value);
-        case type_operator: // The exec loop relies on it that no operator is ever freed.
-        case type_pdf_reference:
-        case type_pdf_stream: // These two stand for parts of a file.
+        case type_operator:      // The exec loop relies on it that no operator is ever freed.
+        case type_pdf_reference: // It stands for a part of a file.
             return ps_ref(v);
+        case type_pdf_stream:
+            return copy_stream(static_cast<pdf_stream*>(o), &here, depth);
         case type_string: {
             ps_string* s = ps_string_from(ctx, static_cast<ps_string*>(o)->text(), vm_for(o));
             return s ? ps_value(s) : rip_status::VMerror;
@@ -137,6 +139,19 @@ struct copier {
         if (!made.is_error())
             files.emplace_back(source, made);
         return made;
+    }
+
+    // The copy of a function keeps it when a restore has emptied the dictionary of the original. Other streams are no
+    // more than places in a file.
+    ps_value copy_stream(pdf_stream* source, const link* here, int depth) {
+        if (!source->dictionary->represents || source->dictionary->represents->type != type_function)
+            return ps_ref(ps_value(source));
+        const ps_holder dictionary(ctx, copy_dict(source->dictionary, here, depth + 1));
+        if (dictionary.get().is_error())
+            return dictionary.get();
+        pdf_stream* target = pdf_stream_new(ctx, dictionary.get().as<ps_dict>(), source->offset, source->length,
+                                            source->number, source->generation);
+        return target ? ps_value(target) : rip_status::VMerror;
     }
 
     ps_value copy_array(ps_array* source, const link* here, int depth) {

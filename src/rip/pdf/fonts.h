@@ -82,8 +82,8 @@ public:
 
     // ----- composite (Type 0) fonts
     std::shared_ptr<const code_map> codes; // The CMap is null for a simple font.
-    std::string cmap_name;                 // empty if the CMap has none
-    std::string registry, ordering;        // of the character collection; empty if the font names none
+    std::string cmap_name;                 // It is empty if the CMap has none.
+    std::string registry, ordering; // These name the character collection. They are empty if the font names none.
     int32_t supplement = 0;
     std::vector<uint8_t> cid_to_gid; // Each CID has 2 bytes; an empty map is the identity.
     pdf_cid_widths widths, vertical;

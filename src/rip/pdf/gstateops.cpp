@@ -610,17 +610,12 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_name())
-        return rip_status::typecheck;
-    const ps_value found = pdf_resource_lookup(state->resources, resource_category::ext_gstate, *ctx->op);
+    ps_value found;
+    RETURN_IF_FAILED(pdf_named_resource(ctx, *state, resource_category::ext_gstate, found));
     if (found.is_null()) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    if (found == ps_no_value)
-        return rip_status::undefined;
     if (!ps_is_dict(found))
         return rip_status::typecheck;
     if (state->reports.settings) {

@@ -224,6 +224,10 @@ void pdf_plain_lines(rip_context* ctx);
 
 // Returns invalidcontext, and tells the host what was painted, if that happens in a text object and is not tolerated.
 rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what);
+// Finds the resource whose name is the operand, which stays on the stack. Returns stackunderflow, typecheck or
+// undefined if there is no operand, no name or no such resource.
+rip_status pdf_named_resource(const rip_context* ctx, const pdf_exec_state& state, resource_category category,
+                              ps_value& found);
 // Sets the scanner's two user parameters that PDF must be read without.
 void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_format);
 // Clips to a box in user space, which any two opposite corners may give.

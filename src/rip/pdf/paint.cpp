@@ -320,13 +320,8 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "shading fill"));
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_name())
-        return rip_status::typecheck;
-    const ps_value found = pdf_resource_lookup(state->resources, resource_category::shading, *ctx->op);
-    if (found == ps_no_value)
-        return rip_status::undefined;
+    ps_value found;
+    RETURN_IF_FAILED(pdf_named_resource(ctx, *state, resource_category::shading, found));
     if (!ps_is_dict(found))
         return rip_status::typecheck;
     if (const rip_status answer = pdf_op_notify(ctx, *state, "sh"_n, found); answer != rip_status::ok) {

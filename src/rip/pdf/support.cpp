@@ -28,6 +28,16 @@ rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std
     return rip_status::invalidcontext;
 }
 
+rip_status pdf_named_resource(const rip_context* ctx, const pdf_exec_state& state, resource_category category,
+                              ps_value& found) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    found = pdf_resource_lookup(state.resources, category, *ctx->op);
+    return found == ps_no_value ? rip_status::undefined : rip_status::ok;
+}
+
 void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_format) {
     ctx->params.ignore_dos_chars = ignore_dos_chars;
     ctx->object_format = object_format;

@@ -84,11 +84,6 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
-    static constexpr ps_value names[] = {
-        "Normal"_n,     "Multiply"_n,  "Screen"_n,     "Difference"_n, "Darken"_n,  "Lighten"_n,
-        "ColorDodge"_n, "ColorBurn"_n, "Exclusion"_n,  "HardLight"_n,  "Overlay"_n, "SoftLight"_n,
-        "Luminosity"_n, "Hue"_n,       "Saturation"_n, "Color"_n,
-    };
     if (value.is_null() || value == ps_no_value)
         return rip_status::ok;
     if (ps_is_string(value))
@@ -96,11 +91,12 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
     if (!value.is_name() && !ps_is_array(value))
         return rip_status::typecheck;
     state.gs->transparency.mode = blend_mode::normal;
-    const auto take = [&state](ps_value name) {
-        const auto* found = std::find(std::begin(names), std::end(names), name.is_name() ? name.literal() : name);
-        if (found == std::end(names))
+    const auto take = [ctx, &state](ps_value name) {
+        const auto* found =
+            name.is_name() ? std::ranges::find(blend_mode_names, ps_name_chars(ctx, name)) : std::end(blend_mode_names);
+        if (found == std::end(blend_mode_names))
             return false;
-        state.gs->transparency.mode = static_cast<blend_mode>(found - names);
+        state.gs->transparency.mode = static_cast<blend_mode>(found - blend_mode_names);
         return true;
     };
     if (value.is_name())

@@ -449,13 +449,8 @@ rip_status op_do(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "Do"));
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_name())
-        return rip_status::typecheck;
-    const ps_value found = pdf_resource_lookup(state->resources, resource_category::xobject, *ctx->op);
-    if (found == ps_no_value)
-        return rip_status::undefined;
+    ps_value found;
+    RETURN_IF_FAILED(pdf_named_resource(ctx, *state, resource_category::xobject, found));
     if (!pdf_is_stream(found))
         return rip_status::typecheck;
     auto* frame = ps_push_frame<do_frame>(ctx, 0, "@PDFopexec"_n);

@@ -128,7 +128,7 @@ template<class Run> void walk_image_row(const region& clip, const image_row_plac
         return;
     const rip_matrix& m = place.matrix;
     const int32_t first = place.first.column, row = place.first.row;
-    if (place.orientation == image_orientation::rows || place.orientation == image_orientation::columns) {
+    if (place.lies_along_axes()) {
         const bool rows = place.orientation == image_orientation::rows;
         const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
         const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;

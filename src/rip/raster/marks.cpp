@@ -347,10 +347,6 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
     return path_to_centres(ctx, path, clip, result);
 }
 
-bool lies_along_axes(const image_row_place& place) {
-    return place.orientation == image_orientation::rows || place.orientation == image_orientation::columns;
-}
-
 // Collects the rectangles of one row. Any two of them have the same device rows or none in common.
 class row_rectangles {
 public:
@@ -399,7 +395,7 @@ private:
 } // namespace
 
 rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
-    if (lies_along_axes(mask.place)) {
+    if (mask.place.lies_along_axes()) {
         row_rectangles rectangles;
         walk_mask_row(*clip, mask, rectangles);
         return rectangles.make_region(ctx, result);
@@ -423,7 +419,7 @@ rip_status image_row_region(rip_context* ctx, const region& clip, const image_ro
 
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
-    if (lies_along_axes(mask.place)) {
+    if (mask.place.lies_along_axes()) {
         with_store(w, ctx->gs, paint, [&](const auto& store) {
             walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);

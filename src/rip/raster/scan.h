@@ -21,12 +21,14 @@ namespace rip {
 enum class pixel_rule : uint8_t { centre, cover };
 
 struct scan_edge {
-    int64_t x, dx;     // at the middle of the current row, and for each further one; 28 fraction bits
-    int64_t width;     // on a row, the pixels from x to x + width belong to the edge
-    int32_t low, high; // those pixels are limited to these columns
-    int32_t rows;      // the rows that it has still to cross
-    int32_t winding;   // 1 or -1; with 0 only its own pixels count
-    int32_t next;      // the next edge that begins in the same row, or -1
+    // The edge has this x at the middle of the current row, and dx more at each further one. Both have 28 fraction
+    // bits.
+    int64_t x, dx;
+    int64_t width;     // On a row, the pixels from x to x + width belong to the edge.
+    int32_t low, high; // Those pixels are limited to these columns.
+    int32_t rows;      // The edge has still to cross so many rows.
+    int32_t winding;   // This is 1 or -1. With 0 only the edge's own pixels count.
+    int32_t next;      // This is the next edge that begins in the same row, or -1.
 };
 
 void scan_workspace_release(rip_context* ctx);
@@ -50,7 +52,7 @@ private:
     struct point {
         int64_t x, y;
     };
-    struct plateau { // where a contour goes neither up nor down
+    struct plateau { // Here a contour goes neither up nor down.
         int64_t low, high, y;
     };
 

@@ -86,14 +86,13 @@ rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node*
 
 // Transfer functions and their kin belong to the marks of a coloured cell, not to the shape that the cells fill.
 rip_status drop_sampled_functions(rip_context* ctx) {
-    constexpr uint32_t mask = (2U << param_undercolor_removal) - (1U << param_transfer_red);
     gstate* gs = ctx->gs;
     if (!gs->params)
         return rip_status::ok;
     const auto* const tables = gs->params->entries;
     const bool has_any = std::any_of(tables + param_transfer_red, tables + param_undercolor_removal + 1,
                                      [](const slot_table* table) { return table != nullptr; });
-    return has_any ? gs_params_invalidate(ctx, gs, mask) : rip_status::ok;
+    return has_any ? gs_params_invalidate(ctx, gs, sampled_param_bits) : rip_status::ok;
 }
 
 // ----- one mark painted with the pattern

@@ -32,12 +32,6 @@ rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* 
     return rip_status::ok;
 }
 
-rip_status set_region(rip_context* ctx, region* shape, dev_node* node) {
-    rip_path* path = path_of_region(ctx, region_share(ctx, shape));
-    const ps_holder held(ctx, path);
-    return path ? set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
-}
-
 rip_status fill(rip_context* ctx, dev_node* node) {
     const xlat_node& own = xlat_node_of(node);
     const fill_rule rule = own.rule == fill_rule::evenodd ? own.rule : fill_rule::nonzero;
@@ -206,7 +200,7 @@ dev_class xlat_marking_device(const char* name) {
         .halftone = screening_changed,
         .transfer = screening_changed,
         .set_path = set_path,
-        .set_region = set_region,
+        .set_region = dev_set_region_as_path,
         .fill = fill,
         .stroke = stroke,
         .clip = ignore_change,

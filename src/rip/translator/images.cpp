@@ -83,7 +83,7 @@ public:
     void add_row(const uint8_t* row) {
         if (!resampler)
             return keep_row(row);
-        for (resampler->take(row); resampler->ready();)
+        for (resampler->take(row, nullptr); resampler->ready();)
             keep_row(resampler->next());
     }
     int32_t rows() const { return static_cast<int32_t>(bits.size() / blank.size()); }
@@ -267,7 +267,7 @@ public:
         if (rows.has_row && rows_taken++ < source.height) {
             const uint8_t* row = placed.bits == 16 ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
-                for (resampler->take(row); resampler->ready();)
+                for (resampler->take(row, nullptr); resampler->ready();)
                     write_row(resampler->next());
             } else if (treatment == mask_treatment::in_rows && mask->rows() < rows_taken) {
                 early_rows.emplace_back(row, row + source.row_bytes());

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 namespace rip {
 
@@ -24,6 +25,10 @@ enum class blend_mode : int32_t {
     saturation,
     color,
 };
+// These are the modes' names in PDF, in the same order.
+inline constexpr std::string_view blend_mode_names[] = {
+    "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
+    "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
 
 // This record comes with control::transparency_params.
 struct tr_params {

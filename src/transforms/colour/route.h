@@ -45,8 +45,8 @@ struct CConversionStep {
     shared_ptr<DIZ::IDOMColorSpace> colorSpace;
     DIZ::eRenderingIntent renderingIntent;
     DIZ::eBlackPointCompensation blackPointCompensation;
-    const CConversionStep* next; // null for the target
-    uint64_t hash;               // of this step and those that follow
+    const CConversionStep* next; // The target has none, so this is null there.
+    uint64_t hash;               // This is the hash of the step and all that follow.
 };
 
 // Holds the spot inks of a page, with their colours in the target space.
@@ -61,11 +61,11 @@ struct CConversionContext {
     enum eKind : int32_t { eOther, eText, eGraphics };
 
     const CConversionStep* steps = nullptr;
-    const CPageColorants* pageColorants = nullptr; // null: each space tells of its own inks
+    const CPageColorants* pageColorants = nullptr; // With null, each space tells of its own inks.
     eKind kind = eOther;
-    bool strokesText = false; // the path that comes is the pen of a char path group
+    bool strokesText = false; // The path that comes is the pen of a char path group.
     bool fillOverprint = false, strokeOverprint = false;
-    bool modified = false; // one of the node's inks has changed
+    bool modified = false; // One of the node's inks has changed.
 };
 
 class CColorRouter {

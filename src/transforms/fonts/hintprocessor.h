@@ -8,8 +8,8 @@ namespace DrunVexa {
 class ITrueTypeHintProcessorTransform : public ITransform {
 public:
     enum eMode : int32_t {
-        eValidate = 1,   // unsound instructions are an error
-        eStripBadGlyphs, // as is any number that isn't listed
+        eValidate = 1,   // Unsound instructions are an error.
+        eStripBadGlyphs, // Any number that isn't listed means this, too.
         eStripAllGlyphs,
     };
 

@@ -15,15 +15,15 @@ class CTransformCache {
 public:
     struct CResult {
         bool unchanged = false;
-        DIZ::shared_ptr<DIZ::IRCObject> object; // unless unchanged; null paints nothing
-        uint32_t faceIndex = 0;                 // of a font
+        DIZ::shared_ptr<DIZ::IRCObject> object; // This is the result if something has changed. Null paints nothing.
+        uint32_t faceIndex = 0;                 // If the result is a font, this is its face.
     };
     struct CKeeping {
         // This is an object whose address is part of the key. The entry keeps it alive so that no other object gets
         // that address.
         DIZ::shared_ptr<DIZ::IRCObject> source;
-        uint64_t bytes = 0;   // that the entry keeps alive
-        bool forGood = false; // however long it isn't used
+        uint64_t bytes = 0;   // The entry keeps so many bytes alive.
+        bool forGood = false; // The entry stays, however long it isn't used.
     };
 
     static constexpr uint64_t defaultLimit = uint64_t(100) << 20;

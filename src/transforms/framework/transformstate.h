@@ -9,11 +9,11 @@ enum eBrushUse : int32_t { eBrushUseNone = 0, eBrushUseFill = 2, eBrushUseStroke
 
 // Chooses the parts of the state that a walk keeps up to date, and that its cached results depend on.
 struct CTransformTracking {
-    bool linearPart = false; // of the matrix
+    bool linearPart = false; // This is the matrix without its translation.
     bool translation = false;
     bool clipBounds = false;
     bool clip = false;
-    bool renderingIntent = false; // with the black point compensation
+    bool renderingIntent = false; // This includes the black point compensation.
     bool edgeMode = false;
     bool brushUse = false;
     bool uncoloredPattern = false;
@@ -34,19 +34,20 @@ struct CTransformState {
     // The depth needs a limit because transforms recurse, and the page model nests without one.
     static constexpr uint32_t deepestNesting = 1000;
 
-    DIZ::Matrix matrix; // to the page
+    DIZ::Matrix matrix; // The matrix leads to the page.
     bool hasBounds = false;
-    DIZ::Rect bounds = DIZ::emptyRect;           // on the page: outside them nothing is seen
-    const DIZ::IDOMPathGeometry* clip = nullptr; // the innermost; good until its node gets another
+    DIZ::Rect bounds = DIZ::emptyRect; // The bounds are in the page's space. Nothing outside them is seen.
+    // This is the innermost clip. It is valid until its node gets another one.
+    const DIZ::IDOMPathGeometry* clip = nullptr;
     bool hasRenderingIntent = false;
     DIZ::eRenderingIntent renderingIntent = DIZ::eIntentPerceptual;
     DIZ::eBlackPointCompensation blackPointCompensation = DIZ::eBPCDefault;
     DIZ::eEdgeMode edgeMode = DIZ::eEdgeNormal;
     eBrushUse brushUse = eBrushUseNone;
-    bool uncoloredPattern = false; // the content is a stencil: its own colours don't show
-    uint32_t depth = 0;            // the nodes above
+    bool uncoloredPattern = false; // The content is a stencil, whose own colours don't show.
+    uint32_t depth = 0;            // So many nodes lie above.
     const CEnclosing* enclosing = nullptr;
-    void* extra = nullptr; // a record of the transform's own
+    void* extra = nullptr; // A transform may keep a record of its own here.
 
     // Returns the state inside a node that has no parent.
     static CTransformState initRoot(const DIZ::IDOMNode& node);

@@ -38,7 +38,7 @@ private:
 
     DIZ::IEDLClassFactory* const m_factory;
     const CRenderSettings& m_settings;
-    IAbort* const m_abort; // or null
+    IAbort* const m_abort; // It may be null.
     uint32_t m_depth = 0;
     std::map<std::pair<shared_ptr<DIZ::IRCObject>, uint32_t>, bool> m_verdicts;
 };

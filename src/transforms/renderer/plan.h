@@ -10,23 +10,23 @@ namespace DrunVexa {
 // A unit is a node that the plan doesn't look into. Above it there are only plain groups.
 struct CRenderUnit {
     shared_ptr<DIZ::IDOMNode> node;
-    DIZ::CDOMIntRect area; // the pixels that it can touch; empty when it isn't seen
+    DIZ::CDOMIntRect area; // The node can touch these pixels. The area is empty when it isn't seen.
     bool chosen;
 };
 
 struct CRenderWorkItem {
-    DIZ::CDOMIntRect area;       // apart from that of every other item
-    std::vector<uint32_t> units; // all that show in it, in painting order, up to its last chosen one
+    DIZ::CDOMIntRect area;       // The areas of the items lie apart.
+    std::vector<uint32_t> units; // These units show in the area, in painting order. The last one is chosen.
 };
 
 struct CRenderPlan {
     shared_ptr<DIZ::IDOMNode> root;
-    DIZ::Matrix rootMatrix; // from within the root to the page
+    DIZ::Matrix rootMatrix; // This leads from inside the root to the page.
     // The stage is the node in which units are chosen and pictures are placed: the root, or a group within it.
     shared_ptr<DIZ::IDOMNode> stage;
     DIZ::Matrix stageMatrix;
-    std::vector<CRenderUnit> units;     // in painting order
-    std::vector<CRenderWorkItem> items; // by their last units
+    std::vector<CRenderUnit> units;     // They stand in painting order.
+    std::vector<CRenderWorkItem> items; // They stand in the order of their last units.
 };
 
 // The root is a page, a form or a plain group, and the state is that inside it. Plain form instances that hold

@@ -17,7 +17,7 @@ class IDrunVexa;
 
 struct CRenderedPicture {
     shared_ptr<DIZ::IDOMImage> image;
-    shared_ptr<DIZ::IDOMImage> stencil; // of a halftoned picture that is masked; else null
+    shared_ptr<DIZ::IDOMImage> stencil; // A halftoned picture that is masked has this one; otherwise it is null.
 };
 
 // Holds results for content that comes again. The keys are hashes of that content and the settings.

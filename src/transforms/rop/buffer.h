@@ -20,7 +20,7 @@ namespace DrunVexa {
 // All coordinates are those of the device and must lie in the area. A run is the pixels of row y from x0 up to x1.
 class CRopBuffer {
 public:
-    using Pixel = std::array<uint8_t, 3>; // the components that a gray buffer lacks are 0
+    using Pixel = std::array<uint8_t, 3>; // A gray buffer has one component, and the others are 0.
 
     CRopBuffer(const DIZ::CDOMIntRect& area, uint32_t numComponents);
 
@@ -55,13 +55,13 @@ private:
     static constexpr int32_t cellWidth = 256;
 
     struct CCell {
-        std::unique_ptr<uint8_t[]> pixels; // null while all of them have the colour
+        std::unique_ptr<uint8_t[]> pixels; // It is null while all pixels have the colour.
         Pixel color;
     };
     // The part of a run that lies in one cell.
     struct CPiece {
-        size_t column;  // of the cell in its row
-        int32_t offset; // the number of pixels before the piece in the cell
+        size_t column;  // This is the place of the cell in its row.
+        int32_t offset; // So many pixels of the cell lie before the piece.
         int32_t x0, x1;
     };
 
@@ -80,9 +80,9 @@ private:
 
     DIZ::CDOMIntRect m_area;
     uint32_t m_numComponents;
-    std::vector<CCell> m_whiteRow;          // stands for the rows that were never written
-    std::vector<std::vector<CCell>> m_rows; // a row is empty until it is written
-    std::vector<uint8_t> m_run;             // scratch memory of editRun
+    std::vector<CCell> m_whiteRow;          // This row stands for those that were never written.
+    std::vector<std::vector<CCell>> m_rows; // A row is empty until it is written.
+    std::vector<uint8_t> m_run;             // This is the scratch memory of editRun.
 };
 
 // Writes `count` pixels of one colour.

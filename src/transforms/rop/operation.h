@@ -23,9 +23,9 @@ private:
     void paintStrip(int32_t top);
 
     const shared_ptr<DIZ::IDOMNode> m_node;
-    const shared_ptr<DIZ::IDOMBrush> m_brush; // null if the operand is a group
+    const shared_ptr<DIZ::IDOMBrush> m_brush; // It is null if the operand is a group.
     const bool m_isSolid;
-    const DIZ::Matrix m_toDevice; // from inside the node
+    const DIZ::Matrix m_toDevice; // This leads from inside the node to the device.
     const DIZ::CDOMIntRect m_area;
     CRopBuffer m_strip;
     CRopRenderer m_renderer;
@@ -64,7 +64,7 @@ public:
 
 private:
     struct CRun {
-        const uint8_t *pattern, *source; // null if the operand isn't needed
+        const uint8_t *pattern, *source; // An operand that isn't needed is null.
     };
 
     bool hasSolidOperands() const;
@@ -82,9 +82,9 @@ private:
     const uint32_t m_numComponents;
     const DIZ::Matrix m_toDevice;
     const DIZ::DrunShapePtr m_clip;
-    DIZ::DrunShapePtr m_shape; // null until it is asked for
+    DIZ::DrunShapePtr m_shape; // It is null until it is asked for.
     std::optional<CRopOperand> m_pattern, m_source;
-    std::vector<uint8_t> m_destination, m_result, m_mask; // one run each
+    std::vector<uint8_t> m_destination, m_result, m_mask; // Each has room for one run.
 };
 
 } // namespace DrunVexa

@@ -16,9 +16,9 @@ struct CRopGroup {
     static std::optional<CRopGroup> read(DIZ::IDOMNode& node);
 
     uint8_t code = 0;
-    bool sourceTransparent = false;          // white pixels of the source leave the destination as it is
-    bool paintTransparent = false;           // so do white pixels of the paint, where the source isn't white
-    shared_ptr<DIZ::IDOMNode> source, paint; // children of the group; null where it has none
+    bool sourceTransparent = false;          // White pixels of the source leave the destination as it is.
+    bool paintTransparent = false;           // So do white pixels of the paint, where the source isn't white.
+    shared_ptr<DIZ::IDOMNode> source, paint; // Both are children of the group, or null where it has none.
 
     bool isMasked() const { return sourceTransparent || paintTransparent; }
 };

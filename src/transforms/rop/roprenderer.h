@@ -67,7 +67,7 @@ private:
     struct CKeptImage {
         shared_ptr<DIZ::IRCObject> brush;
         DIZ::eRenderingIntent intent = DIZ::eIntentPerceptual;
-        DIZ::Matrix toViewport; // from the image's pixels
+        DIZ::Matrix toViewport; // This leads from the image's pixels to the viewport.
         std::optional<CUnpackedImage> pixels;
     };
 
@@ -94,7 +94,7 @@ private:
     const shared_ptr<DIZ::IDOMColorSpace> m_space;
     CRopBuffer& m_buffer;
     CKeptImage m_image, m_mask;
-    uint32_t m_depth = 0; // of the node that is being painted
+    uint32_t m_depth = 0; // The node that is being painted lies so deep.
 };
 
 } // namespace DrunVexa

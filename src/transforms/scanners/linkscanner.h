@@ -19,17 +19,17 @@ public:
 
         eType type = eExternal;
         DIZ::Rect bounds = DIZ::emptyRect;
-        DIZ::DOMid internalTarget = 0; // a key of the targets
-        int32_t pageIndex = 0;         // the page target's number, from 1
+        DIZ::DOMid internalTarget = 0; // An internal link leads to the target with this key.
+        int32_t pageIndex = 0;         // A link to a page has the page's number here, counted from 1.
         DIZ::CEDLString uri;
         bool isMap = false;
     };
     struct CTargetInfo {
-        int32_t pageIndex = 0; // from 0
+        int32_t pageIndex = 0; // Pages are counted from 0.
         DIZ::Rect bounds = DIZ::emptyRect;
     };
-    using Links = std::vector<std::vector<CLinkInfo>>; // by page
-    using Targets = std::map<DIZ::DOMid, CTargetInfo>; // by the nodes' user data
+    using Links = std::vector<std::vector<CLinkInfo>>; // There is one list for each page.
+    using Targets = std::map<DIZ::DOMid, CTargetInfo>; // The keys are the nodes' user data.
 
     static shared_ptr<ILinkScannerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                     const shared_ptr<IAbort>& abort = nullptr);

@@ -10,7 +10,7 @@ namespace DrunVexa {
 // Describes a colorant by the DeviceN space that tells best what it looks like. A higher kind tells it better.
 struct CInkInfo {
     enum eKind : int32_t {
-        eUndefined = 0, // of a space in which it, or another colorant, leaves no trace
+        eUndefined = 0, // In the space this colorant, or another one, leaves no trace.
         eAmongOthers,
         eAlone,
         eOwnDefinition,
@@ -19,7 +19,7 @@ struct CInkInfo {
     DIZ::CEDLString name;
     eKind kind;
     DIZ::shared_ptr<DIZ::IDOMColorSpaceDeviceN> space;
-    uint8_t index; // in the space
+    uint8_t index; // This is the colorant's place in the space.
 };
 using CInks = std::vector<CInkInfo>;
 

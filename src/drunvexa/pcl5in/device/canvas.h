@@ -57,7 +57,7 @@ private:
     DIZ::IEDLClassFactory* const m_factory;
     CPcl5Brushes m_brushes;
     shared_ptr<DIZ::IDOMFixedPage> m_page;
-    std::vector<CClipGroup> m_openGroups; // those around the last mark, the outermost first
+    std::vector<CClipGroup> m_openGroups; // These groups are around the last mark, the outermost first.
 };
 
 } // namespace DrunVexa::pcl5

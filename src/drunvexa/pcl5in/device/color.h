@@ -28,7 +28,7 @@ struct Pcl5Color {
     bool operator==(const Pcl5Color&) const = default;
 
     eColorSpace space = eColorSpace::k;
-    std::array<float, 3> components{}; // 0 to 1; those that the space lacks are 0
+    std::array<float, 3> components{}; // They lie between 0 and 1. Those that the space lacks are 0.
 };
 
 // Holds the entries of a palette.
@@ -40,8 +40,8 @@ struct Pcl5ColorTable {
     bool operator==(const Pcl5ColorTable&) const = default;
 
     eColorSpace space = eColorSpace::k;
-    Bytes entries;         // a byte for each component
-    bool keepZero = false; // the entries are HP-GL/2 pens: no other index wraps to pen 0
+    Bytes entries;         // Each component of an entry has a byte.
+    bool keepZero = false; // The entries are HP-GL/2 pens, so no other index wraps to pen 0.
 };
 
 shared_ptr<DIZ::IDOMColorSpace> createColorSpace(DIZ::IEDLClassFactory* factory, eColorSpace space);

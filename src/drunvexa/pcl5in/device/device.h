@@ -11,9 +11,9 @@
 namespace DrunVexa::pcl5 {
 
 struct CParsedPage {
-    shared_ptr<DIZ::IDOMFixedPage> content; // null for a page that was passed without drawing
+    shared_ptr<DIZ::IDOMFixedPage> content; // A page that was passed without drawing has none.
     shared_ptr<CPageLevelMetadata> metadata;
-    bool isMonochrome = false; // its colours are yet to be turned into grey
+    bool isMonochrome = false; // The colours are yet to be turned into grey.
 };
 
 // The device always has an open page. Characters or an image may be pending; they are drawn before the next mark of
@@ -82,7 +82,7 @@ private:
 
     Pcl5PageSetup m_setup;
     Pcl5Sheet m_sheet;
-    uint32_t m_pageIndex = 0; // of the open page
+    uint32_t m_pageIndex = 0; // The open page has this index.
     uint32_t m_firstDrawnPage = 0;
     bool m_pageHasMarks = false;
     std::deque<CParsedPage> m_completedPages;

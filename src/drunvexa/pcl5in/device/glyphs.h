@@ -12,7 +12,7 @@ namespace DrunVexa::pcl5 {
 struct Pcl5PlacedCharacter {
     const CPcl5Font& font;
     const Pcl5Character& character;
-    Matrix emToDevice; // from ems, y down, with the character's origin at (0, 0)
+    Matrix emToDevice; // This leads from ems, with y down and the character's origin at (0, 0).
     bool isLabel;      // HP-GL/2 text, which never has white cells
 };
 
@@ -39,16 +39,16 @@ private:
     struct CSpace {
         Matrix toDevice;
         Matrix fromDevice;
-        shared_ptr<DIZ::IDOMBrush> brush; // null until a run needs it
+        shared_ptr<DIZ::IDOMBrush> brush; // It is null until a run needs it.
     };
     struct CRun {
         shared_ptr<DIZ::IDOMFont> font;
         bool sideways;
         bool isLabel;
         bool hasHeavyStrokes;
-        Point origin;               // of the first character
-        double penX = origin.x;     // where the last character stands
-        Rect cell = DIZ::emptyRect; // opaque text has one character in a run; this is its box
+        Point origin;               // The first character stands here.
+        double penX = origin.x;     // The last character stands here.
+        Rect cell = DIZ::emptyRect; // A run of opaque text has one character, and this is its box.
     };
 
     bool isInSpace(const Matrix& emToDevice) const;
@@ -62,7 +62,7 @@ private:
     Pcl5Paint m_paint;
     std::optional<CSpace> m_space;
     std::optional<CRun> m_run;
-    shared_ptr<DIZ::IGlyphsClusters> m_clusters; // one for each character of the run
+    shared_ptr<DIZ::IGlyphsClusters> m_clusters; // There is one for each character of the run.
 };
 
 } // namespace DrunVexa::pcl5

@@ -19,7 +19,7 @@ inline constexpr double halfPixel = 0.5;
 
 // Lengths are in user space.
 struct Pcl5StrokeParams {
-    double lineWidth = 1; // drawn as at least 1
+    double lineWidth = 1; // Thinner lines are drawn with a width of 1.
     double miterLimit = 10;
     double dashOffset = 0;
     std::vector<double> dashes;
@@ -42,14 +42,14 @@ struct CPcl5GraphicsState {
     // Returns the CTM without its half pixel.
     Matrix getExactCTM() const { return DIZ::concat(ctm, translation(-halfPixel, -halfPixel)); }
 
-    Matrix ctm = baseMatrix; // from user space to device space
+    Matrix ctm = baseMatrix; // This leads from user space to device space.
     CPcl5Path path = {};
-    Pcl5ClipStack clips = {}; // the innermost is last
+    Pcl5ClipStack clips = {}; // The innermost clip is the last.
     Pcl5StrokeParams stroke = {};
     Pcl5Color color = {};
     PatternDefinition pattern = {};
     CPcl5Font font = {};
-    Matrix fontMatrix = {}; // from ems, y up, to user space
+    Matrix fontMatrix = {}; // This leads from ems, with y up, to user space.
 };
 
 } // namespace DrunVexa::pcl5

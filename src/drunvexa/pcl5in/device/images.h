@@ -16,9 +16,9 @@ namespace DrunVexa::pcl5 {
 // Describes how the rows of a raster area are read. Pixels are packed, with the first in the highest bits of a byte.
 struct CPCL5Image {
     enum class eSamples : uint8_t {
-        ink,     // one bit: 1 is black, 0 white
-        indexed, // into the palette
-        direct,  // three components in the palette's space
+        ink,     // Each pixel is a bit: 1 is black, and 0 is white.
+        indexed, // Pixels are indices into the palette.
+        direct,  // Pixels have three components in the palette's space.
     };
 
     uint32_t getBitsPerPixel() const { return samples == eSamples::direct ? 3 * bitsPerComponent : bitsPerComponent; }
@@ -49,7 +49,7 @@ private:
         Matrix toDevice;
         Pcl5Paint paint;
         shared_ptr<DIZ::IDOMColorSpace> space;
-        size_t rowBytes; // in the page model's layout
+        size_t rowBytes; // Rows have so many bytes in the page model's layout.
         uint32_t usedWidth = 0;
         uint32_t height = 0;
         DIZ::CEDLVector<shared_ptr<DIZ::IDOMImage>> strips;
@@ -65,7 +65,7 @@ private:
     const shared_ptr<DIZ::IEDLTempStore> m_tempStore;
     const uint64_t m_trivialImageLimit; // pixels
     std::optional<CPendingImage> m_pending;
-    Bytes m_rows; // of the pending image, below its strips
+    Bytes m_rows; // The rows of the pending image that lie below its strips wait here.
 };
 
 } // namespace DrunVexa::pcl5

@@ -45,7 +45,7 @@ struct Pcl5PageSetup {
 
     int32_t copies = 1;
     bool duplex = false;
-    bool tumble = false; // bound at the short edge
+    bool tumble = false; // The sheet is bound at its short edge.
     Pcl5MediaType mediaType;
     int32_t paperSource = paperSourceAuto;
     int32_t outputBin = 1;

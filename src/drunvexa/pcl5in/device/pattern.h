@@ -19,8 +19,8 @@ struct PatternBitmap {
     uint32_t height = 0;
     uint32_t xResolution = 300;
     uint32_t yResolution = 300;
-    uint32_t bitsPerPixel = 1; // or 8, for colour only
-    bool colour = false;       // the pixels are palette indices; otherwise a set bit is ink of the current colour
+    uint32_t bitsPerPixel = 1; // Only colour bitmaps may have 8.
+    bool colour = false;       // The pixels are palette indices. Otherwise a set bit is ink of the current colour.
     Bytes rows;
 };
 using PatternBitmapPtr = std::shared_ptr<const PatternBitmap>;
@@ -35,9 +35,9 @@ struct PatternDefinition {
     eKind kind = eKind::solid;
     // The rest describes raster patterns.
     PatternBitmapPtr bitmap = {};
-    Pcl5ColorTable palette = {}; // of a colour bitmap
-    int32_t quarterTurns = 0;    // counterclockwise on the sheet
-    Point origin = {};           // the corner of a tile, in device space
+    Pcl5ColorTable palette = {}; // A colour bitmap has this palette.
+    int32_t quarterTurns = 0;    // The turns are counterclockwise on the sheet.
+    Point origin = {};           // A tile has a corner here, in device space.
 };
 
 } // namespace DrunVexa::pcl5

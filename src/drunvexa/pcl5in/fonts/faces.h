@@ -42,8 +42,8 @@ struct SoftFontHeader {
     CDownload bytes;
     eFormat format;
     uint8_t fontType;
-    uint16_t pitch;    // in quarter dots or design units
-    Pcl5FaceInfo info; // as far as these fields tell
+    uint16_t pitch;    // The pitch is in quarter dots or design units.
+    Pcl5FaceInfo info; // It holds what these fields tell.
 };
 
 // Returns the character that a code of a bound face stands for. Without a built-in symbol set of that value it is the

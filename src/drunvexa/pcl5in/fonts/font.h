@@ -22,28 +22,28 @@ struct Pcl5FaceInfo {
 
     eKind kind = eKind::downloaded;
     eIndexing indexing = eIndexing::code;
-    int32_t symbolSet = 0; // of a bound face, or the one that a copy was made with
+    int32_t symbolSet = 0; // This is the set of a bound face, or the one that a copy was made with.
     eSymbolSetType symbolSetType = eSymbolSetType::eightBit;
-    uint64_t complement = 0; // a bit for each collection of characters that it lacks
+    uint64_t complement = 0; // There is a bit for each collection of characters that the face lacks.
     int32_t typeface = 0;
     int32_t style = 0;
     int32_t strokeWeight = 0;
-    uint16_t furtherWeights = 0; // bit 0 for the weight -8: those that it claims to render, too
+    uint16_t furtherWeights = 0; // The face claims to render these weights, too. Bit 0 stands for the weight -8.
     bool fixedPitch = false;
-    double width = 0;             // of a column, in ems; never 0 for a face
-    double underlineDistance = 0; // below the baseline, in ems
-    int32_t resolution = 0;       // of a bitmap face, in dots per inch
+    double width = 0;             // A column has this width in ems. A face never has 0.
+    double underlineDistance = 0; // The line lies so many ems below the baseline.
+    int32_t resolution = 0;       // A bitmap face has so many dots per inch.
     double bitmapHeight = 0;      // points
-    bool hasHeavyStrokes = false; // its glyphs are drawn heavier than its font has them
+    bool hasHeavyStrokes = false; // The glyphs are drawn heavier than the font has them.
 };
 
 // Lengths are in ems.
 struct Pcl5Character {
-    bool hasGlyph = false; // without one nothing is drawn, and PCL text advances by a column
+    bool hasGlyph = false; // Without a glyph nothing is drawn, and PCL text advances by a column.
     uint16_t glyph = 0;
     char32_t text = U' ';
     double advance = 0;
-    bool sideways = false; // turned, for vertical text
+    bool sideways = false; // In vertical text the character is turned.
     double sidewaysShift = 0;
 };
 
@@ -89,7 +89,7 @@ struct CPcl5Font {
     }
 
     FacePtr face;
-    SymbolSetPtr symbolSet; // null for a bound face
+    SymbolSetPtr symbolSet; // A bound face has none.
     int32_t symbolSetValue = 0;
 };
 

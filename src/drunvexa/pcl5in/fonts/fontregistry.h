@@ -24,7 +24,8 @@ struct FontInfo {
     CPcl5Font font;
     double size = 0;
     double hmi = 0;
-    eSymbolSetType symbolset_type = eSymbolSetType::eightBit; // as a download gave it: maybe none of the known ones
+    // A download may give a type that is none of the known ones.
+    eSymbolSetType symbolset_type = eSymbolSetType::eightBit;
 };
 
 // Holds what a job has asked of its primary or its secondary font, and the font that it has got.
@@ -33,9 +34,9 @@ struct FontCriteria {
     enum class eStability : uint8_t { none, byCharacteristics, byId };
 
     FontCharacteristics wanted;
-    bool valid = false; // fontInfo is the font to use
+    bool valid = false; // While this is set, fontInfo is the font to use.
     eStability stability = eStability::none;
-    bool heightFromPitch = false; // a font selected by its ID has its size from the pitch
+    bool heightFromPitch = false; // A font that was selected by its ID takes its size from the pitch.
     FontInfo fontInfo;
 };
 
@@ -91,7 +92,7 @@ public:
 private:
     struct SoftFont {
         FacePtr face;
-        uint64_t serial; // selection prefers the older one
+        uint64_t serial; // Selection prefers the older one.
         bool permanent = false;
     };
     struct UserSymbolSet {

@@ -54,15 +54,15 @@ private:
     CPlotter* m_plotter;
     const HPGL2CharInfo* m_info;
     FontCharacteristics m_wanted;
-    std::optional<eStrokeFont> m_strokeFont; // none: m_pclFont
+    std::optional<eStrokeFont> m_strokeFont; // Without a stroke font, m_pclFont is used.
     FontInfo m_pclFont;
-    double m_size = 0; // of the em
+    double m_size = 0; // The em has this size.
     bool m_isBitmap = false;
 
     // These matrices lead from the label frame to plotter units.
-    Matrix m_direction; // with size and direction
-    Matrix m_slanted;   // with the slant, too
-    Matrix m_glyph;     // as the last, but a bitmap is only turned by whole quarters
+    Matrix m_direction; // This one has the size and the direction.
+    Matrix m_slanted;   // This one has the slant, too.
+    Matrix m_glyph;     // This is the same, but a bitmap is only turned by whole quarters.
     double m_strokeScale = 1;
 };
 

@@ -13,7 +13,7 @@ double widthFromMillimetres(const CPlotter& plotter, double millimetres);
 
 // Each of these sets the whole graphics state for the marks that follow.
 void selectSolidPaint(CPlotter& plotter, int32_t pen);
-void selectPenPaint(CPlotter& plotter); // the current pen with its screen
+void selectPenPaint(CPlotter& plotter); // It takes the current pen with its screen.
 void selectFillPaint(CPlotter& plotter);
 
 // These two stroke in the paint that is selected.

@@ -68,18 +68,18 @@ private:
     void endFigureOfLine();
 
     Matrix m_fromUser, m_toDevice, m_ctm;
-    Pcl5ClipStack m_clips; // the frame, and the window if there is one
+    Pcl5ClipStack m_clips; // These are the frame and, if there is one, the window.
     CPcl5Path m_line;
-    bool m_figureOpen = false; // the line goes on at the pen
+    bool m_figureOpen = false; // The line goes on at the pen.
 };
 
 // These flags say how the interpreter treats a command.
 enum eCommandFlags {
-    inPolygon = 1,      // runs in polygon mode
-    whenLost = 2,       // runs while the pen is lost
-    dropsDot = 4,       // the dot of a pen that was only lowered isn't drawn
-    keepsDot = 8,       // that dot waits for the next command
-    continuesLine = 16, // the line isn't stroked before it
+    inPolygon = 1,      // The command runs in polygon mode.
+    whenLost = 2,       // It runs while the pen is lost.
+    dropsDot = 4,       // The dot of a pen that was only lowered isn't drawn.
+    keepsDot = 8,       // That dot waits for the next command.
+    continuesLine = 16, // The line isn't stroked before the command.
 };
 
 struct HPGL2OpEntry {

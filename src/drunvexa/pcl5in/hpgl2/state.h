@@ -18,8 +18,8 @@ inline constexpr double tolerance = 1e-5;
 struct Scaling {
     enum class eType { anisotropic, isotropic, pointFactor };
     eType type = eType::anisotropic;
-    Point minimum;         // the user point that lies on P1
-    Point maximumOrFactor; // the one on P2, or plotter units for each user unit
+    Point minimum;         // This point in user units lies on P1.
+    Point maximumOrFactor; // This one lies on P2, or it holds the plotter units for each user unit.
     Point slack{50, 50};   // per cent of an isotropic area's spare room that lies on its left and below it
 };
 
@@ -29,9 +29,9 @@ struct SoftClipWindow {
 };
 
 struct HPGL2ConfigInfo {
-    Point p1, p2; // the scaling points
+    Point p1, p2; // These are the scaling points.
     std::optional<Scaling> scaling;
-    int32_t quarterTurns = 0; // counterclockwise
+    int32_t quarterTurns = 0; // The turns are counterclockwise.
     std::optional<SoftClipWindow> window;
 };
 
@@ -55,9 +55,10 @@ inline constexpr int32_t linePatternCount = 8;
 struct LineInfo {
     LineType type;
     std::optional<LineType> previousType;
-    std::array<std::vector<double>, linePatternCount> userPatterns; // parts of 1; empty: the built-in one
+    // Each value is a share of its pattern's length. An empty pattern stands for the built-in one.
+    std::array<std::vector<double>, linePatternCount> userPatterns;
     LineShape shape;
-    uint16_t symbol = 0; // drawn at each vertex; 0: none
+    uint16_t symbol = 0; // This symbol is drawn at each vertex, unless it is 0.
 };
 
 struct Hatch {
@@ -84,7 +85,7 @@ struct FillStyle {
     eFillType type = eFillType::solid;
     double shadingLevel = 50;
     int32_t rasterIndex = 1;
-    bool rasterInCurrentPen = false; // else in pen 1
+    bool rasterInCurrentPen = false; // Otherwise the raster is in pen 1.
     int32_t pclCrossHatch = 1;
     int32_t pclUserPattern = 0;
 };
@@ -116,19 +117,19 @@ struct HPGL2CharInfo {
     bool printsTerminator = false;
     bool transparentData = false;
     bool twoByteCodes = false;
-    bool turnsCharacters = false; // as for vertical text
-    uint16_t row = 0;             // the upper byte of one-byte codes
+    bool turnsCharacters = false; // Characters are turned as in vertical text.
+    uint16_t row = 0;             // One-byte codes have this upper byte.
 
     int32_t origin = 1;
     eLabelPath path = eLabelPath::right;
     bool lineFeedsUp = false;
-    Point extraSpace; // parts of a character's advance and of a line's
+    Point extraSpace; // These are parts of a character's advance and of a line's.
     std::optional<LabelMeasure> direction, size;
     double slant = 0;
 
     bool allowsBitmapFonts = false;
     eCharacterFill fill = eCharacterFill::solid;
-    std::optional<int32_t> edgePen = 0; // none: the current one
+    std::optional<int32_t> edgePen = 0; // Without a number, the current pen draws the edges.
 };
 
 // Holds the values of red, green and blue that mean black and white.
@@ -144,8 +145,8 @@ struct HPGL2Environment {
     FillStyle screen{.pclCrossHatch = 6};
     HPGL2CharInfo characters;
     HPGL2ColorRange colorRange;
-    int32_t pen = 1;             // an entry of the active palette, which also has the pens' widths
-    bool relativeWidths = false; // per cent of the distance from P1 to P2, else millimetres
+    int32_t pen = 1;             // The pen is an entry of the active palette, which also has the pens' widths.
+    bool relativeWidths = false; // Widths are per cent of the distance from P1 to P2, not millimetres.
     bool penDown = false;
     bool relativePlotting = false;
 };
@@ -154,7 +155,7 @@ struct HPGL2PolygonBuffer {
     enum class eSubpolygon { none, started, hasEdges };
 
     CPcl5Path path;
-    bool isRecording = false; // polygon mode; the rest counts only then
+    bool isRecording = false; // Polygon mode is on. The rest counts only then.
     eSubpolygon subpolygon = eSubpolygon::none;
     Point pen;
     bool penWasDown = false;
@@ -166,8 +167,8 @@ inline constexpr int32_t rasterFillCount = 8;
 struct HPGL2PrintState {
     Point pen;
     Point carriageReturnPoint;
-    bool isLost = false;     // the pen is out of all range, until an absolute move
-    bool dotPending = false; // the pen was lowered and hasn't moved since
+    bool isLost = false;     // The pen is out of all range, until an absolute move.
+    bool dotPending = false; // The pen was lowered and hasn't moved since.
     HPGL2PolygonBuffer polygon;
     std::array<PatternBitmapPtr, rasterFillCount> rasterFills;
 };

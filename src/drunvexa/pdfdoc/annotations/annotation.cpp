@@ -309,7 +309,7 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) 
 }
 
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
-    const int32_t quarters = (pageRotation / 90 % 4 + 4) % 4;
+    const int32_t quarters = countQuarterTurns(pageRotation);
     if (quarters == 0 || !annotationStaysUpright(annotation))
         return {};
     const Rect rect = annotation.getRect();

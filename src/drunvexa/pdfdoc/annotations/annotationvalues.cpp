@@ -85,14 +85,8 @@ shared_ptr<IPDFArray> CPDFPageSpace::makePointArray(std::span<const Point> point
 // ----- colours
 
 shared_ptr<IDOMColor> createDeviceColor(IEDLClassFactory* factory, std::span<const double> components) {
-    shared_ptr<IDOMColorSpace> space;
-    if (components.size() == 1)
-        space = IDOMColorSpaceDeviceGray::create(factory);
-    else if (components.size() == 3)
-        space = IDOMColorSpaceDeviceRGB::create(factory);
-    else if (components.size() == 4)
-        space = IDOMColorSpaceDeviceCMYK::create(factory);
-    else
+    const shared_ptr<IDOMColorSpace> space = createDeviceSpace(factory, int64_t(components.size()));
+    if (!space)
         return nullptr;
     double values[4];
     std::ranges::transform(components, values, [](double value) { return std::clamp(value, 0.0, 1.0); });

@@ -3,6 +3,7 @@
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
+#include "drunvexa/page.h"
 #include "drunvexa/stringconversion.h"
 
 #include "common/libfont/fontlibrary.h"
@@ -83,12 +84,12 @@ private:
         constexpr double k = unitsPerPoint;
         const Rect rect = m_widget->getRect();
         const Rect upright{0, 0, rect.width / k, rect.height / k}, lying{0, 0, upright.height, upright.width};
-        switch ((degrees % 360 + 360) % 360) {
-        case 90:
+        switch (countQuarterTurns(degrees)) {
+        case 1:
             return IDOMForm::create(m_factory, {0, -k, -k, 0, rect.width, rect.height}, lying);
-        case 180:
+        case 2:
             return IDOMForm::create(m_factory, {-k, 0, 0, k, rect.width, 0}, upright);
-        case 270:
+        case 3:
             return IDOMForm::create(m_factory, {0, k, k, 0, 0, 0}, lying);
         default:
             return IDOMForm::create(m_factory, {k, 0, 0, -k, 0, rect.height}, upright);

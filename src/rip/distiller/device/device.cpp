@@ -31,12 +31,6 @@ rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* 
     return rip_status::ok;
 }
 
-rip_status set_region(rip_context* ctx, region* shape, dev_node* node) {
-    rip_path* path = path_of_region(ctx, region_share(ctx, shape));
-    const ps_holder held(ctx, path);
-    return path ? set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
-}
-
 rip_status fill(rip_context* ctx, dev_node* node) {
     rip_path* path = data_of(node).path;
     return path && !ctx->gs->erasing() ? dist_fill(dist_content_of(node), path, data_of(node).rule) : rip_status::ok;
@@ -179,7 +173,7 @@ dev_class dist_capture_class(const char* name) {
         .halftone = ignore_change,
         .transfer = ignore_change,
         .set_path = set_path,
-        .set_region = set_region,
+        .set_region = dev_set_region_as_path,
         .fill = fill,
         .stroke = stroke,
         .clip = ignore_change,

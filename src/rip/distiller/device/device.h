@@ -24,10 +24,6 @@ void dist_paint_pending(dist_content& content);
 
 // ----- gstate.cpp
 
-// These are the PDF names of the blend modes, in the order of blend_mode.
-inline constexpr const char* dist_blend_mode_names[] = {
-    "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
-    "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
 // Answers the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
 // Tells whether one operator may both fill a shape and stroke it. It paints one object, which two marks are only where

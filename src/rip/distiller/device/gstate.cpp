@@ -109,7 +109,7 @@ void put_transparency(dist_state& state, dist_dict& dict, const tr_params& befor
     if (wanted.stroke_alpha != before.stroke_alpha)
         dict["CA"] = wanted.stroke_alpha;
     if (wanted.mode != before.mode)
-        dict["BM"] = dist_name{dist_blend_mode_names[static_cast<size_t>(wanted.mode)]};
+        dict["BM"] = dist_name{std::string(blend_mode_names[static_cast<size_t>(wanted.mode)])};
     if (wanted.alpha_is_shape != before.alpha_is_shape)
         dict["AIS"] = wanted.alpha_is_shape != 0;
     if (wanted.text_knockout != before.text_knockout)

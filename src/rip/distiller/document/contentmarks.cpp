@@ -229,8 +229,8 @@ rip_status pdfmark_set_transparency(dist_mark& mark) {
                      .text_knockout = pairs.get("TK") != dist_value(false),
                      .fill_alpha = alpha("ca"),
                      .stroke_alpha = alpha("CA")};
-    for (size_t i = 0; i < std::size(dist_blend_mode_names); ++i)
-        if (pairs.get("BM").is_name(dist_blend_mode_names[i]))
+    for (size_t i = 0; i < std::size(blend_mode_names); ++i)
+        if (pairs.get("BM").is_name(blend_mode_names[i]))
             wanted.mode = static_cast<blend_mode>(i);
     if (const dist_value& mask = pairs.get("SMask"); mask.object() || mask.as<dist_dict>()) {
         wanted.soft_mask = mark.state.part<mask_numbers>().next++;

@@ -197,7 +197,7 @@ rip_status dist_image_samples::add_row(const uint8_t* row) {
         row = converter->convert(row);
     if (!downsampler)
         return store(row);
-    downsampler->take(row);
+    downsampler->take(row, nullptr);
     while (downsampler->ready())
         RETURN_IF_FAILED(store(downsampler->next()));
     return rip_status::ok;

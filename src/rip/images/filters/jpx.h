@@ -63,8 +63,8 @@ enum jpx_block_style : uint8_t {
 };
 
 struct jpx_coding {
-    int levels = 0;                        // of the wavelet transform
-    int block_width = 6, block_height = 6; // as powers of two
+    int levels = 0;                        // The wavelet transform has so many levels.
+    int block_width = 6, block_height = 6; // The sizes of a block are given as powers of two.
     uint8_t style = 0;
     bool reversible = false; // True means the 5/3 wavelet, false the 9/7 one.
     // Each resolution has its precincts' width in the lower nibble and their height in the upper, as powers of two.
@@ -145,7 +145,7 @@ private:
     void read_size(std::span<const uint8_t> segment);
     void check_memory(size_t bytes) const;
 
-    int32_t tile_x = 0, tile_y = 0; // the origin of the grid of tiles
+    int32_t tile_x = 0, tile_y = 0; // The grid of tiles begins here.
     jpx_settings main;
     std::vector<jpx_tile> tiles;
 };
@@ -161,12 +161,12 @@ struct jpx_file {
 
     std::span<const uint8_t> codestream;
     jpx_colour_method colour_method = jpx_colour_method::none;
-    uint32_t colour_space = 0; // the number of an enumerated space
+    uint32_t colour_space = 0; // This is the number of an enumerated space.
     std::span<const uint8_t> profile;
     struct channel {
-        int number; // of its component
+        int number; // The channel's component has this number.
         jpx_channel_kind kind;
-        int place; // among the colour space's components, counted from 1
+        int place; // This is the channel's place among the colour space's components, counted from 1.
     };
     std::vector<channel> channels;
     int palette_columns = 0;       // Without a palette this is 0.
@@ -181,7 +181,7 @@ enum jpx_band_kind : uint8_t { jpx_ll, jpx_hl, jpx_lh, jpx_hh };
 
 // A code-block, as far as its packets have brought it.
 struct jpx_block {
-    jpx_rect area; // in its band
+    jpx_rect area; // The area is measured in the block's band.
     int bit_planes = 0;
     int length_bits = 3;
     bool included = false; // Some packet has had data for it.

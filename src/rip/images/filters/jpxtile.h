@@ -39,8 +39,8 @@ private:
 struct jpx_band {
     jpx_band_kind kind;
     jpx_rect area;
-    int bit_planes; // the most that a coefficient can have
-    float step;     // the quantisation step
+    int bit_planes; // A coefficient has at most so many bit planes.
+    float step;     // This is the quantisation step.
     // In a component's array of coefficients, the bands of a resolution lie to the right of and below the resolution
     // beneath it. This is the band's top left corner there.
     int left, top;
@@ -62,7 +62,7 @@ struct jpx_precinct {
 };
 
 struct jpx_tile_layout {
-    std::vector<jpx_rect> areas;         // for each component, in its own samples
+    std::vector<jpx_rect> areas;         // Each component has an area, in its own samples.
     std::vector<jpx_precinct> precincts; // They are ordered by component and resolution.
     int64_t block_count = 0;
 };
