@@ -918,6 +918,18 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }
 
+// The default space stands beneath the ink, whose tint transform is still that of the file.
+TEST_F(PdfPages, imagesOfAnInkShowWhereTheDefaultSpaceHasAProfile) {
+    Objects objects = onePage(
+        overPage + "/A Do",
+        {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Separation /Ink /DeviceRGB " + ramp("1 1 1", "1 0 0") + "]",
+               "FF"),
+         stream("/N 3", readProfile("srgb.icc"))});
+    objects[4] = "<< /XObject << /A 6 0 R >> /ColorSpace << /DefaultRGB [/ICCBased 7 0 R] >> >>";
+    EXPECT_EQ(cellsOf(render(objects)), "RRRRRRRR");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), "RRRRRRRR");
+}
+
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({
