@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <map>
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -458,6 +459,33 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
                 ink += 255 - v;
             EXPECT_NEAR(ink / 255 / static_cast<double>(pixels.size()), c.black, 0.01) << program;
             EXPECT_EQ(page("fileband", ";bandsize=1600", program), pixels) << program;
+        }
+}
+
+// Each pixel and each cell would take the time of all 36 million samples, and so minutes for the page. The samples are
+// averaged before, as colours: those between two indices of a palette may be quite others.
+TEST_F(BandPages, HugeImagesInSmallCellsTakeLittleTime) {
+    const std::string row = "/row 6000 string def 0 2 5999 { row exch 200 put } for ";
+    const std::string geometry = "/Width 6000 /Height 6000 /BitsPerComponent 8 /ImageMatrix [6000 0 0 6000 0 0] "
+                                 "/DataSource { row } >> image";
+    const struct {
+        std::string image;
+        double tone;
+    } cases[] = {
+        {"<< /ImageType 1 /Decode [0 1] " + geometry, 100.0 / 255},
+        {"[/Indexed /DeviceGray 255 256 string dup 0 255 put dup 200 255 put] setcolorspace "
+         "<< /ImageType 1 /Decode [0 255] " +
+             geometry,
+         1},
+    };
+    for (const auto& c : cases)
+        for (const std::string size : {"0.9", "17"}) {
+            const std::string program =
+                tiling(squares(size), size + " dup scale " + row + c.image, "15 matrix rotate") +
+                "0 0 150 211 rectfill";
+            const Pixels pixels = page("filepage", "", program);
+            const double sum = std::accumulate(pixels.begin(), pixels.end(), 0.0);
+            EXPECT_NEAR(sum / 255 / static_cast<double>(pixels.size()), c.tone, 0.01) << program;
         }
 }
 

@@ -161,13 +161,14 @@ TEST(Type42, missingGlyphsAndBrokenHints) {
 
 // A square of 2 by 2 pixels, whose top edge goes up by what a program computes.
 TEST(Type42, instructionsLearnWhoRunsThem) {
-    const auto raised = [](const std::string& matrix, const std::string& amount) {
+    const auto raised = [](const std::string& matrix, const std::string& amount, const std::string& program = {}) {
         const std::string up(1, 0);
         std::string glyph = square(200, up + "\xb2\x02\x03\x02\x17" + amount + up + "\x38");
         glyph.resize((glyph.size() + 1) & ~size_t{1});
-        const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 0, 8, 0, 0, 0});
+        const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 1, 8, 0, 0, 0});
         return "<< /sfnts" +
-               withTables({{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}}) +
+               withTables(
+                   {{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}, {"fpgm", program}}) +
                ">> type42 /Test [ " + matrix + " 0 0 ] selectfont 0 0 moveto (A) show picture";
     };
     const std::string pixels = "\xb8\x10" + std::string(1, 0) + "\x63"; // times 64
@@ -176,6 +177,12 @@ TEST(Type42, instructionsLearnWhoRunsThem) {
     const std::string even = "\xb1" + std::string(2, 0) + "\x4b\x01\x4b\x54\x42\x43" + pixels;
     check({{raised("10 0 0 10", version), "................ ##.............. ##.............. ##.............."},
            {raised("10 0 0 5", even), "................ ................ ##.............. ##.............."},
+           // The font defines instruction A4, which pushes 64, and has no room for another one.
+           {raised("10 0 0 10", "\xa4", "\xb0\xa4\x89\xb0\x40\x2d"),
+            "................ ##.............. ##.............. ##.............."},
+           {raised("10 0 0 10", "\xb0\x40", "\xb1\xa5\xa4\x89\x2d\x89\x2d"),
+            "%%[ Warning: Invalid TrueType Font Program: Hinting disabled for current font ]%% "
+            "................ ................ ##.............. ##.............."},
            {raised("10 0 0 10", "\x21\x21"),
             "%%[ Warning: Invalid TrueType Font Program: Hinting ignored for current glyph ]%% "
             "................ ................ ##.............. ##.............."}},
@@ -229,6 +236,10 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
            {"<< /CIDSystemInfo japanese /CIDToGIDMap [ 843 4 99999 1 ]" + kana, "500"},
            {"<< /CIDSystemInfo japanese /CIDToGIDMap { = dup 1687 1 put }" + kana, "2 200"},
            {"<< /CIDFont true >> one dup /CIDCount get = /CIDSystemInfo get /Ordering get =", "5 Identity"},
+           {"<< /CIDSystemInfo << /Registry (Adobe) /Ordering (CNS1) /Supplement 0 >> /DataSource" +
+                withTables({{"cmap", words({0, 1, 1, 2, 0, 12, 6, 12, 0, 0xa440, 1, 3})}}) +
+                ">> one cids <0253> width", // the first ideograph of Big5
+            "400"},
            {"<< /DataSource" + withTables({{"OS/2", words({1}) + std::string(76, 0) + words({2, 0, 0, 0})}}) + kana +
                 " f /CIDSystemInfo get /Ordering get =",
             "400 Japan1"},
@@ -236,6 +247,28 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
             "undefinedresource"},
            {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 100 scalefont setfont <82a0> width",
             "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 100"}},
+          tools);
+}
+
+// A collection that the job brings: CIDs 1 to 4 are A, B, the kana and the parenthesis. The font's own table turns the
+// last two into glyph 4 where the collection calls them vertical.
+TEST(SfntSets, collectionsOfTheJobsOwn) {
+    const std::string turns = words({1, 0, 10, 30, 44, 1}) + "DFLT" + words({8, 4, 0, 0, 0xffff, 1, 0, 1}) + "vert" +
+                              words({8, 0, 1, 0, 1, 4, 1, 0, 1, 8, 1, 6, 1, 1, 1, 3});
+    const auto job = [&](const std::string& remap) {
+        return "/Foo-Bar-7--Unicode " + remap +
+               " /CIDRemap defineresource pop { << /CIDSystemInfo << /Registry (Foo) /Ordering (Bar) /Supplement 7 >> "
+               "/DataSource" +
+               withTables({{"GSUB", turns}}) +
+               ">> one } stopped { $error /errorname get = } { cids <0001> width <0003> width <0004> width } ifelse";
+    };
+    const std::string map = "<00000002 0000 0041 0042 3042 ff08>";
+    check({{job(map), "200 400 400"},
+           {job("<< /CIDMap " + map + " /VerticalAlt <08> >>"), "200 400 500"},
+           {job("<< /CIDMap " + map + " /VerticalAlt [ 3 true 4 false ] >>"), "200 500 400"},
+           {job("<< /CIDMap " + map + " /VerticalAlt [ 3 <40> true ] >>"), "200 400 500"},
+           {job("<< /CIDMap <00030002 0000 0041> >>"), "rangecheck"},
+           {job("<< /CIDMap 1 >>"), "typecheck"}},
           tools);
 }
 

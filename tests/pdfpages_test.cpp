@@ -209,20 +209,33 @@ const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helveti
 } // namespace
 
 // The page is drawn when it ends, and what its resources were made of is gone by then.
-TEST_F(PdfPages, gradientsInFormsKeepTheTintTransformsOfTheirInks) {
-    const Objects objects = {
-        "<< /Type /Catalog /Pages 2 0 R >>",
-        "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
-        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /A 5 0 R >> >> >>",
-        stream("", "/A Do"),
-        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ExtGState << /G << /ca 0.5 >> >> /Shading << /S << "
-               "/ShadingType 2 /Coords [0 0 80 0] /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R] "
-               "/Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> >>",
-               "10 0 20 10 re W n /S sh /G gs"),
-        stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
+    const std::string gradient = "/ShadingType 2 /Coords [0 0 80 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
+    const auto page = [](const std::string& content, const std::string& resources, const std::string& shading,
+                         const std::string& painting) {
+        return Objects{
+            "<< /Type /Catalog /Pages 2 0 R >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> >>",
+            stream("", content),
+            stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >> /Resources << "
+                   "/ExtGState << /G << /ca 0.5 >> >> /Shading << /S << " +
+                       shading + " >> >> >>",
+                   painting),
+            stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
+        };
     };
-    EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
-    EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+    const Objects ink =
+        page("/A Do", "/XObject << /A 5 0 R >>", gradient + ">> /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R]",
+             "10 0 20 10 re W n /S sh /G gs");
+    const Objects mask =
+        page("/M gs 1 0 0 rg" + cells(0, 8), "/ExtGState << /M " + maskOf(5) + " >>",
+             gradient + "/C0 [1 1 1] /C1 [1 1 1] >> /ColorSpace [/CalRGB << /WhitePoint [0.95 1 1.09] >>]",
+             "10 0 20 10 re W n /S sh");
+    for (const Objects& objects : {ink, mask}) {
+        EXPECT_EQ(cellsOf(render(objects)), ".RR.....");
+        EXPECT_EQ(cellsOf(renderDirectly(objects)), ".RR.....");
+    }
 }
 
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
@@ -694,6 +707,11 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/Tinted cs 0 /B scn /A gs" + cells(0, 2) + "/C gs" + cells(2, 2),
          {inverting, tiles(cells(0, 2), 2), "<< /BM /Multiply >>"},
          "CCRR...."},
+        {"a group that blends in other colorants",
+         "/A gs /B Do",
+         {inverting, group("1 g" + cells(0) + "/C gs 0 g" + cells(7), "/I true /CS /DeviceCMYK"),
+          "<< /BM /Multiply >>"},
+         "K......K"},
         {"nor a mask's backdrop",
          "/A gs /B gs" + cells(0, 8),
          {inverting, "<< /SMask << /S /Luminosity /G 8 0 R /BC [0] >> >>", group("1 g" + cells(2), "/CS /DeviceGray")},
@@ -751,6 +769,47 @@ TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
     const Objects overprinting = onePage("/B gs" + fill, {cell, "<< /op true >>"});
     EXPECT_TRUE(render(overprinting) == plain);
     EXPECT_TRUE(renderDirectly(overprinting) == plain);
+}
+
+// The engine draws the same cells, whether it gets them from the document or through the page model.
+TEST_F(PdfPages, cellsAreTheSameOnBothRoads) {
+    const auto cell = [](const std::string& size, const std::string& step, const std::string& matrix,
+                         const std::string& content, const std::string& paintType = "1") {
+        return stream("/PatternType 1 /TilingType 2 /Resources 5 0 R /PaintType " + paintType + " /BBox [0 0 " + size +
+                          "] " + step + " /Matrix [" + matrix + "]",
+                      content);
+    };
+    std::string dots;
+    for (const char* two : {"00 ", "A0 ", "E0 ", "40 "})
+        for (int i = 0; i < 20; ++i)
+            dots += two;
+    const std::string fill = "/Pattern cs /A scn" + cells(0, 8);
+    const struct {
+        const char* what;
+        Objects objects;
+    } cases[] = {
+        {"a mask that is clipped, painted through a turned one",
+         onePage("/Tinted cs 0 /A scn 60 8 -7 9 12 1 cm /C Do",
+                 {cell("4.7 8.4", "/XStep 4.7 /YStep 8.4", "0 1 -1 0 1.3 .4",
+                       "2 4.5 2 2 re W n 4.7 0 0 8.4 0 0 cm /B Do", "2"),
+                  image(3, 8, "/ImageMask true", "40 A0 60 80 20 E0 40 20"), image(1, 1, "/ImageMask true", "00")})},
+        {"a mark that is much smaller than its soft mask",
+         onePage(fill, {cell(".7 .9", "/XStep .7 /YStep .9", "0 1 -1 0 .3 .4", "/B gs .33 .07 .1 .1 re f"),
+                        "<< /SMask << /S /Luminosity /G 8 0 R /BC [.7] >> >>",
+                        group("1 g 0 0 1 1 re f", "/CS /DeviceGray")})},
+        {"a turned image in turned cells", onePage(fill, {cell(".8 .8", "/XStep .8 /YStep .8", "-.14 .99 -1.3 -.14 2 3",
+                                                               ".38 .33 -.3 .41 .18 -.1 cm /B Do"),
+                                                          image(2, 40, gray, dots)})},
+        {"a cell in a smaller one",
+         onePage(fill, {cell("1.2 1.2", "/XStep 1.2 /YStep 1.2", "1 0 0 1 0 0", "/Pattern cs /B scn .2 .2 .9 .9 re f"),
+                        cell("5.5 5.5", "/XStep 5.5 /YStep 5.5", "-.7 -.71 .65 -.7 5 1", "5.5 0 0 5.5 0 0 cm /C Do"),
+                        image(40, 2, gray, dots)})},
+    };
+    for (const auto& c : cases) {
+        const std::vector<uint8_t> pixels = render(c.objects);
+        EXPECT_GT(std::ranges::count_if(pixels, [](uint8_t v) { return v < 255; }), 100) << c.what;
+        EXPECT_TRUE(renderDirectly(c.objects) == pixels) << c.what;
+    }
 }
 
 // Both clips touch pixels that lie outside the area which they have in common.

@@ -102,6 +102,12 @@ TEST_F(PdfReader, newerObjectsWin) {
     store(update.text + table + "/Prev " + std::to_string(previous) + end);
     instance.runJob("(%ram%test.pdf) PDFincrementaloffsets ==\n");
     EXPECT_EQ(instance.takeOutput(), "[ " + std::to_string(first.size()) + " ] \n");
+    const std::string streamed = PdfText(onePage(square)).withStream(5, {});
+    const std::string start = streamed.substr(streamed.rfind("startxref\n") + 10);
+    store(streamed + "xref\n0 0\ntrailer\n<< /Root 1 0 R /Size 6 /Prev " + start.substr(0, start.find('\n')) +
+          " >>\nstartxref\n" + std::to_string(streamed.size()) + "\n%%EOF\n");
+    instance.runJob("(%ram%test.pdf) PDFincrementaloffsets ==\n");
+    EXPECT_EQ(instance.takeOutput(), "[ " + std::to_string(streamed.size()) + " ] \n");
     // A chain that leads back to itself ends, and what it doesn't tell is found otherwise.
     EXPECT_EQ(draw(update.text + table + "/Prev " + std::to_string(update.text.size()) + end),
               repaired + squarePicture);

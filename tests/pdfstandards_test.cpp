@@ -395,6 +395,19 @@ TEST_F(PDFStandards, articlesStay) {
     }
 }
 
+TEST_F(PDFStandards, printersGetTheFirstOfSeveralTitles) {
+    const Source source{
+        .catalog = "/Metadata 6 0 R",
+        .objects = {stream("/Type /Metadata /Subtype /XML",
+                           "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
+                           "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:title><r:Alt><r:li "
+                           "xml:lang='x-default'>Book</r:li><r:li xml:lang='de'>Buch</r:li></r:Alt></dc:title>"
+                           "</r:Description></r:RDF>")},
+    };
+    for (const char* preset : {"PDF/X-1a", "PDF/X-4"})
+        EXPECT_EQ(write(source, {{"preset", preset}}).run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Book\n") << preset;
+}
+
 TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
     const auto packet = [](const std::string& keywords) {
         return stream("/Type /Metadata /Subtype /XML", R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">

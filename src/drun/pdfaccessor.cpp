@@ -279,7 +279,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) cons
     int64_t length = stream->length;
     if (length < 0) {
         const CDrunPtr given = getEntry(stream->dictionary, "Length"_n);
-        if (!pdf_get_int(given.get(), &length) || length < 0)
+        if (!ps_get_integer(given.get(), &length) || length < 0)
             length = 0; // up to its end mark
     }
     return IRAInputStream::createPDFSubfile(m_factory, m_input, stream->offset, length);
@@ -438,7 +438,7 @@ bool CPdfObjectAccessor::isLinearized() const {
             ps_dict_get(first.dictionary(), ps_name_intern(m_context, "Linearized")) == ps_no_value)
             return false;
         int64_t declared;
-        return pdf_get_int(ps_dict_get(first.dictionary(), ps_name_intern(m_context, "L")), &declared) &&
+        return ps_get_integer(ps_dict_get(first.dictionary(), ps_name_intern(m_context, "L")), &declared) &&
                declared == length;
     }
     return false;
@@ -553,7 +553,7 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
         int64_t count;
         const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-        if (pdf_get_int(given.get(), &count) && count == kids->length && page - first < kids->length &&
+        if (ps_get_integer(given.get(), &count) && count == kids->length && page - first < kids->length &&
             isPageObject(referenceAt(page - first))) {
             if (m_pages.size() < first + kids->length)
                 m_pages.resize(first + kids->length);
@@ -572,7 +572,7 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
                 continue;
             }
             const CDrunPtr pages = getEntry(kid.dictionary(), "Count"_n);
-            if (!pdf_get_int(pages.get(), &count) || count < 0)
+            if (!ps_get_integer(pages.get(), &count) || count < 0)
                 count = 0;
             if (page < first + uint64_t(count))
                 node = kid;

@@ -3,7 +3,7 @@
 #include "drun/domdv/hostrecord.h"
 #include "drun/pdfaccessor.h"
 #include "drun/pdfscan.h"
-#include "drun/renderingintents.h"
+#include "drun/engineterms.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
@@ -356,7 +356,7 @@ std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,
     std::vector<int64_t> offsets;
     for (const rip::ps_value item : *array.as<rip::ps_array>()) {
         int64_t offset;
-        if (!rip::pdf_get_int(item, &offset) || offset < 0)
+        if (!rip::ps_get_integer(item, &offset) || offset < 0)
             throwError(errUndefined);
         offsets.push_back(offset);
     }

@@ -3,6 +3,7 @@
 #include "controller/edlerror.h"
 #include "controller/messages/progressmonitor.h"
 #include "rip/fonts/description.h"
+#include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 
 #include <deque>
@@ -72,7 +73,7 @@ private:
     CEDLString describeEncoding(const ps_dict* font, const CDrunPtr& descriptor, const CEDLString& name) const {
         constexpr int64_t symbolicFlag = 4;
         int64_t flags = name == "Symbol" || name == "ZapfDingbats" ? symbolicFlag : 0;
-        pdf_get_int(m_accessor.getEntry(descriptor.dictionary(), "Flags"_n).get(), &flags);
+        ps_get_integer(m_accessor.getEntry(descriptor.dictionary(), "Flags"_n).get(), &flags);
         const CEDLString implicit = flags & symbolicFlag ? "Built-in" : "StandardEncoding";
         const CDrunPtr encoding = m_accessor.getEntry(font, "Encoding"_n);
         if (!encoding.dictionary())

@@ -413,6 +413,9 @@ public:
                                         const shared_ptr<DIZ::IDOMFont>& font, uint32_t faceIndex,
                                         float captionSize) = 0;
 
+    // One unit of the default appearance's sizes is this many points.
+    virtual double getUserUnit() = 0;
+
     virtual eHighlightMode getHighlightMode() = 0;
     virtual void setHighlightMode(eHighlightMode mode) = 0;
     virtual shared_ptr<IWidgetAppearanceCharacteristics> getAppearanceCharacteristics() = 0; // It may be null.

@@ -5,6 +5,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
+#include "controller/values/points.h"
 
 #include <numbers>
 #include <vector>
@@ -13,8 +14,6 @@ namespace DIZ {
 
 namespace {
 
-Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
-Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * factor}; }
 double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
 double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
@@ -28,7 +27,7 @@ public:
         m_clipsMiters = style.miterStyle == eMiterClipped || style.thickness <= 0;
         double total = 0;
         for (double dash : style.dashes) {
-            m_dashes.push_back(std::max(dash * width, 0.0));
+            m_dashes.push_back(std::max(dash, 0.0));
             total += m_dashes.back();
         }
         if (!(total > 0) || !std::isfinite(total) || !std::isfinite(style.dashOffset))
@@ -38,10 +37,20 @@ public:
             m_dashes.insert(m_dashes.end(), once.begin(), once.end());
             total *= 2;
         }
-        m_period = total;
-        m_offset = std::fmod(style.dashOffset * width, total);
-        if (m_offset < 0)
-            m_offset += total;
+        m_period = total * width;
+        if (m_dashes.empty())
+            return;
+        // Found before anything is scaled: rounding must not decide whether a dash begins at the line's start.
+        double offset = std::fmod(style.dashOffset, total);
+        if (offset < 0)
+            offset += total;
+        while (offset > 0 && offset >= m_dashes[m_firstEntry]) {
+            offset -= m_dashes[m_firstEntry];
+            m_firstEntry = (m_firstEntry + 1) % m_dashes.size();
+        }
+        m_firstLength = (m_dashes[m_firstEntry] - offset) * width;
+        for (double& dash : m_dashes)
+            dash *= width;
     }
 
     void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
@@ -246,16 +255,8 @@ private:
     // Starts the pattern of dashes, at the start of the line or after a gap.
     void beginRun(bool dashed, size_t vertex = 0) {
         m_piece.clear();
-        m_entry = 0;
-        m_remaining = dashed ? m_dashes[0] : 0;
-        if (dashed) {
-            double offset = m_offset;
-            while (offset > 0 && offset >= m_dashes[m_entry]) {
-                offset -= m_dashes[m_entry];
-                m_entry = (m_entry + 1) % m_dashes.size();
-            }
-            m_remaining = m_dashes[m_entry] - offset;
-        }
+        m_entry = dashed ? m_firstEntry : 0;
+        m_remaining = dashed ? m_firstLength : 0;
         if (m_entry % 2 == 0) {
             m_piece.push_back({m_line[vertex].point, false, false});
         } else {
@@ -429,7 +430,10 @@ private:
     double m_half;
     bool m_clipsMiters;
     std::vector<double> m_dashes; // Their number is even, and even entries are drawn.
-    double m_period, m_offset;
+    double m_period;
+    // The line starts within this entry, of which so much is left.
+    size_t m_firstEntry = 0;
+    double m_firstLength = 0;
 
     std::vector<Vertex> m_line;
     bool m_drawn = false; // Some part of the line is stroked.

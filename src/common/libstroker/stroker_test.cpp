@@ -277,6 +277,20 @@ TEST_F(StrokerTest, AStrokedNodeBecomesAFilledOne) {
     EXPECT_FALSE(strokePathNode(factory, *filled, Matrix(), 96));
 }
 
+// A whole period of dashes is no offset at any resolution, so the line begins with its own cap and not with a dash's.
+TEST_F(StrokerTest, RoundingMovesNoDash) {
+    CStrokeStyle style;
+    style.thickness = 16;
+    style.dashes = {0.75, 1.75};
+    style.dashOffset = 2.5;
+    style.dashCap = eCapSquare;
+    for (double scale = 1; scale < 8; scale += 0.125) {
+        const auto outline = outlineOf("M 77.5,28.5 L 32.75,116.75", style, {scale * 0.75, 0, 0, scale * 1.25, 0, 0});
+        EXPECT_EQ(windingAround(*outline, {79.3, 24.9}), 0) << scale;
+        EXPECT_NE(windingAround(*outline, {75.7, 32.1}), 0) << scale;
+    }
+}
+
 // The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;

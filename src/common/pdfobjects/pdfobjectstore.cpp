@@ -1,5 +1,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 
+#include "common/pdfobjects/pdfobjecttraits.h"
+
 #include "controller/edlerror.h"
 #include "controller/uniqueid.h"
 
@@ -12,10 +14,6 @@ namespace DrunVexa {
 namespace {
 
 constexpr uint32_t unnumbered = 0xffffffff;
-
-uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.objectNumber) << 32 | reference.generation; }
-
-bool isContainer(ePDFObjectType type) { return type == ePDFArray || type == ePDFDictionary || type == ePDFStream; }
 
 bool containsObject(const shared_ptr<IPDFObject>& container, const shared_ptr<IPDFObject>& object) {
     if (const auto* array = dynamic_cast<const IPDFArray*>(container.get()))
@@ -84,7 +82,7 @@ public:
             get(referenceOf(object)).dirty = true;
             return;
         }
-        if (!isContainer(type))
+        if (!isPDFContainer(type))
             throwError(errBadArguments);
         for (auto& [key, entry] : m_entries) {
             if (entry.object && (entry.object == object || containsObject(entry.object, object))) {

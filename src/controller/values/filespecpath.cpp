@@ -1,5 +1,6 @@
 #include "controller/values/filespecpath.h"
 
+#include "controller/text/ascii.h"
 #include "controller/values/filespec.h"
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
@@ -14,8 +15,6 @@ namespace DIZ {
 namespace {
 
 constexpr std::string_view fileScheme = "file://";
-
-bool isAsciiLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 // Controls, blanks and what isn't ASCII are escaped in any case.
 CEDLString escapeBytes(const CEDLString& text, std::string_view also) {
@@ -93,7 +92,7 @@ std::vector<CEDLString> getCandidateHostPathsForFileSpecStr(const CEDLString& cu
 
 bool isURIString(const CEDLString& text) {
     const size_t end = text.find("://");
-    return end != text.npos && std::all_of(text.begin(), text.begin() + ptrdiff_t(end), isAsciiLetter);
+    return end != text.npos && std::all_of(text.begin(), text.begin() + ptrdiff_t(end), isLetter);
 }
 
 CEDLString escapeURIString(const CEDLString& path) { return escapeBytes(path, "%#?:\\\"<>[]^`{|}"); }
@@ -109,7 +108,7 @@ CEDLString fileSpecStrFromURI(const CEDLString& uri) {
     CEDLString spec = unescapeBytes(rest);
     if (isFileURI && !spec.empty() && spec.front() != '/')
         spec.insert(0, "/");
-    if (spec.size() > 3 && spec[0] == '/' && isAsciiLetter(spec[1]) && spec[2] == ':' && spec[3] == '/')
+    if (spec.size() > 3 && spec[0] == '/' && isLetter(spec[1]) && spec[2] == ':' && spec[3] == '/')
         spec.erase(2, 1);
     return spec;
 }

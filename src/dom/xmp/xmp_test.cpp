@@ -218,6 +218,10 @@ TEST_F(Xmp, listsKeepTheirLanguagesAndGetTheStandardsContainers) {
         EXPECT_PRED2(has, write(xmp), "xml:lang=\"de\">Tag<");
         EXPECT_PRED2(has, write(xmp), container);
     }
+    const shared_ptr<IXmp> fresh = IXmp::create(session, nullptr, pdfA2b, false);
+    fresh->syncFromInfo(info);
+    EXPECT_PRED2(has, write(fresh), "xml:lang=\"x-default\">Day<");
+    EXPECT_PRED2(has, write(fresh), "xml:lang=\"x-2\">Tag<");
 }
 
 TEST_F(Xmp, claimsOneStandardAtATime) {

@@ -67,8 +67,11 @@ CXMPNode createList(const CXMPName& name, eContainer kind, const CEDLVector<CEDL
         return *former;
     CXMPNode property{name};
     CXMPNode& container = property.appendChild({containerNames[kind]});
-    for (const CEDLWString& item : items)
-        container.appendChild({rdfItem, dizWideToUtf8String(item), {{xmlLanguage, "x-default"}}});
+    // Alternatives have to differ in their language, and those of the later ones aren't known.
+    for (uint32_t i = 0; i < items.size(); ++i) {
+        const CEDLString language = kind == eAlt && i > 0 ? "x-" + std::to_string(i + 1) : "x-default";
+        container.appendChild({rdfItem, dizWideToUtf8String(items[i]), {{xmlLanguage, language}}});
+    }
     return property;
 }
 

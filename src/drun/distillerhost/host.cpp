@@ -1,5 +1,6 @@
 #include "drun/distillerhost/host.h"
 
+#include "common/pdfobjects/pdfobjecttraits.h"
 #include "drun/domadapter/sdkobject.h"
 
 #include "controller/edlerror.h"
@@ -47,8 +48,6 @@ void dropEmptyPairs(dist_array& pairs) {
     }
     pairs = std::move(kept);
 }
-
-bool holdsOthers(ePDFObjectType type) { return type == ePDFArray || type == ePDFDictionary || type == ePDFStream; }
 
 } // namespace
 
@@ -118,7 +117,7 @@ dist_value CDistillerHost::convertReference(const CPDFReference& reference, std:
     const Object target = m_storage->lookupReference(reference);
     if (!target || target->getType() == ePDFReference || target->getType() == ePDFFarReference)
         return {};
-    if (!holdsOthers(target->getType()))
+    if (!isPDFContainer(target->getType()))
         return convert(target);
     // Each picture and page of a document may have a copy of the same packet.
     if (key == "Metadata" && target->getType() == ePDFStream && !target->hasReferences())

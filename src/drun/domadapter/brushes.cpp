@@ -18,7 +18,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
-#include "drun/renderingintents.h"
+#include "drun/engineterms.h"
 
 #include <cmath>
 #include <vector>

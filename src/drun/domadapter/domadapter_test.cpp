@@ -702,6 +702,36 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
+    const auto image = [&](const shared_ptr<IDOMColorSpace>& space, uint8_t bits, eExtraChannelType extra,
+                           std::initializer_list<uint8_t> samples) {
+        IDOMTrivialImage::Data record;
+        record.space = space;
+        record.width = record.height = 1;
+        record.bitsPerComponent = bits;
+        record.rowBytes = static_cast<uint32_t>(samples.size());
+        record.samples.resize(samples.size());
+        std::ranges::copy(samples, record.samples.begin());
+        record.extraChannelType = extra;
+        return createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    };
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    const shared_ptr<IDOMImage> veil = image(gray, 8, eECAlpha, {0, 128}), soft = image(gray, 8, eECNone, {128}),
+                                stencil = image(gray, 1, eECNone, {0x80});
+    const auto page = IDOMFixedPage::create(factory, 4, 8);
+    for (const int y : {0, 4}) {
+        const Rect place{0, static_cast<double>(y), 4, 4};
+        page->appendChild(IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, place),
+            IDOMMaskedBrush::create(factory, y == 0 ? soft : stencil,
+                                    IDOMImageBrush::create(factory, veil, emptyRect, place), emptyRect, place)));
+    }
+    const std::vector<uint8_t> picture = render(page);
+    EXPECT_NEAR(picture[1 * 4 * 3], 191, 1);
+    EXPECT_NEAR(picture[5 * 4 * 3], 127, 1);
+    EXPECT_EQ(m_messages, "");
+}
+
 // Each cell has the soft mask at its own place.
 TEST_F(DOMAdapterTest, repeatsMasksWithTheirPattern) {
     auto page = IDOMFixedPage::create(factory, 8, 4);

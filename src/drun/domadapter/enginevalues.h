@@ -3,6 +3,7 @@
 
 #include "controller/values/geometry.h"
 #include "drun/domadapter/painttask.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/matrix.h"
 #include "rip/kernel/vm.h"
 
@@ -11,13 +12,6 @@
 #include <utility>
 
 namespace DIZ::domadapter {
-
-inline Matrix matrixOf(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
-
-inline rip::rip_matrix engineMatrix(const Matrix& m) {
-    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
-}
 
 inline rip::ps_value engineName(rip::rip_context* ctx, std::string_view text) {
     const rip::ps_value name = rip::ps_name_intern(ctx, text);

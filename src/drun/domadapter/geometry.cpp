@@ -34,7 +34,7 @@ void CPainter::concatTransform(const Matrix& m) {
     if (m == Matrix())
         return;
     const rip_matrix& old = state().user_ctm;
-    const Matrix combined = concat(m, matrixOf(old));
+    const Matrix combined = concat(m, toMatrix(old));
     setTransform(engineMatrix(combined));
 }
 
@@ -45,7 +45,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     if (elements.empty())
         return nullptr;
     const rip_matrix& ctm = state().ctm;
-    const Matrix toDevice = concat(geometry.getTransform(), matrixOf(ctm));
+    const Matrix toDevice = concat(geometry.getTransform(), toMatrix(ctm));
     const auto place = [&toDevice](const Point& p) {
         const Point q = toDevice.map(p);
         const device_point d{static_cast<float>(q.x), static_cast<float>(q.y)};
@@ -152,7 +152,7 @@ void CPainter::clipAround(const Rect& bounds) {
         return;
     const rip_matrix& m = state().ctm;
     Rect box = bounds;
-    transformRectBounds(matrixOf(m), box);
+    transformRectBounds(toMatrix(m), box);
     static constexpr double margin = 3, farthest = 1 << 23;
     const auto edge = [](double v) { return static_cast<float>(std::clamp(std::round(v), -farthest, farthest)); };
     rip_path* path = path_seg_alloc(m_ctx, edge(box.x - margin), edge(box.y - margin), edge(box.x + box.width + margin),
@@ -171,7 +171,7 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
         return false;
     const rip_matrix& m = state().ctm;
     Rect box = bounds;
-    transformRectBounds(matrixOf(m), box);
+    transformRectBounds(toMatrix(m), box);
     const double margin = 1;
     return box.x > clip->box.x1 + margin || box.y > clip->box.y1 + margin ||
            box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
@@ -187,7 +187,7 @@ Rect CPainter::clipBounds() const {
 Rect CPainter::boundsInUserSpace(Rect device) const {
     rip_matrix toUser;
     mtx_invert(toUser, state().ctm);
-    transformRectBounds(matrixOf(toUser), device);
+    transformRectBounds(toMatrix(toUser), device);
     return device;
 }
 

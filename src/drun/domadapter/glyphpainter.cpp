@@ -146,7 +146,7 @@ bool isPatternCell(const CDOMPointsList& outline) {
 // as the longest step to the next one would leave gaps. Letters of the larger size don't mind the fraction of a pixel.
 void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
     constexpr double smallestCell = 8, largestLetter = 64, tolerance = 1.0 / 64; // pixels
-    const Matrix toDevice = matrixOf(out.to_device());
+    const Matrix toDevice = toMatrix(out.to_device());
     const auto [low, high] = findExtent(outline, toDevice);
     const Point size{high.x - low.x, high.y - low.y};
     const double least = std::min(size.x, size.y);
@@ -245,7 +245,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
         if (!m_page.output && hasPrinterPixels(run))
-            brush = averagePrinterPixels(m_page.factory, brush, matrixOf(state().ctm), clipBounds());
+            brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), clipBounds());
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);

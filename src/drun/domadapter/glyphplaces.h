@@ -11,7 +11,7 @@ inline constexpr double boldLineWidth = 0.02;
 
 // Calls draw(glyph, matrix from ems to device space) for each glyph.
 template<class F> void placeGlyphs(const IDOMGlyphs& run, const rip::rip_matrix& ctm, F&& draw) {
-    const Matrix toDevice = matrixOf(ctm);
+    const Matrix toDevice = toMatrix(ctm);
     const double size = run.getFontRenderingEmSize();
     const bool sideways = run.isSideways();
     const auto simulations = run.getStyleSimulations();

@@ -354,7 +354,7 @@ struct CImageParts {
         const Matrix fromSamples{
             sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};
         const rip_matrix& ctm = ctx->gs->ctm;
-        const Matrix m = concat(concat(fromSamples, transform), matrixOf(ctm));
+        const Matrix m = concat(concat(fromSamples, transform), toMatrix(ctm));
         image.matrix = engineMatrix(m);
         image_place(ctx, image, width, height);
         if (!image.outline)

@@ -87,6 +87,12 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, c
     }
 }
 
+// What shows through the mask may have an alpha, too.
+bool paintNeedsMask(IEDLClassFactory* factory, const IDOMMaskedBrush& brush) {
+    const shared_ptr<IDOMBrush> paint = brush.getSubBrush();
+    return paint && brushNeedsMask(factory, *paint);
+}
+
 // Makes any brush a mask over the area.
 shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
                                          const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
@@ -95,8 +101,11 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
     const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush, graySpace);
     const shared_ptr<IDOMTransparencyGroup> group =
         IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
-    group->appendChild(
-        IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush));
+    const shared_ptr<IDOMPathNode> content =
+        IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush);
+    if (const auto* masked = dynamic_cast<IDOMMaskedBrush*>(brush.get()); masked && paintNeedsMask(factory, *masked))
+        content->setOpacityMask(masked->getSubBrush());
+    group->appendChild(content);
     const shared_ptr<IDOMSoftMaskBrush> mask =
         IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
     if (gray && brush->getBrushType() == eImageBrush) // the other kinds have it in their gray values
@@ -125,8 +134,9 @@ bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
     case eRadialGradientBrush:
         return hasTransparentStops(static_cast<IDOMGradientBrush&>(brush));
     case eImageBrush:
-    case eMaskedBrush:
         return imageHasAlpha(factory, brush);
+    case eMaskedBrush:
+        return imageHasAlpha(factory, brush) || paintNeedsMask(factory, static_cast<IDOMMaskedBrush&>(brush));
     default:
         return false;
     }
@@ -154,8 +164,11 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
         opaque->setColorProfile(image.getColorProfile());
         return opaque;
     }
-    case eMaskedBrush:
-        return static_cast<IDOMMaskedBrush&>(*brush).getSubBrush();
+    case eMaskedBrush: {
+        const auto& masked = static_cast<IDOMMaskedBrush&>(*brush);
+        const shared_ptr<IDOMBrush> paint = masked.getSubBrush();
+        return paintNeedsMask(factory, masked) ? makeOpaque(factory, paint) : paint;
+    }
     default:
         return brush;
     }

@@ -44,7 +44,7 @@ Rect withMargin(const Rect& area) {
 Rect streamBox(const Rect& area, const rip_matrix& streamToDevice) {
     Matrix fromDevice;
     Rect box{0, 0, 0, 0};
-    if (!area.isEmpty() && invertMatrix(matrixOf(streamToDevice), fromDevice))
+    if (!area.isEmpty() && invertMatrix(toMatrix(streamToDevice), fromDevice))
         box = mapped(area, fromDevice);
     constexpr double largest = 32767;
     if (streamToDevice.a * streamToDevice.d - streamToDevice.b * streamToDevice.c >= 1)
@@ -66,7 +66,7 @@ void CPainter::beginCapture(ps_dict* entries, const Rect& box, const Matrix& for
                            [](double v) { return static_cast<float>(v); });
 
     // The reader clips to the box; this clip only tells which marks can't be seen.
-    const Rect seen = mapped(given, matrixOf(toDevice));
+    const Rect seen = mapped(given, toMatrix(toDevice));
     const auto edge = [&](double v) { return static_cast<float>(std::clamp(v, -farthest, farthest)); };
     rip_path* clip =
         path_seg_alloc(m_ctx, edge(seen.x), edge(seen.y), edge(seen.x + seen.width), edge(seen.y + seen.height));
@@ -118,7 +118,7 @@ Rect CPainter::visibleArea(const Rect& bounds) const {
     const Rect clipped = withMargin({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     if (bounds.isEmpty())
         return clipped;
-    Rect area = withMargin(mapped(bounds, matrixOf(state().ctm)));
+    Rect area = withMargin(mapped(bounds, toMatrix(state().ctm)));
     if (!m_page.retain_clipped_content)
         intersectRect(area, clipped);
     return area;
@@ -152,7 +152,7 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
     const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor();
-    const Matrix toDevice = concat(mask->getTransform(), matrixOf(state().ctm));
+    const Matrix toDevice = concat(mask->getTransform(), toMatrix(state().ctm));
     Rect covered = group->getBounds(true, true);
     if (!covered.isEmpty())
         covered = withMargin(mapped(covered, toDevice));

@@ -214,7 +214,7 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
     dist_encoded_image encoded;
     image_record& record = encoded.image;
     record.kind = image.picture ? image_kind::image : image_kind::stencil;
-    record.matrix = engineMatrix(concat(concat(fromSamples, brush.getTransform()), matrixOf(state().ctm)));
+    record.matrix = engineMatrix(concat(concat(fromSamples, brush.getTransform()), toMatrix(state().ctm)));
     record.width = record.mask_width = static_cast<int32_t>(grid.width);
     record.height = record.mask_height = static_cast<int32_t>(grid.height);
     if (number >= 0) {

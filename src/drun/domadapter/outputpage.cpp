@@ -48,7 +48,7 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
         co_await writePageGroup(group);
     }
     m_paper = Rect{0, 0, page.getWidth(), page.getHeight()};
-    transformRectBounds(matrixOf(state().ctm), *m_paper);
+    transformRectBounds(toMatrix(state().ctm), *m_paper);
     co_await paintNodes(page.firstChild());
 }
 

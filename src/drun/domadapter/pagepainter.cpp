@@ -111,7 +111,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
     m_paper = Rect{0, 0, view ? view->width : page.getWidth(), view ? view->height : page.getHeight()};
-    transformRectBounds(matrixOf(state().ctm), *m_paper);
+    transformRectBounds(toMatrix(state().ctm), *m_paper);
     const CPlace place = enter(
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
     if (view)

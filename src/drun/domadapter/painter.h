@@ -220,6 +220,7 @@ private:
     rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
     // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
     bool clipChanges(const rip_path& path) const;
+    bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.

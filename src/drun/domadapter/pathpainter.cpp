@@ -100,7 +100,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
     if (!clipIsEmpty()) {
         if (!m_page.output && hasPrinterPixels(path)) {
-            const Matrix toDevice = matrixOf(state().ctm);
+            const Matrix toDevice = toMatrix(state().ctm);
             fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
             stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
         }
@@ -135,6 +135,17 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await leave(place);
 }
 
+// Then the image needs no clip. In a turned pattern cell, it wouldn't lie exactly in its place with one.
+bool CPainter::enclosesImage(const rip_path& outline, const IDOMBrush& brush) {
+    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+    if (!image)
+        return false;
+    rip_path* const area = makePath(
+        *IDOMPathGeometry::createFromRect(m_page.factory, image->getViewport(), true, image->getTransform()), true);
+    const ps_holder held(m_ctx, area);
+    return area && quad_encloses(outline, *area);
+}
+
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = makePath(geometry, true);
     if (!outline)
@@ -143,7 +154,8 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
-        const bool cuts = clipChanges(*outline) && !(m_page.output && holdsWholeImage(geometry, brush));
+        const bool cuts = clipChanges(*outline) &&
+                          !(m_page.output ? holdsWholeImage(geometry, brush) : enclosesImage(*outline, brush));
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
             clip(outline, geometry.getFillRule());
@@ -176,7 +188,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         const rip_matrix& m = state().ctm;
-        area = strokeGeometry(m_page.factory, geometry, matrixOf(m), getStrokeStyle(path));
+        area = strokeGeometry(m_page.factory, geometry, toMatrix(m), getStrokeStyle(path));
         if (!area)
             co_return;
     }

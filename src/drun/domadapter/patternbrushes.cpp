@@ -269,7 +269,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
     if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
         return brush.getEquivalentTilingBrush(m_page.factory);
     // Nobody sees which way round a tile lies that is no larger than two pixels.
-    const Matrix m = concat(brush.getTransform(), matrixOf(state().ctm));
+    const Matrix m = concat(brush.getTransform(), toMatrix(state().ctm));
     const Rect port = brush.getViewport();
     const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
     CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
@@ -293,7 +293,7 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
         return brush;
     constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
-    transformRectBounds(matrixOf(state().ctm), bounds);
+    transformRectBounds(toMatrix(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
     const Rect area = boundsInUserSpace(
@@ -311,13 +311,15 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
     constexpr double muchLarger = 4, margin = 4; // pixels
+    constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
     const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
     Matrix toPattern;
-    if (covered.width * covered.height < muchLarger * page.width * page.height || !invertMatrix(toDevice, toPattern))
+    if (covered.width * covered.height < std::max(muchLarger * page.width * page.height, littleWork) ||
+        !invertMatrix(toDevice, toPattern))
         return {whole};
     Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
     transformRectBounds(toPattern, seen);
@@ -376,12 +378,12 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const ps_holder space(m_ctx, colorSpace.space);
 
-    Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    Matrix matrix = nearby(brush.getTransform(), toMatrix(state().ctm), area, xStep, yStep);
     if (m_page.targetSpace)
-        matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
+        matrix = atLeastOnePixel(matrix, toMatrix(state().ctm), xStep, yStep);
     std::vector<Rect> parts{area.toRect()};
     if (!m_page.output) {
-        parts = findVisibleParts(area, concat(matrix, matrixOf(state().ctm)), xStep, yStep);
+        parts = findVisibleParts(area, concat(matrix, toMatrix(state().ctm)), xStep, yStep);
         if (parts.empty()) { // Only the gap between two cells is seen.
             use = eBrushUse::nothing;
             co_return;
@@ -404,7 +406,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             key.add(component);
     }
     if (m_page.output) {
-        key.addPlace(concat(matrix, matrixOf(state().ctm)));
+        key.addPlace(concat(matrix, toMatrix(state().ctm)));
     } else {
         key.add(matrix);
         key.add(state().ctm);

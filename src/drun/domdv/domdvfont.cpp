@@ -108,7 +108,7 @@ CEDLString makeDescriptorProgram(const CDomDevice& device, const rip::ps_dict& d
          {"Flags", "ItalicAngle", "Ascent", "Descent", "Leading", "CapHeight", "XHeight", "StemV", "StemH"}) {
         const ps_holder value(ctx, device.getEntry(&descriptor, rip::ps_name_intern(ctx, key)));
         float real;
-        if (int64_t integer; rip::pdf_get_int(value.get(), &integer))
+        if (int64_t integer; rip::ps_get_integer(value.get(), &integer))
             snprintf(entry, sizeof entry, "/%s %lld", key, static_cast<long long>(integer));
         else if (rip::ps_get_float(value.get(), &real))
             dizSnprintf(entry, sizeof entry, "/%s %f", key, double(real));

@@ -2,7 +2,7 @@
 
 #include "drun/domdv/domdvimage.h"
 #include "drun/domdv/domdvtext.h"
-#include "drun/renderingintents.h"
+#include "drun/engineterms.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"

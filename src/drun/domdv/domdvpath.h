@@ -5,15 +5,15 @@
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/domtypes.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/path.h"
 
 namespace DrunVexa {
 
 using DIZ::shared_ptr;
+using DIZ::toMatrix;
 
 inline constexpr DIZ::Rect unitSquare{0, 0, 1, 1};
-
-inline DIZ::Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
 // A path as marks use it.
 struct CPath {

@@ -21,9 +21,9 @@ constexpr int64_t longestImageSide = UINT16_MAX;
 // Whoever draws a part of a run-length strip must unpack it from its start.
 constexpr int32_t mostRowsOfRunLengthStrip = 256;
 
-// Blocks of this many bytes stay in the job until somebody draws them. Smaller ones are copied, so that they can be
-// joined.
-constexpr uint32_t smallestBlockLeftInJob = 64 * 1024;
+// Blocks of this many bytes stay in the job until somebody draws them. Rows that aren't compressed can be joined there,
+// too; others must be looked at first, so the smaller blocks are copied.
+constexpr uint32_t smallestPlainBlockLeftInJob = 4 * 1024, smallestBlockLeftInJob = 64 * 1024;
 
 struct CImageFormat {
     bool indexed;
@@ -107,7 +107,9 @@ private:
         uint8_t padMultiple = 0;
         int32_t rows = 0;
         bool canGrow = false;
+        // One of the two holds the data.
         std::vector<uint8_t> bytes;
+        std::vector<CJobPart> parts;
     };
 
     void readBlock() {
@@ -133,45 +135,50 @@ private:
     }
 
     void readRows(eCompressMode mode, uint8_t padMultiple, int32_t rows, uint32_t length) {
-        m_rowsRead += rows;
         CPxlStream& stream = m_parser.stream();
-        if (const shared_ptr<CJobData>& job = stream.getReader().getData(); job && length >= smallestBlockLeftInJob) {
-            finishStrip();
-            const int64_t start = stream.position();
-            stream.skip(length);
-            addStrip(mode, padMultiple, rows, job->createStream(start, start + length));
-            return;
-        }
-        const bool isFull = mode == runLength && m_strip.rows + rows > mostRowsOfRunLengthStrip;
-        if (!m_strip.canGrow || m_strip.mode != mode || m_strip.padMultiple != padMultiple || isFull)
-            finishStrip();
-        stream.append(m_strip.bytes, length);
         const uint64_t rowBits = uint64_t(m_format.width) * m_space->getNumComponents() * m_format.bitsPerComponent;
         const uint64_t rowBytes = ((rowBits + 7) / 8 + padMultiple - 1) / padMultiple * padMultiple;
-        m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(length), mode, rowBytes, uint64_t(rows));
+        const bool isPlain = mode == noCompression && length == rowBytes * uint64_t(rows);
+        const bool staysInJob =
+            stream.getReader().getData() && length >= (isPlain ? smallestPlainBlockLeftInJob : smallestBlockLeftInJob);
+        const bool isFull = mode == runLength && m_strip.rows + rows > mostRowsOfRunLengthStrip;
+        if (!m_strip.canGrow || m_strip.mode != mode || m_strip.padMultiple != padMultiple || isFull ||
+            staysInJob == m_strip.parts.empty())
+            finishStrip();
+        if (staysInJob) {
+            const int64_t start = stream.position();
+            stream.skip(length);
+            m_strip.parts.push_back({start, start + length});
+            m_strip.canGrow = isPlain;
+        } else {
+            stream.append(m_strip.bytes, length);
+            m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(length), mode, rowBytes, uint64_t(rows));
+        }
         m_strip.mode = mode;
         m_strip.padMultiple = padMultiple;
         m_strip.rows += rows;
+        m_rowsRead += rows;
     }
 
     void finishStrip() {
-        const CStrip strip = std::exchange(m_strip, {});
+        CStrip strip = std::exchange(m_strip, {});
         if (strip.rows == 0)
             return;
-        if (strip.bytes.empty())
-            m_parser.fail("Image Read: IllegalDataLength");
-        addStrip(strip.mode, strip.padMultiple, strip.rows,
-                 IInputStream::createFromMemory(m_parser.getFactory(), strip.bytes.data(), int64_t(strip.bytes.size()),
-                                                true, false));
-    }
-
-    void addStrip(eCompressMode mode, uint8_t padMultiple, int32_t rows, const shared_ptr<IInputStream>& data) {
         IEDLClassFactory* const factory = m_parser.getFactory();
-        if (mode == jpeg)
+        shared_ptr<IInputStream> data;
+        if (!strip.parts.empty())
+            data = m_parser.stream().getReader().getData()->createStream(std::move(strip.parts));
+        else if (!strip.bytes.empty())
+            data =
+                IInputStream::createFromMemory(factory, strip.bytes.data(), int64_t(strip.bytes.size()), true, false);
+        else
+            m_parser.fail("Image Read: IllegalDataLength");
+        if (strip.mode == jpeg)
             m_strips.push_back(IDOMJPEGImage::create(factory, data, true));
         else
             m_strips.push_back(IDOMPCLImage::create(factory, data, m_space, m_format.bitsPerComponent, m_format.width,
-                                                    rows, padMultiple, IDOMPCLImage::eCompression(mode)));
+                                                    strip.rows, strip.padMultiple,
+                                                    IDOMPCLImage::eCompression(strip.mode)));
     }
 
     CPxlParser& m_parser;

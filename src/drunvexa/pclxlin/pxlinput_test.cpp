@@ -234,21 +234,23 @@ TEST_F(PxlInput, imagesComeBackPixelForPixel) {
     });
 }
 
-// Blocks of 72 kB stay in the job until the page is drawn, behind the last of them and from a pipe, too.
+// Large blocks stay in the job until the page is drawn, behind the last of them and from a pipe, too.
 TEST_F(PxlInput, imagesOfLargeBlocksAreDrawnInFull) {
-    constexpr int width = 300, height = 80;
+    constexpr int width = 300, height = 80, smallerHeight = 8;
     const auto format = u8(ColorMapping, 0) + u8(ColorDepth, 2) + s16(SourceWidth, width) +
                         s16(SourceHeight, 3 * height) + xy(DestinationSize, 2, 3);
-    std::string greenRows, redRows, blueRows; // the green ones in runs of two bytes
+    std::string redRows, greenRows, blueRows; // the green ones in runs of two bytes
     for (int i = 0; i < width * height; ++i) {
         redRows += rgb(red);
         greenRows += bytes({0, 0, 0, 255, 0, 0});
         blueRows += rgb(blue);
     }
-    const std::string job =
-        session(page(noPen + image(format, op(ePOReadImage, rows(0, height, 0), redRows) +
-                                               op(ePOReadImage, rows(height, height, 1), greenRows) +
-                                               op(ePOReadImage, rows(2 * height, height, 0), blueRows))));
+    std::string blocks =
+        op(ePOReadImage, rows(0, height, 0), redRows) + op(ePOReadImage, rows(height, height, 1), greenRows);
+    for (int row = 0; row < height; row += smallerHeight)
+        blocks += op(ePOReadImage, rows(2 * height + row, smallerHeight, 0),
+                     blueRows.substr(0, size_t(smallerHeight) * width * 3));
+    const std::string job = session(page(noPen + image(format, blocks)));
     EXPECT_EQ(describe(render(pagesOf(job).at(0)), 2, 3), "rr/gg/bb");
     const shared_ptr<IPage> piped = input->open(sequential(job))->getDocument(0)->getPage(0);
     EXPECT_EQ(describe(render(piped->getContent()), 2, 3), "rr/gg/bb");

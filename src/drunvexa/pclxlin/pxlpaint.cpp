@@ -2,6 +2,7 @@
 // lines.
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "dom/annotations/domappearances.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domimagebrush.h"
@@ -16,10 +17,6 @@ namespace {
 using enum ePxlAttribute;
 
 // ----- brushes and pens
-
-shared_ptr<IDOMBrush> makeGrayBrush(IEDLClassFactory* factory, float level) {
-    return IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, level));
-}
 
 // Components that the array lacks are 0.
 shared_ptr<IDOMBrush> makeColorBrush(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
@@ -43,7 +40,7 @@ shared_ptr<IDOMBrush> takePatternBrush(CPxlParser& parser) {
     CPxlAttributes& attributes = parser.attributes;
     const CPxlRastPattern* pattern = findRasterPattern(parser, attributes.takeInt(PatternSelectID));
     if (!pattern)
-        return makeGrayBrush(parser.getFactory(), 1);
+        return createGraySolidBrush(parser.getFactory(), 1);
     const Point origin = attributes.has(PatternOrigin) ? attributes.takeXY(PatternOrigin) : Point{};
     const Point size =
         attributes.has(NewDestinationSize) ? attributes.takeXY(NewDestinationSize) : pattern->destinationSize;
@@ -69,14 +66,14 @@ shared_ptr<IDOMBrush> takePaintSource(CPxlParser& parser, ePxlAttribute nullSour
         const float level = attributes.takeNormalized(GrayLevel);
         if (level < 0 || level > 1)
             parser.fail("SetBrushOrPenSource: IllegalColorValue");
-        return makeGrayBrush(factory, level);
+        return createGraySolidBrush(factory, level);
     }
     if (attributes.has(PrimaryArray) || attributes.has(PrimaryDepth)) {
         parser.require(PrimaryArray, "SetBrushOrPenSource: MissingAttributePrimaryArray");
         parser.require(PrimaryDepth, "SetBrushOrPenSource: MissingAttributePrimaryDepth");
         return makeColorBrush(factory, parser.state().colorSpace, attributes.takeArray(PrimaryArray));
     }
-    return attributes.has(PatternSelectID) ? takePatternBrush(parser) : makeGrayBrush(factory, 1);
+    return attributes.has(PatternSelectID) ? takePatternBrush(parser) : createGraySolidBrush(factory, 1);
 }
 
 void setBrushSource(CPxlParser& parser) { parser.state().brush = takePaintSource(parser, NullBrush); }

@@ -1,5 +1,6 @@
 // The operators that build the current path: the cursor, lines, curves, arcs and whole shapes.
 #include "drunvexa/pclxlin/pxlparser.h"
+#include "controller/values/points.h"
 
 using namespace DIZ;
 
@@ -8,8 +9,6 @@ namespace DrunVexa {
 namespace {
 
 using enum ePxlAttribute;
-
-Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
 
 // Reads the points in the block of data behind the operator, one by one.
 class CEmbeddedPoints {

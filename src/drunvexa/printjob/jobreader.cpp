@@ -27,15 +27,20 @@ shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<
 
 class CJobDataStream : public virtual IRAInputStream {
 public:
-    CJobDataStream(const shared_ptr<CJobData>& data, int64_t from, int64_t to)
-        : m_data(data), m_from(from), m_length(to - from) {}
+    CJobDataStream(const shared_ptr<CJobData>& data, std::vector<CJobPart> parts)
+        : m_data(data), m_parts(std::move(parts)) {
+        for (const CJobPart& part : m_parts) {
+            m_starts.push_back(m_length);
+            m_length += part.length();
+        }
+    }
 
     const CClassID& getClassID() const override {
         static constexpr CClassID id = classid::ownID("CJobDataStream");
         return id;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
-        copy = m_data->createStream(m_from, m_from + m_length);
+        copy = m_data->createStream(m_parts);
         return true;
     }
 
@@ -67,7 +72,7 @@ public:
         const size_t wanted = size_t(std::min<int64_t>(count, m_length - m_position));
         size_t got = wanted;
         if (wanted >= readerBlockSize) {
-            got = m_data->readAt(m_from + m_position, {static_cast<uint8_t*>(buffer), wanted});
+            got = readParts({static_cast<uint8_t*>(buffer), wanted});
         } else if (wanted > 0) {
             if (m_position < m_blockStart || m_position + int64_t(wanted) > m_blockStart + int64_t(m_block.size()))
                 readBlock();
@@ -80,15 +85,30 @@ public:
     }
 
 private:
+    // Reads from the position, which stays.
+    size_t readParts(std::span<uint8_t> bytes) {
+        size_t part = size_t(std::ranges::upper_bound(m_starts, m_position) - m_starts.begin()) - 1, done = 0;
+        for (int64_t offset = m_position - m_starts[part]; done < bytes.size() && part < m_parts.size(); offset = 0) {
+            const CJobPart& from = m_parts[part++];
+            const size_t count = size_t(std::min<int64_t>(from.length() - offset, int64_t(bytes.size() - done)));
+            const size_t got = m_data->readAt(from.from + offset, bytes.subspan(done, count));
+            done += got;
+            if (got < count)
+                break;
+        }
+        return done;
+    }
     void readBlock() {
         std::vector<uint8_t> block(size_t(std::min<int64_t>(readerBlockSize, m_length - m_position)));
-        block.resize(m_data->readAt(m_from + m_position, block));
+        block.resize(readParts(block));
         m_block = std::move(block);
         m_blockStart = m_position;
     }
 
     const shared_ptr<CJobData> m_data;
-    const int64_t m_from, m_length;
+    const std::vector<CJobPart> m_parts;
+    std::vector<int64_t> m_starts; // of the parts in this stream
+    int64_t m_length = 0;
     int64_t m_position = 0;
     // Decoders ask for a few bytes at a time, which come from this block.
     std::vector<uint8_t> m_block;
@@ -173,8 +193,8 @@ int64_t CJobData::clampToEnd(int64_t position) {
     return std::min(position, m_end);
 }
 
-shared_ptr<IRAInputStream> CJobData::createStream(int64_t from, int64_t to) {
-    return new CRCObjectSingle<CJobDataStream>(this, from, to);
+shared_ptr<IRAInputStream> CJobData::createStream(std::vector<CJobPart> parts) {
+    return new CRCObjectSingle<CJobDataStream>(this, std::move(parts));
 }
 
 void CJobData::leaveStreamAt(int64_t position) {

@@ -11,6 +11,12 @@
 
 namespace DrunVexa {
 
+// The bytes of a print stream from one position up to another.
+struct CJobPart {
+    int64_t from, to;
+    int64_t length() const { return to - from; }
+};
+
 // Any thread can read this print stream at any position. A stream that can't seek is copied to the temporary store as
 // far as somebody has read it. Positions are those of the caller's stream.
 class CJobData : public DIZ::IRCObject {
@@ -26,7 +32,9 @@ public:
     // Returns the position, or the data's end if that comes first.
     int64_t clampToEnd(int64_t position);
     // Returns an open stream of these bytes, with a position of its own that is 0 at `from`.
-    shared_ptr<DIZ::IRAInputStream> createStream(int64_t from, int64_t to);
+    shared_ptr<DIZ::IRAInputStream> createStream(int64_t from, int64_t to) { return createStream({{from, to}}); }
+    // Returns such a stream of several parts, one after another.
+    shared_ptr<DIZ::IRAInputStream> createStream(std::vector<CJobPart> parts);
     // Ends the loan of a borrowed stream: its next byte is the one at the position. Only the first call acts, and none
     // on a stream that was opened here. The bytes before the position can still be read.
     void leaveStreamAt(int64_t position);

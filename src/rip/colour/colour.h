@@ -49,7 +49,6 @@ enum colour_flags : uint32_t {
     colour_derive_only = 0x4000,      // Levels are computed, but no procedure runs and no device is told.
     colour_hsb_or_overprint = 0x8000, // The next values are HSB, or CMYK that is unpainted where out of range.
     colour_force_update = 0x20000,    // The next values reach the devices even when no level changes.
-    colour_announced = 0x40000,       // The colour was reported with control::colour_in_use.
     colour_overprint_mask = 0x80000,  // The next five bits are valid.
     colour_cyan_untouched = 0x100000,
     colour_magenta_untouched = 0x200000,

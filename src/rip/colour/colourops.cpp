@@ -353,7 +353,7 @@ rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
 ps_value find_below(const ps_dict* dict, std::initializer_list<ps_value> keys) {
     ps_value found = dict;
     for (const ps_value key : keys)
-        found = ps_is_dict(found) ? ps_dict_get(found.as<ps_dict>(), key) : ps_no_value;
+        found = ps_dict_get(found, key);
     return found;
 }
 
@@ -438,7 +438,7 @@ rip_status colour_push_setcolor(rip_context* ctx, colour_record& c, bool overpri
     if (c.is_pattern()) {
         const rip_status status = set_pattern(ctx, c);
         if (status != rip_status::ok)
-            return status == rip_status::handled ? rip_status::ok : status;
+            return accepted(status);
     }
     return c.flags & cspace_indexed ? set_index(ctx, c, overprint, overprint_mode)
                                     : colour_set_components(ctx, c, overprint, overprint_mode);

@@ -282,7 +282,7 @@ struct begin_frame {
         if (std::exchange(done, true))
             return rip_status::ok;
         const rip_status status = node->dev.image_begin(frame.ctx, image, node);
-        return status == rip_status::handled ? rip_status::ok : status; // the record tells
+        return accepted(status); // the record tells
     }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
@@ -344,11 +344,6 @@ rip_status converter_image_data(rip_context* ctx, image_record* image, dev_node*
     const rip_status status = dev_fwd_slot12(ctx, &next, node->next);
     image->skip_data |= next.skip_data;
     return status;
-}
-
-rip_status converter_image_end(rip_context* ctx, dev_node* node) {
-    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
-    return failed(status) ? status : freed;
 }
 
 // ----- blends
@@ -436,7 +431,7 @@ const dev_class sample_converter_device = {
     .flags = dev_filter,
     .state = dev_converts_colour,
     .image_begin = converter_image_begin,
-    .image_end = converter_image_end,
+    .image_end = dev_end_image_stage,
     .image_data = converter_image_data,
     .open = converter_open,
     .close = dev_delete_state<converter_state>,
@@ -452,7 +447,7 @@ const dev_class sample_reducer_device = {
     .flags = dev_filter,
     .state = 0,
     .image_begin = converter_image_begin,
-    .image_end = converter_image_end,
+    .image_end = dev_end_image_stage,
     .image_data = converter_image_data,
     .open = converter_open,
     .close = dev_delete_state<converter_state>,

@@ -106,11 +106,11 @@ struct transfer_frame {
     uint16_t inks[4]; // The levels of an RGB colour as CMYK wait here until black has been generated.
     colour_record* colour;
     bool overprint, overprint_mode;
-    bool skips_inks;  // A gray colour on a gray page paints no cyan, magenta or yellow.
-    bool results;     // The frame only leaves cyan, magenta, yellow and black on the stack.
-    bool no_transfer; // The devices apply the transfer functions themselves.
-    bool managed;     // Profiles convert the colours later, and need the functions as tables.
-    bool called;      // The last step has answered a procedure.
+    bool skips_inks;   // A gray colour on a gray page paints no cyan, magenta or yellow.
+    bool results;      // The frame only leaves cyan, magenta, yellow and black on the stack.
+    bool no_transfer;  // The devices apply the transfer functions themselves.
+    bool needs_tables; // Profiles or groups convert the colours later, and need the functions as tables.
+    bool called;       // The last step has answered a procedure.
 
     ps_value run(cont_frame& frame) {
         while (stage != finished)
@@ -256,7 +256,7 @@ private:
     rip_status tell_devices(rip_context* ctx) {
         constexpr uint32_t process_tables = param_bits(param_transfer_red, param_transfer_black);
         const bool lacks_tables = (ctx->gs->params->valid & process_tables) != process_tables;
-        if ((std::exchange(managed, false) && lacks_tables) ||
+        if ((std::exchange(needs_tables, false) && lacks_tables) ||
             (no_transfer && std::exchange(ctx->gs->colour_space_changed, false)))
             if (const rip_status status = image_colour_install(ctx, *colour); status != rip_status::ok)
                 return status;
@@ -282,7 +282,8 @@ rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::sta
     frame->overprint = overprint;
     frame->overprint_mode = overprint_mode;
     frame->no_transfer = elements;
-    frame->managed = managed;
+    // Groups of a document may blend in other colorants than the output's. What they hold goes through tables later.
+    frame->needs_tables = managed || ctx->gs->state_flags & state_document_content;
     return rip_status::again;
 }
 

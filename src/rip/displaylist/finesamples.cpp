@@ -17,7 +17,8 @@ std::optional<fine_samples> fine_samples::reduce(image_record& image) {
     constexpr int32_t farthest = 1 << 23; // pixels that a float can count
     const rip_matrix& m = image.matrix;
     if (image.kind != image_kind::image || image.orientation != image_orientation::rows || image.interpolate ||
-        image.key_low || !(std::fabs(m.a) <= largest_step && std::fabs(m.d) <= largest_step) || m.a == 0 || m.d == 0)
+        image.key_low || !(std::fabs(m.a) <= largest_step && std::fabs(m.d) <= largest_step) || m.a == 0 || m.d == 0 ||
+        !std::isfinite(m.tx + m.ty))
         return std::nullopt;
 
     const int32_t first = image.origin.column, count = image.width0;

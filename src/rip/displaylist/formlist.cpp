@@ -158,7 +158,7 @@ bool passes_on(control request) {
         break;
     }
     if (family == 0x10A00)
-        return request != control::colour_in_use;
+        return true;
     if (family == 0x10500)
         return request != control::set_option_blob && request != control::set_plate_mask;
     if (family == 0x10900)
@@ -217,11 +217,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         node->data = nullptr;
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
-    case control::colour_in_use:
-        if (!data && !s.items[item_second_colour]) // There was none before, either.
-            return rip_status::ok;
-        list->flags |= dl_has_controls;
-        return dl_record_second_colour(ctx, list, data);
     case control::pattern_colour:
         s.colour_due = true;
         return rip_status::ok;

@@ -125,7 +125,7 @@ ps_value form_frame::run(cont_frame& frame) {
     case step::drawn: {
         at = step::finished;
         const rip_status status = draw_list(ctx, form, list);
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
     case step::finished:
         if (std::exchange(restore_due, false)) {
@@ -170,14 +170,14 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
     if (is_document(ctx->gs)) {
         const rip_status offer = dev_control(ctx, control::form_cached, form);
         if (offer == rip_status::handled || failed(offer))
-            return offer == rip_status::handled ? rip_status::ok : offer;
+            return accepted(offer);
         if (entry != forms.end())
             unusable();
     } else if (entry != forms.end()) {
         const rip_status status =
             inherits_other_state(*entry, *ctx->gs) ? rip_status::ok : draw_list(ctx, form, entry->list);
         if (status != rip_status::ok)
-            return status == rip_status::handled ? rip_status::ok : status;
+            return accepted(status);
         unusable();
     }
 

@@ -177,7 +177,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
 
     if (request == control::colorant_query)
         return list ? list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)) : rip_status::ok;
-    const handling how = request == control::colour_in_use ? handling::record : handling_of(request);
+    const handling how = handling_of(request);
     if (how == handling::forward)
         return dev_control_next(ctx, request, data, argument, node->next);
     if (how == handling::drop || !list)
@@ -193,10 +193,6 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
             return rip_status::ok;
         }
         break;
-    case control::colour_in_use: {
-        const auto* colour = static_cast<const colour_record*>(data);
-        return dl_record_second_colour(ctx, list, colour && !colour->is_pattern() ? data : nullptr);
-    }
     case control::colour_conversion_here:
         return dl_record_params(ctx, list);
     case control::pattern_colour:

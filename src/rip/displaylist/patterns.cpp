@@ -4,6 +4,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/shading.h"
 
@@ -97,11 +98,7 @@ struct cell_frame {
         if (at == step::restored)
             return rip_status::ok;
         at = step::restored;
-        while (ps_has_operands(ctx, 1) && !ctx->op->is_mark())
-            ps_pop(ctx);
-        if (!ps_has_operands(ctx, 1))
-            return rip_status::unmatchedmark;
-        ps_pop(ctx);
+        RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
         gs->procedure_use &= ~1U;
         const gstate* below = gs;
         while (below && below->kind != saved_kind::recording)
@@ -136,6 +133,20 @@ void snap_steps(float& x, float& y, float step) {
     for (float* v : {&x, &y})
         if (const float whole = std::floor(*v * step + 0.5F); whole != 0)
             *v = whole / step;
+}
+
+// Where a matrix has been multiplied with another and its inverse, rounding errors are left of a turn. The cells would
+// then be drawn as turned ones, which takes longer and gives other pixels.
+void drop_rounding_errors(rip_matrix& m) {
+    constexpr float tiny = 1e-6F; // one pixel in a million
+    const auto drop = [](float& x, float& y) {
+        if (std::fabs(x) < std::fabs(y) * tiny)
+            x = 0;
+        else if (std::fabs(y) < std::fabs(x) * tiny)
+            y = 0;
+    };
+    drop(m.a, m.b);
+    drop(m.c, m.d);
 }
 
 rip_matrix default_user_space(const gstate& gs) {
@@ -177,6 +188,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     gstate* gs = ctx->gs;
     rip_matrix m;
     mtx_concat(m, given, gs->ctm);
+    if (!(gs->device_flags & dev_keeps_geometry))
+        drop_rounding_errors(m);
     if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry)) {
         snap_steps(m.a, m.b, x_step);
         snap_steps(m.c, m.d, y_step);
@@ -370,7 +383,7 @@ struct makepattern_frame {
         case step::tell: {
             at = step::restore;
             const rip_status status = dev_control(ctx, control::shading_space_set);
-            return status == rip_status::handled ? rip_status::ok : status;
+            return accepted(status);
         }
         case step::restore:
             at = step::make;

@@ -12,7 +12,6 @@ namespace rip {
 namespace {
 
 // A skipped mark, or a device that took it whole.
-rip_status done(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
 
 } // namespace
 
@@ -37,7 +36,7 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
     ps_unref(ctx, std::exchange(gs->clip, clip));
     gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | evenodd;
     gs->serial = gs_new_serial(ctx);
-    return done(dev_fwd_slot8(ctx, reason_setgstate, node));
+    return accepted(dev_fwd_slot8(ctx, reason_setgstate, node));
 }
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
@@ -74,7 +73,7 @@ rip_status dl_player::finish() {
         taker = taker->next;
     if (!ctx->gs->colour.is_pattern() || !taker)
         return rip_status::ok;
-    return done(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
+    return accepted(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
 }
 
 rip_status dl_player::run() {
@@ -130,7 +129,7 @@ rip_status dl_player::run() {
                         return error;
                 }
                 offset += head->size;
-                const rip_status status = done(play_mark(static_cast<const dl_mark*>(head)));
+                const rip_status status = accepted(play_mark(static_cast<const dl_mark*>(head)));
                 if (status != rip_status::ok)
                     return status;
                 if (--until_poll == 0) {
@@ -156,7 +155,7 @@ rip_status dl_player::apply_items() {
     for (int i = 0; i < item_count; ++i)
         if (const uint32_t bit = 1U << i; changed & bit) {
             changed &= ~bit; // also when a device needs a frame first
-            if (const rip_status status = done(apply(static_cast<dl_item>(i), wanted[i])); status != rip_status::ok)
+            if (const rip_status status = accepted(apply(static_cast<dl_item>(i), wanted[i])); status != rip_status::ok)
                 return status;
         }
     return rip_status::ok;
@@ -202,8 +201,6 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
     }
     case item_colour:
         return apply_colour(static_cast<const dl_colour*>(head));
-    case item_second_colour:
-        return apply_second_colour(static_cast<const dl_colour*>(head));
     default:
         return rip_status::ok;
     }
@@ -248,7 +245,7 @@ rip_status dl_player::apply_line(const dl_line* record) {
 // Undoes the clip of the marks before, then narrows the one in which the list is drawn.
 rip_status dl_player::apply_clip(dl_position at) {
     if (std::exchange(clip_saved, false) && gs_cliprestore_quiet(ctx))
-        if (const rip_status status = done(dev_fwd_slot8(ctx, reason_grestore, node)); status != rip_status::ok)
+        if (const rip_status status = accepted(dev_fwd_slot8(ctx, reason_grestore, node)); status != rip_status::ok)
             return status;
     if (!at)
         return rip_status::ok;
@@ -379,16 +376,6 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
     gs->rendering_intent = record->intent;
     gs->serial = gs_new_serial(ctx);
     return dev_fwd_slot0(ctx, reason_setup, node);
-}
-
-rip_status dl_player::apply_second_colour(const dl_colour* record) {
-    if (!record->bits)
-        return dev_control_next(ctx, control::colour_in_use, nullptr, 0, node);
-    struct {
-        colour_record colour;
-        uint64_t extra;
-    } in_use{dl_colour_of(record), record->extra};
-    return dev_control_next(ctx, control::colour_in_use, &in_use, sizeof in_use, node);
 }
 
 // ----- marks

@@ -62,7 +62,6 @@ private:
     rip_status clip_region(dl_position at, region* within, region*& result);
     rip_status read_path_of(const dl_mark* mark, rip_path*& path);
     rip_status apply_colour(const dl_colour* record);
-    rip_status apply_second_colour(const dl_colour* record);
     rip_status play_mark(const dl_mark* mark);
     rip_status play_in_tiles(const dl_mark* mark);
     rip_status play_shape(const dl_mark* mark);

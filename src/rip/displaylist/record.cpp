@@ -90,6 +90,8 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     rip_path* clip = ctx->gs->clip;
     if (clip->region && clip->region->empty()) // Its box is the point 0, 0, far from all that shows.
         return;
+    if (list->store->open_spaces.draws_mask()) // Only what is seen through the mask appears.
+        return;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
     box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
@@ -263,11 +265,11 @@ size_t devicen_bytes(const colour_record& c) {
 }
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
-// A shading is drawn when the list is played, and `restore` would empty its tint transform, or the dictionary of a
-// CIE-based space, before that.
-void keep_shading_spaces(rip_context* ctx, shading_record& shading) {
+// A shading is drawn when the list is played, and `restore` would empty its tint transform or CIE-based space before
+// that.
+void keep_special_space(rip_context* ctx, shading_record& shading) {
     for (colour_record* c : {&shading.colour, &shading.start_colour, &shading.base_colour}) {
-        if (!(c->flags & (cspace_separation | cspace_devicen | cspace_cie | cspace_indexed)) || ps_is_global(c->space))
+        if (!(c->flags & (cspace_separation | cspace_devicen | cspace_cie)) || ps_is_global(c->space))
             continue;
         if (const ps_value copy = ps_object_copy_deep(ctx, c->space); !copy.is_error())
             ps_unref(ctx, std::exchange(c->space, copy));
@@ -296,7 +298,7 @@ void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const co
     if (c.pattern) {
         s.keep(c.pattern);
         if (c.pattern->shading)
-            keep_shading_spaces(s.ctx, *c.pattern->shading);
+            keep_special_space(s.ctx, *c.pattern->shading);
         if (c.pattern->dictionary)
             s.keep(c.pattern->dictionary);
     }
@@ -574,30 +576,6 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
         return error;
     mark->value = value;
     reaches(*list->store, mark, all_rows, true);
-    return rip_status::ok;
-}
-
-rip_status dl_record_second_colour(rip_context*, display_list* list, const void* block) {
-    dl_store& s = *list->store;
-    colour_record original{}, c{};
-    uint8_t extra = 0;
-    if (block) {
-        std::memcpy(&original, block, sizeof original);
-        extra = static_cast<const uint8_t*>(block)[sizeof original];
-        c = original;
-        if (const rip_status status = kept_space(s, c); status != rip_status::ok)
-            return status;
-    }
-    rip_status error = rip_status::ok;
-    dl_position at;
-    auto* record = put<dl_colour>(s, dl_record::item, behind_colour(original), &error, &at);
-    if (!record)
-        return error;
-    record->code = item_second_colour;
-    record->bits = block != nullptr;
-    record->extra = extra;
-    s.items[item_second_colour] = at;
-    put_colour(s, record, c, original);
     return rip_status::ok;
 }
 

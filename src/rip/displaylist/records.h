@@ -23,7 +23,6 @@ enum dl_item : uint8_t {
     item_params,
     item_clip,
     item_colour,
-    item_second_colour, // See control::colour_in_use.
     item_count,
 };
 
@@ -78,7 +77,6 @@ struct dl_colour : dl_head {
     ps_value intent;
     // The DeviceN arrays follow the record. For a pattern, the matrix that it is relative to comes after them.
     colour_record colour;
-    uint64_t extra; // A second colour comes with one more byte.
 };
 
 // A mark reaches the rows from y0 up to y1.

@@ -151,8 +151,6 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
 rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
-// The block is null, or a colour_record and one more byte.
-rip_status dl_record_second_colour(rip_context* ctx, display_list* list, const void* block);
 rip_status dl_record_params(rip_context* ctx, display_list* list);
 
 // This is the display_list::play of forms and pattern cells.

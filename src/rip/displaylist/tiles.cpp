@@ -159,7 +159,7 @@ struct tile_frame {
         }
         tr_repeated_cells cells{is_stroke, x0, columns};
         const rip_status status = dev_control_next(ctx, control::cells_end, &cells, sizeof cells, node);
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
 
     rip_status next_cells(rip_context* ctx) {

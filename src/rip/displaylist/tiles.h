@@ -33,8 +33,6 @@ struct dl_tiles {
 
 // Makes a counted region of the pixels that a run of glyphs covers.
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all);
-// True if `quad` is a quadrilateral, and no point of the path lies outside it.
-bool quad_encloses(const rip_path& quad, const rip_path& path);
 // True if no mark within the box, moved by whole pixels, can reach into the current clip.
 bool dl_box_misses_clip(rip_context* ctx, const device_box& box, int32_t dx, int32_t dy);
 

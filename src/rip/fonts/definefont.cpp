@@ -522,7 +522,7 @@ rip_status font_set_current(rip_context* ctx, ps_dict* dict) {
     ps_unref(ctx, std::exchange(gs->font, dict));
     ps_unref(ctx, std::exchange(gs->scaled_font, nullptr));
     const rip_status status = dev_fwd_slot16_current(ctx, reason_setup);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 } // namespace rip

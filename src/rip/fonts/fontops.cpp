@@ -5,6 +5,7 @@
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ ps_value find_font(const rip_context* ctx, ps_value key) {
         if (const ps_value found = ps_dict_get(ctx->font_directory, key); found != ps_no_value)
             return found;
     const ps_value all = ps_dict_get(ctx->systemdict, "GlobalFontDirectory"_n);
-    return ps_is_dict(all) ? ps_dict_get(all.as<ps_dict>(), key) : ps_no_value;
+    return ps_dict_get(all, key);
 }
 
 rip_status op_definefont(rip_context* ctx, ps_object*) {
@@ -33,7 +34,7 @@ rip_status op_definefont(rip_context* ctx, ps_object*) {
     if (rip_status status = font_define(ctx, key, ctx->op->as<ps_dict>()); failed(status))
         return status;
     const ps_value font = *ctx->op--;
-    replace_operand(ctx, *ctx->op, font);
+    ps_replace(ctx, *ctx->op, font);
     // The distiller's start-up files look the fonts of drivers up among those of the host.
     const ps_value hook = ctx->distiller ? ps_name_intern(ctx, ".definedfont") : ps_no_value;
     return hook.is_name() && ps_dict_find(ctx->systemdict, hook) ? ps_exec(ctx, hook.executable()) : rip_status::ok;
@@ -46,7 +47,7 @@ rip_status op_findfont(rip_context* ctx, ps_object*) {
     if (key.is_error())
         return key.status();
     if (const ps_value font = find_font(ctx, key); font != ps_no_value) {
-        replace_operand(ctx, *ctx->op, ps_ref(font));
+        ps_replace(ctx, *ctx->op, ps_ref(font));
         return rip_status::ok;
     }
     if (rip_status status = ps_push(ctx, "Font"_n); failed(status))
@@ -80,7 +81,7 @@ rip_status op_transform_font(rip_context* ctx, ps_object* self) {
     if (font.is_error())
         return font.status();
     ps_pop(ctx);
-    replace_operand(ctx, *ctx->op, font);
+    ps_replace(ctx, *ctx->op, font);
     return rip_status::ok;
 }
 
@@ -217,10 +218,8 @@ rip_status op_setcachelimit(rip_context* ctx, ps_object*) {
 }
 
 rip_status op_setcacheparams(rip_context* ctx, ps_object*) {
-    int n = 0;
-    while (ps_has_operands(ctx, n + 1) && !ctx->op[-n].is_mark())
-        ++n;
-    if (!ps_has_operands(ctx, n + 1))
+    const int n = ps_count_to_mark(ctx);
+    if (n < 0)
         return rip_status::unmatchedmark;
     int32_t &largest = ctx->params.max_font_item, &smallest_packed = ctx->params.min_font_compress,
             &cache_size = ctx->system->max_font_cache;
@@ -277,14 +276,14 @@ rip_status op_emulation(rip_context* ctx, ps_object*) {
     if (name.is_error())
         return name.status();
     if (found.drawn == found.known || find_font(ctx, name) != ps_no_value) {
-        replace_operand(ctx, *ctx->op, name);
+        ps_replace(ctx, *ctx->op, name);
         return rip_status::ok;
     }
     ps_string* data = ps_string_new(ctx, found.drawn->data().size(), attr_global);
     if (!data)
         return rip_status::VMerror;
     std::ranges::copy(found.drawn->data(), data->bytes);
-    replace_operand(ctx, *ctx->op, data);
+    ps_replace(ctx, *ctx->op, data);
     return rip_status::ok;
 }
 

@@ -161,7 +161,7 @@ rip_status op_makeblendedfont(rip_context* ctx, ps_object*) {
         const ps_value blended = mm_blend_font(ctx, font, weights);
         if (blended.is_error())
             return blended.status();
-        replace_operand(ctx, ctx->op[-1], blended);
+        ps_replace(ctx, ctx->op[-1], blended);
     }
     ps_pop(ctx);
     return rip_status::ok;

@@ -326,7 +326,7 @@ rip_status show_job::flush() {
         ps_unref(ctx, g.font);
     run.clear();
     offered.clear();
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 // ----- outlines
@@ -473,7 +473,7 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
         drawn.fixed_chain = ctx->gs->device_chain;
         drawn.colour_operands = colour_ncomps(ctx->gs->colour);
     }
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 // Sends the marks into a mask for the cache. Where the cache has no room they go to the page, cut to the glyph's box.

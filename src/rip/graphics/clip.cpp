@@ -167,6 +167,12 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
         inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
         return gs_clip_set_path(ctx, path, rule);
 
+    // A cell, a form or an image is often clipped to its own box once more. As pixels, such a clip would no longer move
+    // with a turned cell.
+    if (rule != fill_rule::stroke && !clip->empty() && !is_rect(clip, clip->region, old_rule) &&
+        quad_encloses(*path, *clip))
+        return rip_status::handled;
+
     region* converted = nullptr;
     if (!shape) {
         region* limit = nullptr;

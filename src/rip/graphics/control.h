@@ -117,7 +117,6 @@ enum class control : int32_t {
     plate_mask_at_once = 0x10506,    // {int32}, also while the page is recorded
     set_option_blob = 0x10507,       // {blob} is recorded with the marks
     set_plate_mask = 0x10508,        // {int32} is recorded with the marks
-    band_multiple = 0x10509,         // {}, argument: band heights are multiples of it
 
     // Colour
     colour_capability = 0x10601,  // {^int32} > DOM
@@ -172,7 +171,6 @@ enum class control : int32_t {
     input_profile_cmyk = 0x10A0B,
     xyz_profile = 0x10A0C,
     pattern_device = 0x10A0E, // {^} a pattern device? > @newfdn
-    colour_in_use = 0x10A0F,  // {colour_record, uint8} > @transparency, @page
     final_profile = 0x10A10,
     profile_details = 0x10A11,
     spot_image = 0x10A12, // {}, argument: on or off > @page

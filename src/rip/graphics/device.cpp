@@ -62,6 +62,11 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
 
 } // namespace
 
+rip_status dev_end_image_stage(rip_context* ctx, dev_node* node) {
+    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
+    return failed(status) ? status : freed;
+}
+
 rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* node) {
     rip_path* path = path_of_region(ctx, region_share(ctx, shape));
     const ps_holder held(ctx, path);
@@ -151,7 +156,7 @@ rip_status override_call(rip_context* ctx, ps_object* self) {
     const rip_status answer = dev_control(ctx, control::operator_override, &name);
     if (answer == rip_status::ok)
         return rip_status::undefined;
-    return answer == rip_status::handled ? rip_status::ok : answer;
+    return accepted(answer);
 }
 
 // Exchanges systemdict's values with the kept ones.

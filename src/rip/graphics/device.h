@@ -197,6 +197,8 @@ rip_status dev_override_operators(rip_context* ctx, const ps_value* names, int c
 int dev_chain_precision(const rip_context* ctx, const dev_node* node);
 // Tells whether the devices from this node on take samples of more than 8 bits.
 bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
+// The image_end of devices that stand in the chain for one image: they are removed with it.
+rip_status dev_end_image_stage(rip_context* ctx, dev_node* node);
 // The set_region of devices that keep only paths: gives the region's outline to the device's own set_path.
 rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* node);
 

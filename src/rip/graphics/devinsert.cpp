@@ -63,6 +63,8 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     // Each goes in front of those before it.
     if (node == first_enabled(ctx->gs->device_chain, &dev_class::image_begin))
         RETURN_IF_FAILED(imgmrg_insert(ctx, *image, node));
+    // Devices that write documents take no regions, and need all samples.
+    image->in_cell = node->dev.is("@patterndisplaylist") && node->flags & dev_takes_regions;
     // Averaging saves work where images are stored, drawn again or composited. Pieces are merged first.
     if ((image->composited || any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern)) &&
         !node->dev.is("@imgmrg"))

@@ -56,7 +56,7 @@ public:
     }
     rip_status device_keys(rip_context* ctx, page_output&, page_params& page, ps_dict* keys) override {
         const rip_status status = keys ? take_resolution(ctx, page, keys) : rip_status::ok;
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
 
     rip_matrix mask_matrix{}; // of the current image, when it has a mask

@@ -244,14 +244,14 @@ rip_status gs_push(rip_context* ctx) {
     gs->save_counts = (gs->save_counts & 0xFFFF0000U) + one_gsave;
     set_gsave_clip(ctx, gs);
     const rip_status status = dev_control(ctx, control::gsaved);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 // ----- grestore
 
 rip_status gs_pop(rip_context* ctx) {
     const rip_status status = gs_grestore(ctx, false);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 namespace {
@@ -554,7 +554,7 @@ rip_status save_unwind(rip_context* ctx, ps_save* save) {
     save->gstate = nullptr;
     record->owner = nullptr; // also when the way back fails and the record stays
     const rip_status status = gs_restore_to_record(ctx, record);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 rip_status save_change_device(rip_context* ctx, ps_save* save) {

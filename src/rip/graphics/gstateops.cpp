@@ -335,7 +335,7 @@ rip_status set_procedures(rip_context* ctx, int operands, std::span<ps_value* co
             return procedure[i].status();
     }
     for (size_t i = 0; i < targets.size(); ++i)
-        replace_operand(ctx, *targets[i], ps_ref(procedure[operands == 1 ? 0 : i]));
+        ps_replace(ctx, *targets[i], ps_ref(procedure[operands == 1 ? 0 : i]));
     const rip_status status = use_new_procedures(ctx, tables);
     if (!failed(status))
         ps_pop(ctx, operands);
@@ -418,7 +418,7 @@ rip_status run_operation(rip_context* ctx, int operation) {
         status = setgstate(ctx);
         break;
     }
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 // Devices that ask for it hear of the operation before and after.
@@ -587,7 +587,7 @@ rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& pro
     if (gs->transfer == procedures || gs->device_flags & dev_no_transfer)
         return rip_status::ok;
     for (size_t i = 0; i < procedures.size(); ++i)
-        replace_operand(ctx, gs->transfer[i], ps_ref(procedures[i]));
+        ps_replace(ctx, gs->transfer[i], ps_ref(procedures[i]));
     return use_new_procedures(ctx, transfer_tables);
 }
 

@@ -199,7 +199,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
         }
         given->skip_data = true;
         RETURN_IF_FAILED(remove(ctx, node));
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
 
     state.rows_per_bit = static_cast<float>(image.height) / static_cast<float>(std::max(mask_height, 1));

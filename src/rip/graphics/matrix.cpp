@@ -103,4 +103,9 @@ bool mtx_transform_rect(const rip_matrix& m, float& x0, float& y0, float& x1, fl
     return true;
 }
 
+bool mtx_is_usable(const rip_matrix& m) {
+    const double determinant = double{m.a} * m.d - double{m.b} * m.c;
+    return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
+}
+
 } // namespace rip

@@ -48,6 +48,8 @@ inline void mtx_set(rip_matrix& out, float a, float b, float c, float d, float t
 // returns false.
 [[nodiscard]] bool mtx_transform_rect(const rip_matrix& m, float& x0, float& y0, float& x1, float& y1);
 
+// True if the matrix can be inverted, and all its numbers are finite.
+bool mtx_is_usable(const rip_matrix& m);
 // A conformal matrix scales uniformly, and may rotate and mirror: circles stay circles.
 inline bool mtx_is_conformal(const rip_matrix& m) { return (m.a == m.d && m.b == -m.c) || (m.a == -m.d && m.b == m.c); }
 

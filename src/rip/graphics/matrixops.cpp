@@ -231,8 +231,8 @@ rip_status op_transform(rip_context* ctx, ps_object* self) {
         return rip_status::rangecheck;
     if (given)
         ps_pop(ctx);
-    replace_operand(ctx, top[-1], ps_value::of_real(x));
-    replace_operand(ctx, top[0], ps_value::of_real(y));
+    ps_replace(ctx, top[-1], ps_value::of_real(x));
+    ps_replace(ctx, top[0], ps_value::of_real(y));
     return rip_status::ok;
 }
 

@@ -36,11 +36,4 @@ rip_status coordinate_value(float v, ps_value& result);
 // Pushes a device point as two numbers in user space. The caller has made room for them.
 rip_status ps_push_user_point(rip_context* ctx, device_point p);
 
-// Stores the value in the slot and releases what that held.
-inline void replace_operand(rip_context* ctx, ps_value& slot, ps_value value) {
-    const ps_value old = slot;
-    slot = value;
-    ps_unref(ctx, old);
-}
-
 } // namespace rip

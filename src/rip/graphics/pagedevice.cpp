@@ -479,7 +479,7 @@ rip_status device_frame::settle_state(rip_context* ctx) {
     gs->dash_serial = 0;
     for (ps_value* procedure : {&gs->transfer[0], &gs->transfer[1], &gs->transfer[2], &gs->transfer[3],
                                 &gs->black_generation, &gs->undercolor_removal})
-        replace_operand(ctx, *procedure, ps_no_value);
+        ps_replace(ctx, *procedure, ps_no_value);
     gs->state_flags |= state_default_transfer;
     const page_params* page = gs->page_device;
     gs->process_models = page->model_override & model_fixed ? page->model_override : page->process_models;
@@ -709,7 +709,7 @@ rip_status op_erasepage(rip_context* ctx, ps_object*) {
         return dev_erase_page(ctx); // only this cell
     const rip_status status = dev_control(ctx, control::page_start, nullptr, 1);
     font_page_end(ctx);
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 rip_status op_nulldevice(rip_context* ctx, ps_object*) {

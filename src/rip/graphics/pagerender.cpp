@@ -827,10 +827,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::set_plate_mask:
         page.plate_mask = static_cast<uint8_t>(argument);
         return rip_status::ok;
-    case control::band_multiple:
-        page.band_multiple = static_cast<int32_t>(std::max<int64_t>(argument, 1));
-        page.setup_needed = true;
-        return rip_status::ok;
     case control::spot_image:
         page.spot_image = argument != 0;
         return rip_status::ok;

@@ -158,7 +158,7 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
     if (band_frame* band = page.band) {
         box = band->area;
         const int64_t width = int64_t{box.x1} - box.x0, height = int64_t{box.y1} - box.y0;
-        const int64_t cost = row_cost(planes, width) * page.band_multiple;
+        const int64_t cost = row_cost(planes, width);
         int64_t rows = cost > 0 ? static_cast<int64_t>(std::min<uint64_t>(band->memory, INT64_MAX)) / cost : height;
         if (rows == 0 && height > 0)
             return rip_status::configurationerror;

@@ -90,6 +90,8 @@ rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& t
 // The target's region is left alone: append only where none is in use.
 rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source);
 bool path_equal(const rip_path* a, const rip_path* b);
+// True if `quad` is a quadrilateral, and no point of the path lies outside it.
+bool quad_encloses(const rip_path& quad, const rip_path& path);
 // Moves the path, its box and its region.
 rip_status path_bbox_add(rip_context* ctx, rip_path* path, float dx, float dy);
 // Computes the box from the slots when it isn't valid yet.

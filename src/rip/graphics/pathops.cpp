@@ -301,7 +301,7 @@ struct paint_frame {
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = std::exchange(path, nullptr);
         }
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
@@ -511,7 +511,7 @@ struct clip_frame {
         if (std::exchange(done, true))
             return rip_status::ok;
         const rip_status status = gs_clip(frame.ctx, static_cast<fill_rule>(rule));
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };

@@ -382,7 +382,7 @@ public:
         if (!keys)
             return rip_status::ok;
         if (const rip_status status = take_resolution(ctx, page, keys); status != rip_status::ok)
-            return status == rip_status::handled ? rip_status::ok : status;
+            return accepted(status);
         const dev_node* node = ctx->gs->device_chain;
         while (node && !node->dev.is("@newfdn"))
             node = node->next;

@@ -313,7 +313,7 @@ rip_status raster_job::device_keys(rip_context* ctx, page_output&, page_params& 
     if (!keys)
         return rip_status::ok;
     if (const rip_status status = take_resolution(ctx, page, keys); status != rip_status::ok)
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     int32_t converts;
     return cms_setup_from_request(ctx, keys, converts);
 }

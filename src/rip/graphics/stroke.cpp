@@ -616,7 +616,8 @@ void stroker::restart_dash() {
     dash_fresh = true;
     dot_due = false;
     auto offset = static_cast<float>(std::fmod(dash->offset, dash_period));
-    while (dash->lengths[dash_index] < offset) {
+    // Of a dash that ends just here nothing is left, not even its caps.
+    while (offset > 0 && dash->lengths[dash_index] <= offset) {
         offset -= dash->lengths[dash_index];
         dash_index = (dash_index + 1) % dash->count;
         dash_on = !dash_on;

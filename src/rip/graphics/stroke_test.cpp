@@ -158,6 +158,10 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
         ps_unref(ctx, array);
         EXPECT_EQ(paint(c.path, 12, 1), c.pixels) << c.offset;
     }
+    // The offset leaves nothing of the first dash, so it has no caps at the start.
+    style(2, line_cap::square, line_join::miter);
+    dashes({4, 4}, 4);
+    EXPECT_EQ(paint("m 2 1 l 14 1", 14, 1), ".....######...\n");
     // The dash that comes back to the start goes on round the corner: no notch there.
     style(2, line_cap::butt, line_join::miter);
     dashes({4, 2}, 2);

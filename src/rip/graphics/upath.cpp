@@ -4,6 +4,7 @@
 #include "rip/graphics/path.h"
 #include "rip/graphics/upathcache.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -459,10 +460,8 @@ rip_status op_inu(rip_context* ctx, ps_object* self) {
 }
 
 rip_status op_setucacheparams(rip_context* ctx, ps_object*) {
-    int depth = 0;
-    while (ps_has_operands(ctx, depth + 1) && !ctx->op[-depth].is_mark())
-        ++depth;
-    if (!ps_has_operands(ctx, depth + 1))
+    const int depth = ps_count_to_mark(ctx);
+    if (depth < 0)
         return rip_status::unmatchedmark;
     if (depth) {
         int32_t limit;

@@ -69,6 +69,7 @@ struct image_record {
     bool interpolate, mask_interpolate;
     bool skip_data;                      // The devices take no rows, so these are read and dropped.
     bool composited;                     // A document's image is transparent, or has a soft mask.
+    bool in_cell;                        // It is recorded for a pattern's cell, and will be drawn over and over.
     const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
     int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
     int32_t source_bits;                 // The job gave samples of so many bits.

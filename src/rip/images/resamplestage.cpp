@@ -133,12 +133,24 @@ bool may_downsample(const user_params& user, const image_record& image) {
            (image.orientation != image_orientation::general || user.enable_rotated_downsampling);
 }
 
-// The finest resolution of composited images. It is infinite where it doesn't limit the image.
-float composited_resolution(const rip_context* ctx, const image_record& image) {
+// Every cell of a pattern takes the time and memory of all its samples. An image so large that this counts gets no more
+// of them than a pixel can show.
+bool is_too_large_for_cell(const image_record& image) {
+    constexpr int64_t most_samples = 1 << 20, most_bits = 1 << 24;
+    return image.in_cell && (int64_t{image.width} * image.height * image.ncomps > most_samples ||
+                             int64_t{image.mask_width} * image.mask_height > most_bits);
+}
+
+// The finest resolution that the image may have, whatever the user parameters say. It is infinite where nothing limits
+// the image.
+float finest_resolution(const rip_context* ctx, const image_record& image) {
+    constexpr float finest_in_cell = 16;
     const page_params* page = ctx->gs->page_device;
     const auto limit = static_cast<float>(ctx->params.max_transparency_image_resolution);
     const float device = page ? std::max(page->resolution[0], page->resolution[1]) : 0;
-    return image.composited && limit > 0 && device > limit ? limit / device : std::numeric_limits<float>::infinity();
+    if (image.composited && limit > 0 && device > limit)
+        return limit / device;
+    return is_too_large_for_cell(image) ? finest_in_cell : std::numeric_limits<float>::infinity();
 }
 
 resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
@@ -147,9 +159,9 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
     state.out.matrix = image_matrix_from(image.matrix, image.placed_origin());
     state.out.origin = state.out.mask_origin = {};
     downsample_params params = downsample_params_of(ctx->params, image);
-    const float finest = composited_resolution(ctx, image);
+    const float finest = finest_resolution(ctx, image);
     const bool averages = may_downsample(ctx->params, image) && params.type == "Average"_n && params.is_sound();
-    if (finest < 1 && !averages) // The limit is all there is to keep to.
+    if (std::isfinite(finest) && !averages) // The limit is all there is to keep to.
         params.threshold = params.resolution = finest;
     params.threshold = std::min(params.threshold, finest);
     params.resolution = std::min(params.resolution, finest);
@@ -223,11 +235,6 @@ rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) 
     return rip_status::ok;
 }
 
-rip_status resample_end(rip_context* ctx, dev_node* node) {
-    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
-    return failed(status) ? status : freed;
-}
-
 template<resample_state plan(const rip_context*, const image_record&)>
 constexpr dev_class resampling_device(const char* name) {
     return {
@@ -236,7 +243,7 @@ constexpr dev_class resampling_device(const char* name) {
         .state = 0,
         .image_begin = [](rip_context* ctx, image_record* image,
                           dev_node* node) { return begin_resampled(ctx, plan(ctx, *image), image, node); },
-        .image_end = resample_end,
+        .image_end = dev_end_image_stage,
         .image_data = resample_rows,
         .close = dev_delete_state<resample_state>,
     };
@@ -254,7 +261,7 @@ bool interp_wanted(const rip_context* ctx, const image_record& image) {
 rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_colour_chain(ctx, interp_device, node); }
 
 rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
-    const bool is_limited = composited_resolution(ctx, image) < 1;
+    const bool is_limited = std::isfinite(finest_resolution(ctx, image));
     if (image.downsampled || !(is_limited || may_downsample(ctx->params, image)))
         return rip_status::ok;
     const downsample_params params = downsample_params_of(ctx->params, image);

@@ -10,8 +10,8 @@ bool interp_wanted(const rip_context* ctx, const image_record& image);
 rip_status interp_insert(rip_context* ctx, dev_node* node);
 
 // Puts its device in front of `node` if the image has several samples for each device pixel and the user parameters ask
-// for averaging, or if it is composited and finer than MaxTransparencyImageResolution allows. Subsampling needs no
-// device: it is what the band writers do anyway.
+// for averaging, if it is composited and finer than MaxTransparencyImageResolution allows, or if it is too large for a
+// pattern's cell. Subsampling needs no device: it is what the band writers do anyway.
 rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node);
 
 } // namespace rip

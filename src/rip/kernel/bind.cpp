@@ -550,10 +550,6 @@ static ps_value idiom_find(const rip_context* ctx, ps_value procedure, ps_value 
     return ps_no_value;
 }
 
-static ps_value entry(ps_value dict, ps_value key) {
-    return ps_is_dict(dict) ? ps_dict_get(dict.as<ps_dict>(), key) : ps_no_value;
-}
-
 static rip_status op_bind(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -575,10 +571,11 @@ static rip_status op_bind(rip_context* ctx, ps_object*) {
     if (!ctx->params.idiom_recognition)
         return rip_status::ok;
     if (!ctx->vm_mode && !v.object()->global())
-        better = idiom_find(ctx, v, entry(entry(ctx->userdict, "Resources"_n), "IdiomSet"_n));
+        better = idiom_find(ctx, v, ps_dict_get(ps_dict_get(ctx->userdict, "Resources"_n), "IdiomSet"_n));
     if (better == ps_no_value)
-        better =
-            idiom_find(ctx, v, entry(entry(entry(ctx->systemdict, "categorydict"_n), "IdiomSet"_n), "Instances"_n));
+        better = idiom_find(
+            ctx, v,
+            ps_dict_get(ps_dict_get(ps_dict_get(ctx->systemdict, "categorydict"_n), "IdiomSet"_n), "Instances"_n));
     if (better != ps_no_value) {
         *ctx->op = ps_ref(better);
         ps_unref(ctx, v);

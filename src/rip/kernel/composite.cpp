@@ -1,6 +1,7 @@
 // Operators that make, read, write and convert strings and arrays, and the user objects.
 #include "platform/memory.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -28,8 +29,6 @@ void replace_operands(rip_context* ctx, int n, ps_value result) {
 bool may_hold(uint32_t global, const ps_value* values, size_t n) {
     return !global || std::all_of(values, values + n, ps_is_global);
 }
-
-void store_item(rip_context* ctx, ps_value& slot, ps_value value) { ps_unref(ctx, std::exchange(slot, value)); }
 
 // ----- making
 
@@ -85,12 +84,11 @@ rip_status op_packedarray(rip_context* ctx, ps_object*) {
 }
 
 rip_status op_close_bracket(rip_context* ctx, ps_object*) {
-    ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && !mark->is_mark())
-        --mark;
-    if (mark < ctx->ostack)
+    const int count = ps_count_to_mark(ctx);
+    if (count < 0)
         return unmatchedmark;
-    rip_status status = gather(ctx, static_cast<int>(ctx->op - mark), 0, 0);
+    ps_value* mark = ctx->op - count;
+    rip_status status = gather(ctx, count, 0, 0);
     if (status == ok) {
         mark[0] = mark[1];
         ctx->op = mark;
@@ -137,7 +135,7 @@ rip_status op_astore(rip_context* ctx, ps_object*) {
     ctx->op -= array->length;
     for (uint32_t i = 0; i < array->length; ++i) {
         ps_value value = first[i];
-        store_item(ctx, array->items[i], value);
+        ps_replace(ctx, array->items[i], value);
     }
     *ctx->op = array;
     return ok;
@@ -161,10 +159,10 @@ void move_items(rip_context* ctx, ps_value* to, const ps_value* from, uint32_t n
         ps_ref(from[i]);
     if (from < to)
         for (uint32_t i = n; i-- > 0;)
-            store_item(ctx, to[i], from[i]);
+            ps_replace(ctx, to[i], from[i]);
     else
         for (uint32_t i = 0; i < n; ++i)
-            store_item(ctx, to[i], from[i]);
+            ps_replace(ctx, to[i], from[i]);
 }
 
 rip_status copy_dict(rip_context* ctx, const ps_dict* source, ps_dict* target) {
@@ -347,7 +345,7 @@ rip_status op_put(rip_context* ctx, ps_object*) {
             return rangecheck;
         if (rip_status error = vm_array_prepare_write(ctx, array); failed(error))
             return error;
-        store_item(ctx, array->items[index], value);
+        ps_replace(ctx, array->items[index], value);
     }
     ctx->op -= 3;
     ps_unref(ctx, container);
@@ -645,7 +643,7 @@ rip_status user_object_store(rip_context* ctx, ps_value index_operand, ps_value 
         objects = longer;
     } else if (rip_status error = vm_array_prepare_write(ctx, objects); failed(error))
         return error;
-    store_item(ctx, objects->items[index], value);
+    ps_replace(ctx, objects->items[index], value);
     return ok;
 }
 

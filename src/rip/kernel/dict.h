@@ -44,6 +44,10 @@ inline ps_value ps_dict_get(const ps_dict* dict, ps_value key) {
     const ps_value* value = ps_dict_find(dict, key);
     return value ? *value : ps_no_value;
 }
+// Returns ps_no_value also if the first value is no dictionary.
+inline ps_value ps_dict_get(ps_value dict, ps_value key) {
+    return ps_is_dict(dict) ? ps_dict_get(dict.as<ps_dict>(), key) : ps_no_value;
+}
 
 // Stores as `put` does: it converts the key, grows the table and sets the old content aside for `restore`. It takes
 // over the caller's reference to the value, and adds one to a new key. After an error the caller keeps its reference.

@@ -1,5 +1,6 @@
 // Operators on dictionaries and the dictionary stack.
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -219,12 +220,11 @@ rip_status op_undef(rip_context* ctx, ps_object*) {
 }
 
 rip_status op_close_dict(rip_context* ctx, ps_object*) {
-    ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && !mark->is_mark())
-        --mark;
-    if (mark < ctx->ostack)
+    const int count = ps_count_to_mark(ctx);
+    if (count < 0)
         return unmatchedmark;
-    auto n = static_cast<uint32_t>(ctx->op - mark);
+    ps_value* mark = ctx->op - count;
+    auto n = static_cast<uint32_t>(count);
     if (n % 2)
         return rangecheck;
     if (ctx->vm_mode && !std::all_of(mark + 1, ctx->op + 1, ps_is_global))

@@ -210,7 +210,7 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
         ps_value asked = name.literal();
         rip_status answer = dev_control(ctx, control::operator_override, &asked);
         if (answer != rip_status::ok)
-            return answer == rip_status::handled ? rip_status::ok : answer;
+            return accepted(answer);
     }
     ctx->error_object = name;
     return rip_status::undefined;

@@ -26,21 +26,18 @@ bool near_integer(float real, double limit, int64_t* out) {
     *out = static_cast<int64_t>(rounded);
     return true;
 }
+} // namespace
 
-bool whole(ps_value v, int64_t* out) {
-    if (v.is_int())
-        *out = v.integer();
-    else if (v.is_object(type_number))
-        *out = v.as<ps_number>()->value;
-    else
+bool ps_get_integer(ps_value v, int64_t* out) {
+    if (!is_integer(v))
         return false;
+    *out = integer_of(v);
     return true;
 }
-} // namespace
 
 bool ps_get_int(ps_value v, int32_t* out) {
     int64_t i;
-    if (whole(v, &i)) {
+    if (ps_get_integer(v, &i)) {
         *out = static_cast<int32_t>(i);
         return true;
     }
@@ -55,19 +52,19 @@ bool ps_get_int(ps_value v, int32_t* out) {
 
 bool ps_get_int_exact(ps_value v, int32_t* out) {
     int64_t i;
-    if (!whole(v, &i) && !(v.is_real() && near_integer(v.real(), 2147483648.0, &i)))
+    if (!ps_get_integer(v, &i) && !(v.is_real() && near_integer(v.real(), 2147483648.0, &i)))
         return false;
     *out = static_cast<int32_t>(i);
     return true;
 }
 
 bool ps_get_int64_exact(ps_value v, int64_t* out) {
-    return whole(v, out) || (v.is_real() && near_integer(v.real(), 9223372036854775808.0, out));
+    return ps_get_integer(v, out) || (v.is_real() && near_integer(v.real(), 9223372036854775808.0, out));
 }
 
 bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out) {
     bool narrow = ctx->params.psll3_integer_compatibility;
-    if (whole(v, out)) {
+    if (ps_get_integer(v, out)) {
         if (narrow)
             *out = static_cast<int32_t>(*out);
         return true;
@@ -86,7 +83,7 @@ bool ps_get_float(ps_value v, float* out) {
     int64_t i;
     if (v.is_real())
         *out = v.real();
-    else if (whole(v, &i))
+    else if (ps_get_integer(v, &i))
         *out = static_cast<float>(i);
     else
         return false;
@@ -102,7 +99,7 @@ bool ps_get_unit_float(ps_value v, float* out) {
 
 int32_t ps_number_to_int(ps_value v) {
     int64_t i = 0;
-    if (whole(v, &i))
+    if (ps_get_integer(v, &i))
         return static_cast<int32_t>(i);
     double rounded = std::round(static_cast<double>(v.real()));
     return rounded >= -2147483648.0 && rounded < 2147483648.0 ? static_cast<int32_t>(rounded) : INT32_MIN;

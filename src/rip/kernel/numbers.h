@@ -10,6 +10,8 @@
 
 namespace rip {
 
+// Accepts integers only, however wide.
+bool ps_get_integer(ps_value v, int64_t* out);
 // Each returns false when the value is no number, or does not fit. Halves are rounded away from zero.
 bool ps_get_int(ps_value v, int32_t* out);
 bool ps_get_int_exact(ps_value v, int32_t* out); // A real must lie within 0.001 of an integer.

@@ -24,7 +24,7 @@ enum resource_request { kind_define, kind_find, kind_status, kind_undefine, kind
 
 ps_value category_implementation(rip_context* ctx, ps_value category) {
     ps_value categories = ps_dict_get(ctx->systemdict, "categorydict"_n);
-    ps_value found = ps_is_dict(categories) ? ps_dict_get(categories.as<ps_dict>(), category) : ps_no_value;
+    ps_value found = ps_dict_get(categories, category);
     return ps_is_dict(found) ? found : ps_no_value;
 }
 

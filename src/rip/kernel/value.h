@@ -66,6 +66,8 @@ enum class [[nodiscard]] rip_status : uint32_t{
 
 // Errors and control codes count as failures. The statuses ok, again and handled do not.
 constexpr bool failed(rip_status s) { return s >= rip_status::undefined; }
+// Turns `handled` into ok, for callers who needn't know that nothing was left to do.
+constexpr rip_status accepted(rip_status s) { return s == rip_status::handled ? rip_status::ok : s; }
 
 #define RETURN_IF_FAILED(...)                                                                                          \
     do {                                                                                                               \
@@ -272,6 +274,12 @@ inline void ps_unref(rip_context* ctx, ps_object* o) {
 inline void ps_unref(rip_context* ctx, ps_value v) {
     if (v.is_object() && --v.object()->refs == 0)
         ps_object_free(ctx, v.object());
+}
+// Stores the value in a slot that holds a reference. It takes over the new reference and releases the old one.
+inline void ps_replace(rip_context* ctx, ps_value& slot, ps_value value) {
+    const ps_value old = slot;
+    slot = value;
+    ps_unref(ctx, old);
 }
 
 // A holder owns one reference and gives it back when its scope ends. release() hands the reference on instead.

@@ -100,7 +100,7 @@ private:
     int64_t number(const ps_dict* from, ps_value key, int64_t otherwise) {
         const ps_holder value(ctx, get(from, key));
         int64_t result;
-        return pdf_get_int(value.get(), &result) ? result : otherwise;
+        return ps_get_integer(value.get(), &result) ? result : otherwise;
     }
 
     bool subtype_wanted() {
@@ -148,7 +148,7 @@ private:
         const ps_holder type(ctx, get(dict, "FT"_n));
         ps_holder value(ctx, get(field, "V"_n));
         if ((type.get() == "Tx"_n || type.get() == "Ch"_n) && ps_is_string(value.get()))
-            pdf_set(ctx, state.replacement_text, value.release());
+            ps_replace(ctx, state.replacement_text, value.release());
         state.quadding = static_cast<int32_t>(number(dict, "Q"_n, 0));
     }
 
@@ -263,8 +263,8 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
 
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
     pdf_document* doc = state.document;
-    pdf_set(ctx, state.appearance, rip_status::ok);
-    pdf_set(ctx, state.replacement_text, rip_status::ok);
+    ps_replace(ctx, state.appearance, rip_status::ok);
+    ps_replace(ctx, state.replacement_text, rip_status::ok);
     const ps_value item = state.annotation_list.as<ps_array>()->items[state.content_index];
     const ps_holder object(ctx, pdf_resolve(ctx, doc, item));
     if (state.flags & exec_appearance_list)

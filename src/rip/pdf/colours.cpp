@@ -19,7 +19,7 @@ namespace rip {
 // ----- into the graphics state
 
 bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
-    constexpr uint32_t passing = colour_transient | colour_announced | colour_force_update | colour_marked;
+    constexpr uint32_t passing = colour_transient | colour_force_update | colour_marked;
     if ((a.flags ^ b.flags) & ~passing || !(a.space == b.space) || a.pattern != b.pattern ||
         a.icc_index != b.icc_index || !(a.colorant == b.colorant) || a.tint_level != b.tint_level ||
         a.index != b.index || a.sep_level != b.sep_level || memcmp(a.levels, b.levels, sizeof a.levels) != 0 ||
@@ -71,7 +71,6 @@ struct install_frame {
         case copy: {
             next = announce;
             RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, paint.colour));
-            gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
                 pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
                 if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
@@ -240,7 +239,7 @@ struct set_pattern_frame {
             return rip_status::ok;
         pdf_colour& paint = state->gs->paint(stroke);
         const ps_value shading = ps_dict_get(ctx->op->as<ps_dict>(), "Shading"_n);
-        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
+        const ps_value profile = ps_dict_get(shading, "ICCBased"_n);
         const rip_status status = colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
         if (!failed(status) && profile.is_int())
             paint.colour.icc_index = static_cast<int32_t>(profile.integer());

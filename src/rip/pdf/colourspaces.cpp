@@ -140,7 +140,7 @@ private:
             return base.get();
         const ps_holder highest(ctx, item(array, 2));
         int64_t hival;
-        if (!pdf_get_int(highest.get(), &hival))
+        if (!ps_get_integer(highest.get(), &hival))
             return rip_status::typecheck;
         hival = std::clamp<int64_t>(hival, 0, 255);
         const int64_t n = component_count(ctx, base.get());
@@ -303,7 +303,7 @@ private:
             return rip_status::typecheck;
         const ps_holder count(ctx, pdf_dict_get_resolved(ctx, doc, dict, "N"_n));
         int64_t n;
-        if (!pdf_get_int(count.get(), &n) || (n != 1 && n != 3 && n != 4))
+        if (!ps_get_integer(count.get(), &n) || (n != 1 && n != 3 && n != 4))
             return rip_status::typecheck;
         if (state.flags & exec_device_takes_icc && known < 0)
             RETURN_IF_FAILED(register_profile(given.get(), n));
@@ -516,7 +516,7 @@ rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
                 }
             }
         }
-        pdf_set(ctx, state.default_spaces[kind], space);
+        ps_replace(ctx, state.default_spaces[kind], space);
     }
     return rip_status::ok;
 }

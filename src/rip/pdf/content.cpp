@@ -557,7 +557,7 @@ private:
                 continue;
             auto* stream = profile.get().as<pdf_stream>();
             const ps_holder n(ctx, pdf_dict_get_resolved(ctx, &doc, stream->dictionary, "N"_n));
-            if (!pdf_get_int(n.get(), &components))
+            if (!ps_get_integer(n.get(), &components))
                 continue;
             const ps_holder data(ctx, pdf_stream_read_all(ctx, &doc, stream, 0, 0));
             if (!ps_is_string(data.get()))
@@ -685,7 +685,7 @@ private:
         if (!ps_is_file(file))
             return without_stream(file.is_error() ? file.status() : rip_status::ioerror);
         next(stage::begin_tokens);
-        pdf_set(ctx, state.content_file, file);
+        ps_replace(ctx, state.content_file, file);
         return rip_status::ok;
     }
 
@@ -718,8 +718,8 @@ private:
         }
         state.gs->black_point_compensation = black_point;
         state.text_object = {};
-        pdf_set(ctx, state.content_file, rip_status::ok);
-        pdf_set(ctx, state.patterns, rip_status::ok);
+        ps_replace(ctx, state.content_file, rip_status::ok);
+        ps_replace(ctx, state.patterns, rip_status::ok);
         next(stage::restore_form);
         if (!is_annotation())
             return rip_status::ok;

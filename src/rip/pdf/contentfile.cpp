@@ -34,7 +34,7 @@ public:
         while (next < streams->length) {
             const ps_value file = open(ctx, streams->items[next++]);
             if (ps_is_file(file)) {
-                pdf_set(ctx, underlying, file);
+                ps_replace(ctx, underlying, file);
                 room[made++] = '\n';
                 return file_step::ready;
             }

@@ -73,16 +73,6 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
 
 // ----- small things
 
-bool pdf_get_int(ps_value v, int64_t* out) {
-    if (v.is_int())
-        *out = v.integer();
-    else if (v.is_object(type_number))
-        *out = v.as<ps_number>()->value;
-    else
-        return false;
-    return true;
-}
-
 uint32_t pdf_vm_mode_set(rip_context* ctx, uint32_t mode) {
     return std::exchange(ctx->vm_mode, mode ? uint32_t{attr_global} : 0);
 }
@@ -193,7 +183,7 @@ static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t numbe
     int64_t first = 0, count = 0;
     ps_holder first_value(ctx, pdf_dict_get_resolved(ctx, doc, dict, "First"_n));
     ps_holder count_value(ctx, pdf_dict_get_resolved(ctx, doc, dict, "N"_n));
-    if (!pdf_get_int(first_value.get(), &first) || !pdf_get_int(count_value.get(), &count))
+    if (!ps_get_integer(first_value.get(), &first) || !ps_get_integer(count_value.get(), &count))
         return rip_status::typecheck;
     ps_holder file(ctx, pdf_stream_open_decoded(ctx, doc, stream.get().as<pdf_stream>()));
     if (!ps_is_file(file.get()))
@@ -313,7 +303,7 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
 
 ps_value pdf_cache_find(const pdf_document* doc, int32_t number) {
     const ps_value bucket = doc->objects[static_cast<uint32_t>(number) & 1023];
-    return ps_is_dict(bucket) ? ps_dict_get(bucket.as<ps_dict>(), ps_value::of_int(number)) : ps_no_value;
+    return ps_dict_get(bucket, ps_value::of_int(number));
 }
 
 size_t pdf_count_loaded(const pdf_document* doc) {

@@ -158,7 +158,6 @@ inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_refe
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }
 
-bool pdf_get_int(ps_value v, int64_t* out); // It accepts no reals.
 // Switches allocation between global and local VM, and returns the mode that was in force.
 uint32_t pdf_vm_mode_set(rip_context* ctx, uint32_t mode);
 

@@ -670,7 +670,7 @@ private:
         int64_t code = 0;
         for (ps_value item : *differences.get().as<ps_array>()) {
             const ps_holder v(ctx, pdf_resolve(ctx, doc, item));
-            if (!pdf_get_int(v.get(), &code) && v.get().is_name()) {
+            if (!ps_get_integer(v.get(), &code) && v.get().is_name()) {
                 if (code >= 0 && code < 256)
                     names[static_cast<size_t>(code)] = v.get();
                 ++code;

@@ -343,7 +343,7 @@ struct extgstate_frame {
         if (value.is_null() || value == "None"_n)
             state->gs->transparency.soft_mask = 0;
         else if (ps_is_dict(value))
-            pdf_set(ctx, mask, ps_ref(value));
+            ps_replace(ctx, mask, ps_ref(value));
         else
             return rip_status::typecheck;
         return rip_status::ok;
@@ -401,7 +401,7 @@ struct extgstate_frame {
 
     ps_value run_operator(rip_context* ctx, ps_value operand, ps_value name) {
         const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n);
-        const ps_value found = ps_is_dict(operators) ? ps_dict_get(operators.as<ps_dict>(), name) : ps_no_value;
+        const ps_value found = ps_dict_get(operators, name);
         return found == ps_no_value ? ps_value(rip_status::undefined) : run_with(ctx, ps_ref(operand), found);
     }
 
@@ -600,7 +600,7 @@ struct extgstate_frame {
         const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, mask, false);
         if (procedure.is_error())
             return procedure;
-        pdf_set(ctx, program, procedure);
+        ps_replace(ctx, program, procedure);
         state->flags |= exec_takes_matrix;
         return program;
     }

@@ -6,6 +6,7 @@
 #include "rip/graphics/operators.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -113,8 +114,7 @@ struct image_frame {
                 chosen = mask.as<pdf_stream>()->dictionary;
             } else {
                 const ps_value decoded = ps_dict_get(main, "JPXVals"_n);
-                const ps_value inner =
-                    ps_is_dict(decoded) ? ps_dict_get(decoded.as<ps_dict>(), "SMask"_n) : ps_no_value;
+                const ps_value inner = ps_dict_get(decoded, "SMask"_n);
                 if (!ps_is_dict(inner))
                     return rip_status::typecheck;
                 chosen = inner.as<ps_dict>();
@@ -164,7 +164,7 @@ struct image_frame {
         const ps_value text = pdf_intent_program_new(ctx);
         if (text.is_error())
             return text.status();
-        pdf_set(ctx, program, text);
+        ps_replace(ctx, program, text);
         return ps_push(ctx, intent);
     }
 
@@ -213,7 +213,7 @@ struct image_frame {
 
     rip_status finish(rip_context* ctx) {
         next = begin;
-        pdf_set(ctx, program, rip_status::ok);
+        ps_replace(ctx, program, rip_status::ok);
         RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, ps_null));
         if (std::exchange(soft_mask, false))
             return pdf_tell_masked_image(ctx, tr_image_step::image);
@@ -222,7 +222,7 @@ struct image_frame {
             state->flags &= ~exec_jpx_mask;
             RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::end));
         }
-        pdf_set(ctx, state->image_dict, rip_status::ok);
+        ps_replace(ctx, state->image_dict, rip_status::ok);
         return state->flags & exec_inline_image ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
     }
 };
@@ -246,13 +246,10 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "inline image"));
-    const ps_value* mark = ctx->op;
-    const ps_value* const first = ctx->ostack + state->at_start.operands;
-    while (mark >= first && !mark->is_mark())
-        --mark;
-    if (mark < first)
+    const int count = ps_count_to_mark(ctx);
+    const ps_value* const mark = ctx->op - count;
+    if (count < 0 || mark < ctx->ostack + state->at_start.operands)
         return rip_status::unmatchedmark;
-    const auto count = static_cast<int>(ctx->op - mark);
     if (count % 2)
         return rip_status::rangecheck;
     ps_dict* image = ps_dict_new(ctx, static_cast<uint32_t>(count / 2 + 4), ctx->vm_mode);
@@ -273,10 +270,10 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         }
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
-    pdf_set(ctx, state->image_dict, held.release());
+    ps_replace(ctx, state->image_dict, held.release());
     if (const rip_status answer = pdf_op_notify(ctx, *state, "ID"_n, image); answer != rip_status::ok) {
         RETURN_IF_FAILED(answer);
-        pdf_set(ctx, state->image_dict, rip_status::ok);
+        ps_replace(ctx, state->image_dict, rip_status::ok);
         return pdf_inline_image_skip(ctx, *state);
     }
     ps_ref(state->content_file);

@@ -279,7 +279,7 @@ rip_status op_pdf_file(rip_context* ctx, ps_object*) {
     if (doc.is_error())
         return doc.status();
     ps_pop(ctx, names);
-    replace_operand(ctx, *ctx->op, doc);
+    ps_replace(ctx, *ctx->op, doc);
     return rip_status::ok;
 }
 
@@ -300,7 +300,7 @@ rip_status op_incremental_offsets(rip_context* ctx, ps_object*) {
     const ps_value offsets = pdf_incremental_offsets(ctx, file, start > 0 ? start : -1);
     if (offsets.is_error())
         return offsets.status();
-    replace_operand(ctx, *ctx->op, offsets);
+    ps_replace(ctx, *ctx->op, offsets);
     return rip_status::ok;
 }
 

@@ -383,7 +383,7 @@ rip_status op_set_configuration(rip_context* ctx, ps_object*) {
         }
     }
     if (chosen != ps_no_value)
-        pdf_set(ctx, doc->oc_configuration, chosen);
+        ps_replace(ctx, doc->oc_configuration, chosen);
     ps_pop(ctx);
     return rip_status::ok;
 }

@@ -240,13 +240,6 @@ template<class Frame> ps_value pdf_run_steps(rip_context* ctx, Frame& frame) {
             return result;
 }
 
-// Stores the value in a slot that holds a reference. It takes over the new reference and releases the old one.
-inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {
-    const ps_value old = slot;
-    slot = value;
-    ps_unref(ctx, old);
-}
-
 inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
     gs.paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
     if (overprint)
@@ -254,8 +247,5 @@ inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
     if (mode)
         gs.paint_flags |= paint_overprint_mode;
 }
-
-// Turns a device's answer `handled` into ok.
-inline rip_status accepted(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
 
 } // namespace rip

@@ -91,7 +91,7 @@ private:
         const ps_holder told(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
         const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
         int64_t count;
-        if (pdf_get_int(told.get(), &count) && count == array->length &&
+        if (ps_get_integer(told.get(), &count) && count == array->length &&
             !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
             return count;
         if (number)
@@ -117,7 +117,7 @@ private:
 static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
     int64_t count;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
-    const bool tells = pdf_get_int(given, &count) && count >= 0;
+    const bool tells = ps_get_integer(given, &count) && count >= 0;
     if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
     const auto known = doc->pages_below.find(number);
@@ -240,7 +240,7 @@ float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page) {
 int64_t pdf_page_rotation(rip_context* ctx, pdf_document* doc, ps_dict* page) {
     int64_t rotation;
     const ps_holder found(ctx, pdf_page_inherited(ctx, doc, page, "Rotate"_n));
-    return !ctx->params.ignore_pdf_rotate && pdf_get_int(found.get(), &rotation) ? rotation : 0;
+    return !ctx->params.ignore_pdf_rotate && ps_get_integer(found.get(), &rotation) ? rotation : 0;
 }
 
 rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
@@ -297,7 +297,7 @@ rip_status op_page_count(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     auto* doc = static_cast<pdf_document*>(ctx->op->object());
     const int64_t count = root_is_page(ctx, doc) ? 1 : node_count(ctx, doc, doc->pages.as<ps_dict>());
-    replace_operand(ctx, *ctx->op, ps_value::of_int(count));
+    ps_replace(ctx, *ctx->op, ps_value::of_int(count));
     return rip_status::ok;
 }
 
@@ -313,7 +313,7 @@ rip_status op_page_rotation(rip_context* ctx, ps_object*) {
         rotation = pdf_page_rotation(ctx, doc, page.get().as<ps_dict>());
     }
     ps_pop(ctx);
-    replace_operand(ctx, *ctx->op, ps_value::of_int(rotation));
+    ps_replace(ctx, *ctx->op, ps_value::of_int(rotation));
     return rip_status::ok;
 }
 

@@ -19,7 +19,7 @@ namespace rip {
 rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
     const bool in_mask = state.gs->transparency.mark_flags & transparent_in_softmask; // it has colours of its own
     if (ctx->gs->device_flags & dev_no_transfer && !in_mask)
-        return accepted(dev_control(ctx, control::colour_in_use));
+        return rip_status::ok;
     const rip_status status = pdf_mark_transfer(ctx, state, pdf_is_translucent(*state.gs, stroke), stroke);
     return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
 }

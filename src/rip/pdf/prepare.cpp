@@ -42,7 +42,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
             ps_unref(ctx, part);
             return status;
         }
-        pdf_set(ctx, array->items[i], part);
+        ps_replace(ctx, array->items[i], part);
     }
     return object.release();
 }
@@ -112,7 +112,7 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
             if (part.is_error())
                 return part;
             RETURN_IF_FAILED(vm_array_prepare_write(ctx, array));
-            pdf_set(ctx, array->items[i], part);
+            ps_replace(ctx, array->items[i], part);
         }
     } else if (pdf_dict_of(function)) {
         RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Function"_n, pdf_function_resolve(ctx, doc, function)));
@@ -248,7 +248,7 @@ private:
             next = find_spot_functions;
             if (!ps_has_operands(ctx, 1) || !ps_is_dict(*ctx->op))
                 return rip_status::typecheck;
-            pdf_set(ctx, doc->lab_parameters, *ctx->op--);
+            ps_replace(ctx, doc->lab_parameters, *ctx->op--);
             return rip_status::ok;
         case find_spot_functions:
             next = doc->spot_functions ? color_spaces : take_spot_functions;
@@ -262,7 +262,7 @@ private:
             next = color_spaces;
             if (!ps_has_operands(ctx, 1))
                 return rip_status::stackunderflow;
-            pdf_set(ctx, doc->spot_functions, *ctx->op--);
+            ps_replace(ctx, doc->spot_functions, *ctx->op--);
             return rip_status::ok;
         case color_spaces:
             return category(ctx, resource_category::color_space, defaults, &prepare_frame::color_space);

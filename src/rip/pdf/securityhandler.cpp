@@ -3,6 +3,7 @@
 #include "rip/graphics/device.h"
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/domjob.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/cipher.h"
 #include "rip/pdf/document.h"
@@ -91,7 +92,7 @@ private:
     ps_value get(ps_value key) { return pdf_dict_get_resolved(ctx, security.document, dict, key); }
 
     static rip_status integer(ps_value v, int64_t& value) {
-        return pdf_get_int(v, &value) ? rip_status::ok : rip_status::typecheck;
+        return ps_get_integer(v, &value) ? rip_status::ok : rip_status::typecheck;
     }
 
     rip_status read_lengths() {

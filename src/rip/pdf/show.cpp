@@ -723,7 +723,7 @@ rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value fon
     const ps_value loaded = pdf_font_load(ctx, state.document, font);
     if (loaded.is_error())
         return loaded.status();
-    pdf_set(ctx, state.gs->text.font, loaded);
+    ps_replace(ctx, state.gs->text.font, loaded);
     state.gs->text.size = size;
     return rip_status::ok;
 }

@@ -69,7 +69,7 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
     const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, stream->dictionary, "Length"_n));
     const bool repairs = ctx->params.repair_broken_pdf;
     int64_t length = 0;
-    if (!pdf_get_int(given.get(), &length)) {
+    if (!ps_get_integer(given.get(), &length)) {
         float real;
         if (ps_get_float(given.get(), &real))
             length = static_cast<int64_t>(std::clamp(real, 0.0F, 1e18F));

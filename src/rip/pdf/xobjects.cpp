@@ -110,7 +110,7 @@ struct form_frame {
             state->gs->fill.colour.flags |= colour_marked;
             state->gs->stroke.colour.flags |= colour_marked;
             ps_ref(form);
-            replace_operand(ctx, *ctx->op, form);
+            ps_replace(ctx, *ctx->op, form);
             return "execform"_xn;
         case end_cached:
             next = tell;
@@ -207,7 +207,7 @@ private:
         if (!ps_is_file(file))
             return file;
         file.object()->attributes |= attr_exec;
-        replace_operand(ctx, *ctx->op, file);
+        ps_replace(ctx, *ctx->op, file);
         return push_form(form_frame::run_program);
     }
 
@@ -308,7 +308,7 @@ private:
             if (status = read_stencil(); failed(status))
                 return status;
         ps_ref(dict);
-        pdf_set(ctx, state.image_dict, dict);
+        ps_replace(ctx, state.image_dict, dict);
         state.flags &= ~exec_inline_image;
         if (status = pdf_image_paint_push(ctx, state, soft_mask); failed(status))
             return status;
@@ -346,8 +346,8 @@ private:
         auto* mask_stream = mask.as<pdf_stream>();
         ps_dict* own = mask_stream->dictionary;
         int64_t width = 0, height = 0;
-        const bool known = pdf_get_int(pdf_dict_resolve_in_place(ctx, doc, own, "Width"_n), &width) &&
-                           pdf_get_int(pdf_dict_resolve_in_place(ctx, doc, own, "Height"_n), &height) && width > 0 &&
+        const bool known = ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Width"_n), &width) &&
+                           ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Height"_n), &height) && width > 0 &&
                            height > 0 && width < INT32_MAX && height < INT32_MAX;
         const ps_value data =
             pdf_stream_read_all(ctx, doc, mask_stream, known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);

@@ -46,7 +46,7 @@ public:
     rip_status run(std::vector<int64_t>* ends) {
         if (rip_status status = add(ps_file_tell(file), -1, false); failed(status))
             return status;
-        if (!pdf_get_int(ps_dict_get(trailer(sections[0]), "Size"_n), &size))
+        if (!ps_get_integer(ps_dict_get(trailer(sections[0]), "Size"_n), &size))
             return rip_status::typecheck;
         if (size < 0 || size > object_limit(length))
             return rip_status::rangecheck;
@@ -56,7 +56,7 @@ public:
             const ps_dict* dict = trailer(sections[i]);
             int64_t next;
             bool hybrid = false;
-            if (!sections[i].is_stream && pdf_get_int(ps_dict_get(dict, "XRefStm"_n), &next)) {
+            if (!sections[i].is_stream && ps_get_integer(ps_dict_get(dict, "XRefStm"_n), &next)) {
                 if (rip_status status = fill_hybrid(next); failed(status))
                     return status;
                 hybrid = true;
@@ -64,7 +64,7 @@ public:
             const ps_value previous = ps_dict_get(dict, "Prev"_n);
             if (previous == ps_no_value)
                 break;
-            if (!pdf_get_int(previous, &next))
+            if (!ps_get_integer(previous, &next))
                 return rip_status::ioerror;
             if (seen.contains(next)) // a chain that leads back
                 break;
@@ -185,10 +185,10 @@ private:
         const ps_dict* dict = trailer(s);
         int64_t own_size, widths[3];
         const ps_value w = ps_dict_get(dict, "W"_n);
-        if (!pdf_get_int(ps_dict_get(dict, "Size"_n), &own_size) || !ps_is_array(w) || w.as<ps_array>()->length != 3)
+        if (!ps_get_integer(ps_dict_get(dict, "Size"_n), &own_size) || !ps_is_array(w) || w.as<ps_array>()->length != 3)
             return rip_status::typecheck;
         for (uint32_t i = 0; i < 3; ++i)
-            if (!pdf_get_int(w.as<ps_array>()->items[i], &widths[i]))
+            if (!ps_get_integer(w.as<ps_array>()->items[i], &widths[i]))
                 return rip_status::typecheck;
             else if (widths[i] < 0 || widths[i] > 8)
                 return rip_status::rangecheck;
@@ -201,7 +201,7 @@ private:
                 return rip_status::typecheck;
             ranges.clear();
             for (ps_value v : *index.as<ps_array>())
-                if (int64_t number; pdf_get_int(v, &number))
+                if (int64_t number; ps_get_integer(v, &number))
                     ranges.push_back(number);
                 else
                     return rip_status::typecheck;
@@ -281,7 +281,7 @@ private:
         if (!s.is_stream)
             return skip_past(ctx, file, "startxref") ? rip_status::ok : rip_status::ioerror;
         int64_t data = 0;
-        if (pdf_get_int(ps_dict_get(trailer(s), "Length"_n), &data) && data > 0 && data < length - s.body)
+        if (ps_get_integer(ps_dict_get(trailer(s), "Length"_n), &data) && data > 0 && data < length - s.body)
             static_cast<void>(ps_file_seek(ctx, file, s.body + data));
         const bool fine = skip_past(ctx, file, "endstream") && skip_blanks(ctx, file) &&
                           take_word(ctx, file, "endobj") && skip_blanks(ctx, file) && take_word(ctx, file, "startxref");

@@ -232,7 +232,7 @@ bool is_finer_than_pixels(const image_row_place& place) {
     constexpr double fine = 0.25; // square pixels for each sample
     const rip_matrix& m = place.matrix;
     const double size = std::fabs(double{m.a} * m.d - double{m.b} * m.c);
-    return place.orientation == image_orientation::general && size > 0 && size < fine;
+    return place.orientation == image_orientation::general && size > 0 && size < fine && std::isfinite(m.tx + m.ty);
 }
 
 // Finds the set samples of a turned mask's row in which the centre of one of the clip's pixels lies, or beside which it

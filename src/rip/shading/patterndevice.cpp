@@ -62,7 +62,7 @@ rip_status shrink(rip_context* ctx, pixel_box& box, dev_node* node) {
     int32_t corners[4] = {box.x0, box.y0, box.x1, box.y1};
     const rip_status status = dev_control_next(ctx, control::pattern_shrink_box, corners, sizeof corners, node);
     box = {corners[0], corners[2], corners[1], corners[3]};
-    return status == rip_status::handled ? rip_status::ok : status;
+    return accepted(status);
 }
 
 // The colour beneath the pattern becomes the current one.
@@ -80,7 +80,7 @@ void leave_pattern_space(rip_context* ctx, colour_record& c) {
 rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     const rip_status status = gs_clip_with_path(ctx, path, rule);
     if (status != rip_status::ok)
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     return dev_fwd_shape(ctx, path, rule, node);
 }
 
@@ -299,7 +299,7 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
     const rip_status told = dev_control_next(ctx, control::pattern_fill, nullptr, 0, below(node));
     if (failed(told) || told == rip_status::handled)
-        return told == rip_status::handled ? rip_status::ok : told;
+        return accepted(told);
     if (ctx->gs->erasing()) {
         const rip_status status = pass_shape(ctx, s, node);
         return status == rip_status::ok ? dev_fwd_slot6(ctx, below(node)) : status;
@@ -400,7 +400,7 @@ rip_status pattern_changed(rip_context* ctx, dev_reason, pattern_record* pattern
     set_pattern(ctx, state_of(node), pattern);
     const rip_status status = dev_control_next(ctx, control::pattern_colour, pattern, 0, below(node));
     if (failed(status) || pattern)
-        return status == rip_status::handled ? rip_status::ok : status;
+        return accepted(status);
     return dev_push_pattern(ctx, nullptr, true, reason_setup, node);
 }
 

@@ -23,11 +23,6 @@ struct placed_text {
     rip_matrix em_to_device;
 };
 
-bool is_usable(const rip_matrix& m) {
-    const double determinant = double{m.a} * m.d - double{m.b} * m.c;
-    return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
-}
-
 // How far a glyph may lie from its place.
 double tolerance_of(const xlat_canvas& canvas) { return 10 * std::pow(0.1, canvas.digits); }
 
@@ -331,7 +326,7 @@ rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyp
     if (!paint.paints || (invisible && !canvas.job.options.invisible_text))
         return rip_status::handled;
     const auto is_shown_as_text = [](const offered_glyph& glyph) {
-        return glyph.source.record->program && is_usable(glyph.em_to_device);
+        return glyph.source.record->program && mtx_is_usable(glyph.em_to_device);
     };
     if (paint.only_fills || !std::ranges::all_of(run, is_shown_as_text))
         return rip_status::ok;
@@ -470,7 +465,7 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
 
 // Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown) {
-    return canvas.kind != xlat_canvas_kind::glyph && is_usable(shown.matrix) &&
+    return canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.matrix) &&
            !(canvas.takes_colour && canvas.ctx->gs->colour.is_pattern());
 }
 
@@ -503,7 +498,7 @@ bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& o
             text_glyph_of_marker(canvas.ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, shown);
         if (!within_glyph)
             continue;
-        const bool suits = canvas.kind != xlat_canvas_kind::glyph && is_usable(shown.em_to_device());
+        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device());
         const xlat_glyph* glyph = suits ? xlat_capture_glyph(canvas.job, xlat_source_of(canvas.ctx, shown)) : nullptr;
         if (!glyph)
             return false;

@@ -195,8 +195,9 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
     const auto& params = *static_cast<const tr_group_params*>(data);
     const bool is_page = groups.empty() && !(params.flags & tr_group_softmask) && !std::exchange(page_group_seen, true);
     const bool own = has_own_space(ctx, params, is_page);
-    groups.push_back(
-        {is_page, own, own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models)});
+    groups.push_back({is_page, own,
+                      own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models),
+                      draws_mask() || params.flags & tr_group_softmask});
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {

@@ -53,8 +53,10 @@ public:
         bool is_page;       // It is the page's own group.
         bool has_own_space; // It is composited in the space that it names, not in that of the group around it.
         bool differs;       // Its process colorants aren't the output's.
+        bool is_in_mask;    // It is a soft mask, or a group in one.
     };
     const group& innermost() const { return groups.back(); }
+    bool draws_mask() const { return !groups.empty() && groups.back().is_in_mask; }
 
 private:
     std::vector<group> groups; // These are open.

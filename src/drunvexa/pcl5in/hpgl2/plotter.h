@@ -3,11 +3,10 @@
 
 #include "drunvexa/pcl5in/context.h"
 #include "drunvexa/pcl5in/hpgl2/scanner.h"
+#include "controller/values/points.h"
 
 namespace DrunVexa::pcl5::hpgl2 {
 
-inline Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
-inline Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 inline Point mapVector(const Matrix& m, const Point& vector) { return Matrix{m.a, m.b, m.c, m.d}.map(vector); }
 inline Matrix scaling(const Point& factors) { return {factors.x, 0, 0, factors.y}; }
 // The rotation is counterclockwise with y up.

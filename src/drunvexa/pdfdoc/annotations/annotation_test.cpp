@@ -321,15 +321,15 @@ TEST_F(Annotations, markupDrawsItself) {
     EXPECT_EQ(icons.size(), 7U);
 }
 
-// In Courier of 10 points a character is 6 points wide. The widgets are 60 by 30 points.
+// In Courier of size 10 a character is 6 units wide. The widgets are 60 by 30 of the page's units.
 TEST_F(Annotations, fieldsDrawThemselves) {
     const shared_ptr<IDOMFont> courier = IStandardFonts::create(root)->findBase35Font("Courier");
     const auto draw = [&](const CEDLString& entries) {
         const auto widget =
-            make<IWidgetAnnotation>("/Subtype /Widget /Rect [0 0 80 40] /DA (/F 10 Tf 0.5 g) " + entries);
+            make<IWidgetAnnotation>("/Subtype /Widget /Rect [0 0 60 30] /DA (/F 10 Tf 0.5 g) " + entries);
         const shared_ptr<IForm> form = IForm::create(factory);
         form->addWidget(widget->getReference());
-        widget->createBasicAppearances(form, "Yes", courier, 0, 16);
+        widget->createBasicAppearances(form, "Yes", courier, 0, 12);
         CEDLString marks;
         for (const shared_ptr<Appearance>& one : widget->getAppearances())
             marks += (one->getStateName().empty() ? "" : one->getStateName() + ": ") + marksOf(one);

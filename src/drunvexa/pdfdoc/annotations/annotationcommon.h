@@ -134,6 +134,7 @@ public:
         this->setFactoryAndStore(origin.factory, origin.store);
         const shared_ptr<IPDFDictionary> dictionary = this->getDictionary();
         CPlacedDictionary placed{*dictionary, this->getResolver(), origin.space, {}};
+        m_userUnit = origin.space.userUnit;
         m_rect = readAnnotationRect(placed);
         placed.origin = {m_rect.x, m_rect.y};
         m_border = readBorderStyle(placed);
@@ -146,6 +147,7 @@ protected:
     void copyInto(CAnnotationCommon& copy) const {
         DIZ::CEDLLock lock(this->m_lock);
         copy.setFactoryAndStore(this->getFactory(), this->copyStore());
+        copy.m_userUnit = m_userUnit;
         copy.m_rect = m_rect;
         copy.m_border = m_border;
         copy.m_geometry = m_geometry;
@@ -166,6 +168,7 @@ protected:
 
     Geometry m_geometry;
     CAppearanceList m_appearances;
+    double m_userUnit = 1; // It is that of the page on which the annotation was read.
 
 private:
     DIZ::Rect m_rect;

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfdoc/forms/fieldappearances.h"
 
+#include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
@@ -26,15 +27,14 @@ namespace {
 
 using eType = IAnnotationAppearance::eAppearanceType;
 
-constexpr double unitsPerPoint = 96.0 / 72;
-// In points.
+// In units of the page, as the sizes of the text are.
 constexpr double checkBoxFrame = 2.25, buttonLine = 1.125, gapAroundRadioDot = 3.375;
 constexpr double textMargin = 2, choiceMargin = 8.0 / 3;
 constexpr float automaticFontSize = 12;
 constexpr float lineSpacing = 1.2F; // in ems
 constexpr std::array selectionColor{0.6, 0.75, 0.85};
 
-// A form in points whose box fills the widget's rectangle.
+// A form in the page's units whose box fills the widget's rectangle.
 struct CFieldCanvas {
     shared_ptr<IDOMForm> form;
     shared_ptr<IDOMGroup> content; // in which y grows downwards
@@ -45,6 +45,7 @@ class CFieldPainter {
 public:
     explicit CFieldPainter(const CFieldAppearanceRequest& request)
         : m_request(request), m_factory(request.factory), m_widget(request.widget),
+          m_pixelsPerUnit(pointsToPageUnits * m_widget->getUserUnit()),
           m_look(m_widget->getAppearanceCharacteristics()) {
         if (!m_look)
             m_look = IWidgetAppearanceCharacteristics::create(m_factory);
@@ -81,7 +82,7 @@ private:
 
     // The content is turned counter-clockwise.
     shared_ptr<IDOMForm> createForm(int32_t degrees) const {
-        constexpr double k = unitsPerPoint;
+        const double k = m_pixelsPerUnit;
         const Rect rect = m_widget->getRect();
         const Rect upright{0, 0, rect.width / k, rect.height / k}, lying{0, 0, upright.height, upright.width};
         switch (countQuarterTurns(degrees)) {
@@ -158,7 +159,7 @@ private:
         if (!caption.empty() && (!m_request.font || !(m_request.captionSize > 0)))
             throwError(errBadArguments);
         const CFieldCanvas canvas = createCanvas();
-        m_fontSize = float(m_request.captionSize / unitsPerPoint);
+        m_fontSize = float(m_request.captionSize / m_pixelsPerUnit);
         if (const shared_ptr<IDOMGlyphs> run = write(*canvas.content, U8StringToU16String(caption), {})) {
             const Rect ink = run->getBounds(false, false);
             run->setOriginX((canvas.box.width - ink.width) / 2 - ink.x);
@@ -285,10 +286,11 @@ private:
     const CFieldAppearanceRequest& m_request;
     IEDLClassFactory* const m_factory;
     const shared_ptr<IWidgetAnnotation> m_widget;
+    const double m_pixelsPerUnit; // A pixel is 1/96 inch.
     shared_ptr<IWidgetAppearanceCharacteristics> m_look;
     shared_ptr<IDOMBrush> m_textBrush;  // of borders, too
     shared_ptr<IDOMBrush> m_background; // or null
-    float m_fontSize = 0;               // in points
+    float m_fontSize = 0;
 };
 
 } // namespace

@@ -55,6 +55,8 @@ public:
             {getFactory(), shared_ptr<IWidgetAnnotation>(this), form, onState, font, faceIndex, captionSize});
     }
 
+    double getUserUnit() override { return m_userUnit; }
+
     eHighlightMode getHighlightMode() override {
         const auto found = std::ranges::find(highlightModes, getNameEntry("H"));
         return found == std::end(highlightModes) ? eHighlightInvert : eHighlightMode(found - highlightModes);

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
 
 #include "common/pdfobjects/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjecttraits.h"
 #include "controller/edlerror.h"
 
 #include <algorithm>
@@ -104,9 +105,8 @@ static_assert(std::ranges::is_sorted(textKeys));
 bool isTextKey(std::string_view key) { return std::ranges::binary_search(textKeys, key); }
 
 bool isAnyReference(ePDFObjectType type) { return type == ePDFReference || type == ePDFFarReference; }
-bool isAnyContainer(ePDFObjectType type) { return type == ePDFArray || type == ePDFDictionary || type == ePDFStream; }
 bool mayChangeInPacking(ePDFObjectType type) {
-    return type == ePDFString || isAnyReference(type) || isAnyContainer(type);
+    return type == ePDFString || isAnyReference(type) || isPDFContainer(type);
 }
 
 } // namespace
@@ -154,7 +154,7 @@ CObjectPacker::CRenumbering::~CRenumbering() {
 
 shared_ptr<IPDFObject> CObjectPacker::copyValue(const shared_ptr<IPDFObject>& value, bool isText,
                                                 Waiting& waiting) const {
-    if (isAnyContainer(value->getType())) {
+    if (isPDFContainer(value->getType())) {
         waiting.push_back({value->clone(), isText});
         return waiting.back().container;
     }

@@ -6,6 +6,7 @@
 #include "drunvexa/pdfdoc/packing/copyrules.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 #include "common/pdfobjects/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjecttraits.h"
 #include "controller/messages/progressmonitor.h"
 
 #include "controller/edlerror.h"
@@ -69,10 +70,6 @@ protected:
     shared_ptr<IPDFDictionary> createRoot(const shared_ptr<IPDFObjectStore>& store,
                                           const shared_ptr<IPDFObject>& value);
     void checkAbort() const;
-
-    static uint64_t keyOf(const CPDFReference& reference) {
-        return uint64_t(reference.objectNumber) << 32 | reference.generation;
-    }
 
     // This lends a source to an unpacker that outlives it.
     class CSourceInUse {

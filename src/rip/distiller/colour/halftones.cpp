@@ -123,9 +123,7 @@ rip_status capture_screen(dist_state& state, const halftone_entry& screen, ps_va
     return write_halftone(state, std::move(entries), name, screen.source, result);
 }
 
-ps_value halftone_name(ps_value dict) {
-    return ps_is_dict(dict) ? ps_dict_get(dict.as<ps_dict>(), "HalftoneName"_n) : ps_no_value;
-}
+ps_value halftone_name(ps_value dict) { return ps_dict_get(dict, "HalftoneName"_n); }
 
 } // namespace
 

@@ -62,9 +62,7 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
 rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, dist_object*& result) {
     const shading_record& shading = *pattern.shading;
     const ps_value given = pattern.dictionary ? ps_dict_get(pattern.dictionary, "Shading"_n) : ps_no_value;
-    const auto entry = [given](ps_value key) {
-        return ps_is_dict(given) ? ps_dict_get(given.as<ps_dict>(), key) : ps_no_value;
-    };
+    const auto entry = [given](ps_value key) { return ps_dict_get(given, key); };
     if (shading.type == 1 && !(shading.data->domain[1] > 0 && shading.data->domain[3] > 0))
         return rip_status::rangecheck;
 

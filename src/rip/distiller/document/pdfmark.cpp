@@ -7,6 +7,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/stackops.h"
 
 #include <algorithm>
 
@@ -230,10 +231,8 @@ rip_status find_mark(rip_context* ctx, int& depth) {
         return rip_status::stackunderflow;
     if (!ctx->op->is_name())
         return rip_status::typecheck;
-    for (depth = 1; depth < ps_operand_count(ctx); ++depth)
-        if (ctx->op[-depth].is_mark())
-            return rip_status::ok;
-    return rip_status::unmatchedmark;
+    depth = ps_count_to_mark(ctx);
+    return depth < 0 ? rip_status::unmatchedmark : rip_status::ok;
 }
 
 // Answers the name in a procedure like {Form1}, or no value. Programs that make up names may leave them literal there.

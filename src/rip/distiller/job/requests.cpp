@@ -6,6 +6,7 @@
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -129,12 +130,7 @@ rip_status take_mark(dist_content& content) {
         RETURN_IF_FAILED(check_operand(ctx, 1, ps_is_string));
         dist_dsc_comment(content.state, ctx->op[-1].as<ps_string>()->text());
     }
-    for (int depth = 0; depth < ps_operand_count(ctx); ++depth)
-        if (ctx->op[-depth].is_mark()) {
-            ps_pop(ctx, depth + 1);
-            return rip_status::ok;
-        }
-    return rip_status::unmatchedmark;
+    return psop_cleartomark(ctx, nullptr);
 }
 
 // Answers true while a new page device would lose nothing, and the comments are the document's own.

@@ -14,11 +14,6 @@
 namespace rip {
 namespace {
 
-bool is_usable(const rip_matrix& m) {
-    const double determinant = double{m.a} * m.d - double{m.b} * m.c;
-    return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
-}
-
 // Answers the mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a
 // path.
 dist_text_mode wanted_mode(const dist_content& content) {
@@ -96,7 +91,7 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
     dist_state& state = content.state;
     bool visible = !culls;
     for (const text_glyph& g : run) {
-        if (!is_usable(g.em_to_device()))
+        if (!mtx_is_usable(g.em_to_device()))
             return rip_status::ok;
         glyph_box box;
         bool marks = g.device_bounds(content.ctx, box);
@@ -168,7 +163,7 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
 
 // Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool takes_procedures(dist_content& content, const text_code& shown) {
-    return content.kind != dist_content_kind::glyph && is_usable(shown.matrix) &&
+    return content.kind != dist_content_kind::glyph && mtx_is_usable(shown.matrix) &&
            (wanted_mode(content) == dist_text_mode::invisible || paints_without_pattern(content));
 }
 

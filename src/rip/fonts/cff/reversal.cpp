@@ -13,10 +13,6 @@ public:
     void move(t2_point to) override { start = to; }
     void line(t2_point to) override { segments.push_back({false, {}, {}, to}); }
     void curve(t2_point first, t2_point second, t2_point to) override { segments.push_back({true, first, second, to}); }
-    void flex(std::span<const t2_point, 6> points, int32_t) override {
-        curve(points[0], points[1], points[2]);
-        curve(points[3], points[4], points[5]);
-    }
     void close() override {
         if (segments.empty())
             return;

@@ -101,11 +101,6 @@ void t1_writer::curve(t2_point first, t2_point second, t2_point to) {
         put_operator(body, {a.x, a.y, b.x, b.y, c.x, c.y}, charstring_op::rrcurveto);
 }
 
-void t1_writer::flex(std::span<const t2_point, 6> points, int32_t) {
-    curve(points[0], points[1], points[2]);
-    curve(points[3], points[4], points[5]);
-}
-
 void t1_writer::close() { put_operator(body, {}, charstring_op::closepath); }
 
 byte_buffer t1_writer::finish(float width) {

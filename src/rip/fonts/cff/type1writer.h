@@ -14,7 +14,6 @@ public:
     void move(t2_point to) override;
     void line(t2_point to) override;
     void curve(t2_point first, t2_point second, t2_point to) override;
-    void flex(std::span<const t2_point, 6> points, int32_t depth) override;
     void close() override;
 
     // Returns the charstring, not yet encrypted.

@@ -339,7 +339,7 @@ private:
 };
 
 ps_value param(ps_value params, ps_value key) {
-    ps_value value = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
+    ps_value value = ps_dict_get(params, key);
     return value.is_null() ? ps_no_value : value;
 }
 

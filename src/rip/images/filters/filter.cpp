@@ -238,7 +238,7 @@ ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_v
 }
 
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t& value, int32_t least, int32_t most) {
-    ps_value given = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
+    ps_value given = ps_dict_get(params, key);
     if (given == ps_no_value || given.is_null())
         return rip_status::ok;
     if (given.is_int() && given.integer() >= least && given.integer() <= most) {
@@ -250,7 +250,7 @@ rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t
 }
 
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value) {
-    ps_value given = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
+    ps_value given = ps_dict_get(params, key);
     if (given == ps_no_value || given.is_null())
         return rip_status::ok;
     if (!given.is_bool()) {

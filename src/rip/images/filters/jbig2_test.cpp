@@ -88,7 +88,7 @@ constexpr std::array<jbig2_pixel, 4> usual[] = {{{{3, -1}, {-3, -1}, {2, -2}, {-
                                                 {{{2, -1}, {}, {}, {}}}};
 
 void encode_generic(mq_encoder& out, jbig2_contexts& contexts, const jbig2_bitmap& b, int shape, bool typical,
-                    const std::array<jbig2_pixel, 4>& adaptive) {
+                    const std::array<jbig2_pixel, 4>& adaptive, const jbig2_bitmap* skip = nullptr) {
     static constexpr uint32_t typical_contexts[] = {0x9b25, 0x0795, 0x00e5, 0x0195};
     bool repeats = false;
     for (int32_t y = 0; y < b.height; ++y) {
@@ -100,7 +100,8 @@ void encode_generic(mq_encoder& out, jbig2_contexts& contexts, const jbig2_bitma
                 continue;
         }
         for (int32_t x = 0; x < b.width; ++x)
-            out.encode(contexts[context_of(b, x, y, shape, adaptive)], b.get(x, y));
+            if (!skip || !skip->get(x, y))
+                out.encode(contexts[context_of(b, x, y, shape, adaptive)], b.get(x, y));
     }
 }
 
@@ -462,6 +463,49 @@ TEST(JBIG2, aSymbolRefinesAnEarlierOne) {
     expect_page(file, expected);
 }
 
+// Rows that are typical leave out each pixel that has nine equal ones around its place in the picture before.
+TEST(JBIG2, thePageIsRefinedWithTypicalRows) {
+    const jbig2_bitmap before = picture(61, 40, 8);
+    jbig2_bitmap after = before;
+    for (int y = 12; y < 20; ++y)
+        after.row(y)[3] ^= 0x18;
+    const auto around = [&](int32_t x, int32_t y) {
+        int sum = 0;
+        for (int i = 0; i < 9; ++i)
+            sum += before.get(x + i % 3 - 1, y + i / 3 - 1);
+        return sum;
+    };
+    bytes file = page_segment(61, 40), data = region_start(61, 40);
+    append(file, generic_segment(2, before, 0, false, usual[0]));
+    data.back() = static_cast<uint8_t>(jbig2_operator::replace);
+    put(data, 1 << 1, 1);
+    for (int value : {-1, -1, -1, -1})
+        data.push_back(static_cast<uint8_t>(value));
+    mq_encoder coder;
+    jbig2_contexts contexts(1 << 13);
+    bool typical = false;
+    for (int32_t y = 0; y < after.height; ++y) {
+        bool fits = true;
+        for (int32_t x = 0; x < after.width; ++x)
+            fits &= around(x, y) % 9 != 0 || after.get(x, y) == before.get(x, y);
+        coder.encode(contexts[0x10], fits != typical); // the picture before has one black pixel, in the middle
+        typical = fits;
+        for (int32_t x = 0; x < after.width; ++x) {
+            if (typical && around(x, y) % 9 == 0)
+                continue;
+            uint32_t context = 0;
+            for (const auto& [u, v] : {std::pair{-1, 0}, {-1, -1}, {0, -1}, {1, -1}})
+                context = context << 1 | static_cast<uint32_t>(after.get(x + u, y + v));
+            for (int i = 0; i < 9; ++i)
+                context = context << 1 | static_cast<uint32_t>(before.get(x + i % 3 - 1, y + i / 3 - 1));
+            coder.encode(contexts[context], after.get(x, y));
+        }
+    }
+    append(data, coder.finish());
+    append(file, segment(3, 42, {}, data));
+    expect_page(file, after);
+}
+
 // A region that is written before its height is known: its rows are counted behind its data.
 TEST(JBIG2, aRegionOfUnknownLength) {
     const jbig2_bitmap source = picture(203, 40, 1);
@@ -495,31 +539,37 @@ TEST(JBIG2, halftones) {
         bytes file = segment(0, 16, {}, data);
         append(file, page_segment(120, 60));
 
-        // A grid that is turned a little. Values come as Gray codes, the highest bits first.
+        // A grid that is turned a little. Values come as Gray codes, the highest bits first. Every other file leaves
+        // out the values of the cells that lie outside the region.
         const int32_t x0 = 300, y0 = 1500, step_x = 1100, step_y = 130;
         data = region_start(120, 60);
-        data.push_back(static_cast<uint8_t>(shape << 1));
+        const bool skips = shape % 2;
+        data.push_back(static_cast<uint8_t>(shape << 1 | skips << 3));
         for (int32_t value : {across, down, x0, y0})
             put(data, static_cast<uint32_t>(value), 4);
         put(data, step_x, 2);
         put(data, step_y, 2);
-        jbig2_bitmap expected(120, 60), planes[3];
+        jbig2_bitmap expected(120, 60), outside(across, down), planes[3];
         for (jbig2_bitmap& plane : planes)
             plane = jbig2_bitmap(across, down);
         for (int m = 0; m < down; ++m)
             for (int n = 0; n < across; ++n) {
+                const int x = (x0 + m * step_y + n * step_x) >> 8, y = (y0 + m * step_x - n * step_y) >> 8;
+                if (x + size <= 0 || x >= expected.width || y + size <= 0 || y >= expected.height) {
+                    outside.row(m)[n / 8] |= static_cast<uint8_t>(0x80 >> n % 8);
+                    continue;
+                }
                 const int value = (m * n + n / 3) % count, code = value ^ value >> 1;
                 for (int i = 0; i < 3; ++i)
                     if (code >> i & 1)
                         planes[i].row(m)[n / 8] |= static_cast<uint8_t>(0x80 >> n % 8);
-                expected.compose(patterns.part(value * size, 0, size, size), (x0 + m * step_y + n * step_x) >> 8,
-                                 (y0 + m * step_x - n * step_y) >> 8, jbig2_operator::or_);
+                expected.compose(patterns.part(value * size, 0, size, size), x, y, jbig2_operator::or_);
             }
         adaptive[0] = {shape <= 1 ? 3 : 2, -1};
         mq_encoder coder;
         jbig2_contexts contexts(65536);
         for (int i = 2; i >= 0; --i)
-            encode_generic(coder, contexts, planes[i], shape, false, adaptive);
+            encode_generic(coder, contexts, planes[i], shape, false, adaptive, skips ? &outside : nullptr);
         append(data, coder.finish());
         append(file, segment(3, 22, {0}, data));
         SCOPED_TRACE(shape);

@@ -70,7 +70,7 @@ private:
 } // namespace
 
 ps_value jbig2_filter_create(rip_context* ctx, ps_value source, ps_value params) {
-    ps_value globals = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), "JBIG2Globals"_n) : ps_no_value;
+    ps_value globals = ps_dict_get(params, "JBIG2Globals"_n);
     if (globals == ps_no_value || globals.is_null())
         globals = rip_status::ok;
     else if (!ps_is_file(globals)) {

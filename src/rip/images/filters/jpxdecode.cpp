@@ -27,10 +27,10 @@ public:
         try {
             file.emplace(data);
             image.emplace(file->codestream);
-            const ps_value space = param(params, "ColorSpace"_n);
+            const ps_value space = ps_dict_get(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
-            choose_grid(param(params, "Width"_n));
+            choose_grid(ps_dict_get(params, "Width"_n));
             choose_channels(expected_colours(space));
             has_luminance = absent(space) && file->colour_method == jpx_colour_method::enumerated &&
                             file->colour_space == jpx_sycc_space && colours() == 3;
@@ -67,9 +67,6 @@ private:
     static constexpr size_t most_pixels = size_t{1} << 29; // of a soft mask, which lies in one piece of memory
 
     static bool absent(ps_value value) { return value == ps_no_value || value.is_null(); }
-    static ps_value param(ps_value params, ps_value key) {
-        return ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
-    }
 
     // The number of components of the caller's colour space, or else of the file's own. It is 0 when that isn't known.
     int expected_colours(ps_value space) const {
@@ -332,7 +329,7 @@ private:
     }
 
     rip_status describe(rip_context* ctx, ps_dict* params) {
-        const ps_value mask = param(params, "SMaskInData"_n);
+        const ps_value mask = ps_dict_get(params, "SMaskInData"_n);
         if (mask.is_int() && (mask.integer() < 0 || mask.integer() > 2))
             return rip_status::rangecheck;
         const maker make{ctx, params->attributes & attr_global};

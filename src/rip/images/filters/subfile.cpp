@@ -337,8 +337,8 @@ ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, st
 }
 
 ps_value subfile_decode_create(rip_context* ctx, ps_value source, ps_value params) {
-    ps_value marker = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), "EODString"_n) : ps_no_value;
-    ps_value count = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), "EODCount"_n) : ps_no_value;
+    ps_value marker = ps_dict_get(params, "EODString"_n);
+    ps_value count = ps_dict_get(params, "EODCount"_n);
     if (!ps_is_string(marker) || !count.is_int() || count.integer() < 0)
         return rip_status::typecheck;
     auto filter = std::make_unique<subfile_decoder>(count.integer(), marker.as<ps_string>()->text(), false);

@@ -1,7 +1,9 @@
-// The engine's names for the page model's rendering intents.
+// Matrices and rendering intents in the terms of the page model and of the engine.
 #pragma once
 
+#include "controller/values/geometry.h"
 #include "dom/domtypes.h"
+#include "rip/graphics/matrix.h"
 #include "rip/kernel/names.h"
 
 #include <algorithm>
@@ -9,7 +11,14 @@
 
 namespace DIZ {
 
-// The names stand in the order of eRenderingIntent.
+inline Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+inline rip::rip_matrix engineMatrix(const Matrix& m) {
+    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+}
+
+// The engine's names of the intents stand in the order of eRenderingIntent.
 inline constexpr std::array engineIntents = [] {
     using rip::operator""_n;
     return std::array{"Perceptual"_n, "RelativeColorimetric"_n, "Saturation"_n, "AbsoluteColorimetric"_n};
