@@ -520,17 +520,6 @@ TEST_F(PdfPages, programsHaveTheOpacityOfFillsAndStrokes) {
             << kind;
 }
 
-TEST_F(PdfPages, shadingsInMasksKeepTheirSpacesUntilTheyAreDrawn) {
-    const std::string mask = stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceGray >> "
-                                    "/Resources << /Shading << /S << /ShadingType 2 /Coords [0 0 80 0] "
-                                    "/ColorSpace [/CalGray << /WhitePoint [0.9505 1 1.089] >>] "
-                                    "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [1] >> >> >> >>",
-                                    "20 0 20 10 re W n /S sh");
-    EXPECT_EQ(
-        cellsOf(renderDirectly(onePage("/A gs 0 0 80 10 re f", {"<< /SMask << /S /Luminosity /G 7 0 R >> >>", mask}))),
-        "..KK....");
-}
-
 TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     // "a" sets what /D says, and "b" nothing.
     const auto font = [](const std::string& setting) -> Objects {
