@@ -302,6 +302,11 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
                             "dup /Encoding ISOLatin1Encoding put /Own exch definefont 9 scalefont setfont "
                             "5 5 moveto (ab) show showpage";
     EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Times-Roman ff\n", translate("level3", job));
+    // Here the a looks like a b, which no printer's font would do.
+    const std::string changed = "/Times-Roman findfont dup length dict copy dup /FID undef dup /CharStrings get "
+                                "dup length dict copy dup /a 2 index /b get put 1 index /CharStrings 3 -1 roll put "
+                                "/Own exch definefont 99 scalefont setfont 5 5 moveto (a) show showpage";
+    expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {

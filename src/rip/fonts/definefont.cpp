@@ -473,6 +473,12 @@ bool font_is_embedded(const ps_dict* font) {
     return !defined || !defined->record->program || defined->record->program->from_job;
 }
 
+bool font_glyph_is_renamed(rip_context* ctx, const font_record& record, ps_value name, uint32_t glyph) {
+    auto* face = dynamic_cast<face_program*>(record.program);
+    const uint32_t own = face && name.is_name() ? face->glyph_named(ps_name_chars(ctx, name)) : 0;
+    return own != 0 && own != glyph;
+}
+
 bool font_is_base35(std::string_view name) {
     constexpr std::string_view names[] = {"AvantGarde-Book",
                                           "AvantGarde-BookOblique",

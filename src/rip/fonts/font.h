@@ -155,6 +155,8 @@ inline font_instance* font_of_dict(const ps_dict* dict) {
 // True when the job has brought the font along. The dictionary's Embedded entry decides, or else the origin of its
 // program.
 bool font_is_embedded(const ps_dict* font);
+// True when a job has given the name another glyph of the font than its own, so that only this copy shows it.
+bool font_glyph_is_renamed(rip_context* ctx, const font_record& record, ps_value name, uint32_t glyph);
 bool font_is_base35(std::string_view name); // True for the names of the 35 standard fonts.
 
 // This restore_notice drops the scaled dictionaries that a restore takes away.

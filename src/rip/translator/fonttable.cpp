@@ -123,7 +123,7 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     const int standard = ps_sysname_index(source.selector);
     const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
     return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
-           source.number != 0 &&
+           source.number != 0 && !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
            (has_own_set ? is_harmless_glyph_name(name_of(job.ctx, source))
                         : standard > first_glyph_name && standard < glyph_name_count);
 }

@@ -78,7 +78,8 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
         if (from_job || (identity && !(resident && ctx->params.allow_unembedded_identity_cid_fonts)))
             return true;
     } else if (!substituted && (!shown.selector.is_name() || name == "Symbol" || name == "ZapfDingbats" ||
-                                !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)))) {
+                                !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)) ||
+                                font_glyph_is_renamed(ctx, *shown.record(), shown.selector, shown.glyph))) {
         return true;
     }
 
