@@ -595,7 +595,7 @@ bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
     return false;
 }
 
-bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
+bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
     double limit = path.getStrokeMiterLimit();
     shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
@@ -604,19 +604,25 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
     // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
     constexpr Point none;
-    auto isSharp = [&](const Point& in, const Point& out) {
-        return in != none && out != none && std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest;
+    auto isSharp = [&](const Point& in, const Point& out, bool ofCurve) {
+        return in != none && out != none &&
+               std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest + (ofCurve ? curveMargin : 0);
     };
 
     CDOMPointsList elements = getSimpleElements(*geometry, false);
     Matrix m = geometry->getTransform();
     Point start, current, first, in; // `first` and `in` are directions, of the first line and the last one.
-    auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end) {
-        bool sharp = isSharp(in, leaving);
-        if (first == none)
+    bool firstIsCurve = false, inIsCurve = false;
+    auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end, bool curve) {
+        bool sharp = isSharp(in, leaving, inIsCurve || curve);
+        if (first == none) {
             first = leaving;
-        if (arriving != none)
+            firstIsCurve = curve;
+        }
+        if (arriving != none) {
             in = arriving;
+            inIsCurve = curve;
+        }
         current = end;
         return sharp;
     };
@@ -628,18 +634,18 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
             first = in = none;
             break;
         case eLineTo:
-            if (drawTo(point - current, point - current, point))
+            if (drawTo(point - current, point - current, point, false))
                 return true;
             break;
         case eCurveTo: {
             Point control2 = m.map(elements.point(i + 1)), end = m.map(elements.point(i + 2));
-            if (drawTo(point - current, end - control2, end))
+            if (drawTo(point - current, end - control2, end, true))
                 return true;
             i += 2;
             break;
         }
         case eClosePath:
-            if (drawTo(start - current, start - current, start) || isSharp(in, first))
+            if (drawTo(start - current, start - current, start, false) || isSharp(in, first, inIsCurve || firstIsCurve))
                 return true;
             first = in = none;
             break;

@@ -10,11 +10,6 @@
 #include <utility>
 
 namespace rip {
-namespace {
-
-// A skipped mark, or a device that took it whole.
-
-} // namespace
 
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
     all = region_empty(ctx);

@@ -213,7 +213,7 @@ void scan_converter::close() {
 void scan_converter::turn(int before, int after, const plateau& place) {
     const int64_t row = floor_pixel(place.y), into = place.y - row * whole_pixel;
     const bool is_point = place.low == place.high;
-    if (into == 0 || (before == after && is_point))
+    if ((into == 0 && (is_point || !is_hairline)) || (before == after && is_point))
         return;
     const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
     if (!is_point || !reaches_middle)
