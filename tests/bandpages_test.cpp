@@ -117,6 +117,10 @@ std::string grayImage(int width, int height, const std::string& data, const std:
            " 0 0 " + h + " 0 0] /DataSource <" + data + "> " + more + " >> ";
 }
 
+TEST_F(BandPages, SlantedImagesEndAtTheirOutline) {
+    expectSame("[62 -6 0 46 55 35] concat" + grayImage(1, 1, "00") + "image");
+}
+
 TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     const std::string smooth = "/Interpolate true";
     const Pixels ramp = page("filepage", "", "150 211 scale" + grayImage(2, 1, "00ff", smooth) + "image");

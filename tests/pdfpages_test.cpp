@@ -821,6 +821,33 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
     }
 }
 
+// A page that is composited in gray loses its colours.
+TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
+    const std::string cases[] = {"q /A gs Q", "/OC /L BDC q /B gs" + cells(7) + "Q EMC",
+                                 "q 10 0 0 10 70 0 cm /B gs /D Do Q"};
+    for (const std::string& more : cases) {
+        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(6),
+                                  {maskOf(8), "<< /ca .5 >>", group(".5 g /B gs" + cells(0, 8)),
+                                   image(1, 1, gray + "/OC 10 0 R", "00"), "<< /Type /OCG /Name (off) >>"},
+                                  "/Group << /S /Transparency /CS /DeviceGray >>");
+        objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [10 0 R] /D << /OFF [10 0 R] >> >> >>";
+        objects[4].insert(2, " /Properties << /L 10 0 R >>");
+        EXPECT_EQ(cellsOf(renderDirectly(objects,
+                                         "<< /OptionalContent true /OptionalContentInOldPDF true >> setuserparams ")),
+                  "R.....R.")
+            << more;
+    }
+}
+
+// The samples look like the end of the image, and content after it.
+TEST_F(PdfPages, imagesInContentAreReadWholeThoughNobodySeesThem) {
+    const std::string samples = " EI 0 0 1 rg -9 0 99 9 re f ";
+    const std::string drawn = " 10 0 0 10 20 0 cm BI /W " + std::to_string(samples.size()) + " /H 2 /BPC 8 /CS /G ID " +
+                              samples + samples + " EI Q";
+    checkBothRoads({{"outside the clip", "1 0 0 rg q 0 0 10 10 re W n" + drawn + cells(3), {}, "...R...."},
+                    {"wholly transparent", "1 0 0 rg q /A gs" + drawn + cells(3), {"<< /ca 0 >>"}, "...R...."}});
+}
+
 TEST_F(PdfPages, annotationsAreCompositedWithThePage) {
     const Objects objects = onePage("/A gs" + cells(7), {"<< /ca .5 >>", group("1 0 0 rg" + cells(0))},
                                     "/Group << /S /Transparency /CS /DeviceGray >> "

@@ -7,6 +7,7 @@
 #include "controller/streams/tempstore.h"
 #include "drunvexa/output.h"
 #include "platform/memory.h"
+#include "platform/pendingfile.h"
 
 #include <algorithm>
 #include <cstring>
@@ -80,6 +81,7 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
 
 int main(int argc, char** argv) {
     platform::keep_heap_memory();
+    platform::remove_pending_files_on_signals();
     if (argc < 3) {
         printMessage("Usage: sdkconvert SOURCE OUTPUT [preset=NAME] [key=value ...]");
         return 1;

@@ -3,9 +3,11 @@
 #include "app/renderdocument.h"
 
 #include "platform/memory.h"
+#include "platform/pendingfile.h"
 
 int main(int argc, char** argv) {
     platform::keep_heap_memory();
+    platform::remove_pending_files_on_signals();
     try {
         CRenderOptions options;
         options.programName = argc > 0 ? argv[0] : "vexa";

@@ -8,7 +8,12 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -138,6 +143,43 @@ TEST_F(FileTest, pendingFilesFollowLinks) {
     EXPECT_STREQ(text, "written");
     for (const std::string& link : {to_old, folder + "/to_deeper", to_new, circle})
         EXPECT_TRUE(remove_file(link));
+}
+
+// Network drives refuse nameless files; a filter on this process's system calls makes every folder do so.
+bool refuse_nameless_files() {
+    constexpr unsigned nameless = O_TMPFILE & ~O_DIRECTORY;
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_openat, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+        BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, nameless, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter = {std::size(rules), rules};
+    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) == 0;
+}
+
+TEST_F(FileTest, signalsRemoveHiddenFiles) {
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGHUP, SIG_IGN);
+        remove_pending_files_on_signals();
+        pending_file published, pending;
+        std::vector<std::string> names;
+        if (!refuse_nameless_files() || !published.create(folder + "/published") || !published.publish() ||
+            !pending.create(folder + "/pending") || !list_directory(folder, names) || names.size() != 3)
+            _exit(1);
+        raise(SIGHUP);
+        raise(SIGTERM);
+        _exit(2);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) << status;
+    std::vector<std::string> names;
+    EXPECT_TRUE(list_directory(folder, names));
+    EXPECT_EQ(names, (std::vector<std::string>{"deep", "published"}));
 }
 
 TEST(Memory, reservedRangesAreZeroOnceCommitted) {

@@ -6,6 +6,9 @@
 
 #include <cerrno>
 #include <climits>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/vfs.h>
@@ -88,7 +91,43 @@ bool overwrite(const std::string& name, const std::string& content) {
     return to.truncate(size) && to.close();
 }
 
+// These are the names of the hidden files. Whoever takes a name out of its slot owns it, so that a signal handler never
+// reads one that another thread has freed.
+constexpr size_t most_listed = 256; // Further files are only removed by their destructors.
+std::atomic<char*> hidden_names[most_listed];
+static_assert(std::atomic<char*>::is_always_lock_free);
+
+std::atomic<char*>* list_hidden_name(const std::string& path) {
+    char* const name = strdup(path.c_str());
+    for (std::atomic<char*>& slot : hidden_names) {
+        char* empty = nullptr;
+        if (name && slot.compare_exchange_strong(empty, name))
+            return &slot;
+    }
+    std::free(name);
+    return nullptr;
+}
+
+// The system has restored the signal's default action, which follows when this function returns.
+void remove_hidden_files(int signal) {
+    for (std::atomic<char*>& slot : hidden_names)
+        if (const char* name = slot.exchange(nullptr))
+            unlink(name);
+    raise(signal);
+}
+
 } // namespace
+
+void remove_pending_files_on_signals() {
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+        struct sigaction action = {};
+        if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL)
+            continue;
+        action.sa_handler = remove_hidden_files;
+        action.sa_flags = static_cast<int>(SA_RESETHAND);
+        sigaction(signal, &action, nullptr);
+    }
+}
 
 pending_file::~pending_file() { discard(); }
 
@@ -97,7 +136,13 @@ void pending_file::discard() {
         ::close(std::exchange(m_nameless, -1));
     else if (!m_path.empty())
         remove_file(m_path);
+    forget_path();
+}
+
+void pending_file::forget_path() {
     m_path.clear();
+    if (m_listed)
+        std::free(std::exchange(m_listed, nullptr)->exchange(nullptr));
 }
 
 bool pending_file::create(const std::string& name) {
@@ -124,13 +169,16 @@ bool pending_file::create_in(const std::string& folder) {
         ::close(std::exchange(m_nameless, -1)); // Without /proc it could be neither opened nor named.
     }
     m_path = make_unique_file(folder, ".vexa", ".part", true);
-    return !m_path.empty();
+    if (m_path.empty())
+        return false;
+    m_listed = list_hidden_name(m_path);
+    return true;
 }
 
 bool pending_file::publish() {
     if (!m_overwrites) {
         if (m_nameless >= 0 ? add_name_replacing(m_path, m_name) : rename_file(m_path, m_name)) {
-            m_path.clear();
+            forget_path();
             return true;
         }
         if (errno != EBUSY) // That is a file on which another is mounted, as containers do.

@@ -1,12 +1,14 @@
 // A file that appears under its name only when it is whole.
 #pragma once
 
+#include <atomic>
 #include <string>
 
 namespace platform {
 
 // Until it is published the file has no name, so nothing stays behind however the process ends. Where the file system
-// has no nameless files it has a hidden name, which the destructor removes.
+// has no nameless files, as on network drives, it has a hidden name. The destructor removes that, and so does a signal
+// that ends the process, if the program asked for it.
 //
 // Where the name is a symbolic link, the link stays, and the file that it leads to is replaced or made.
 //
@@ -29,10 +31,17 @@ public:
 private:
     bool create_in(const std::string& folder); // The name must end with a slash.
     void discard();
+    void forget_path(); // The file was removed, or has its final name.
 
     std::string m_name, m_path;
     bool m_overwrites = false;
     int m_nameless = -1; // The descriptor that keeps a nameless file alive.
+    // The slot in the list of names that a signal removes, or null.
+    std::atomic<char*>* m_listed = nullptr;
 };
+
+// From now on a hang-up, an interrupt from the keyboard and a request to terminate remove all hidden files before they
+// end the process. Signals that the process ignores, or has a handler for, stay as they are.
+void remove_pending_files_on_signals();
 
 } // namespace platform

@@ -2,6 +2,10 @@
 #include "transforms/transformtest.h"
 
 #include "common/libpack/imagecodec.h"
+#include "dom/domclone.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/paint/domgradient.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/domimagebrush.h"
@@ -13,6 +17,8 @@
 #include "transforms/images/imagemerger.h"
 #include "transforms/patternconverter.h"
 #include "transforms/strokertransform.h"
+
+#include <numbers>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -265,6 +271,84 @@ TEST_F(OutputTransforms, strokedTextIsOutlinedToo) {
                                        ->getPage(0);
     run(*IStrokerTransform::create(root), page, 0, 400);
     EXPECT_FALSE(contains(page->getContent(), eNodeCharPathGroup));
+}
+
+// A line meets a curve near the miter limit. The curve bends towards the line or away from it.
+TEST_F(OutputTransforms, outlinesHaveTheEnginesMiters) {
+    const std::string line = "9 36 ", corner = "45 36 ";
+    for (const double bend : {-0.3, 0.1})
+        for (int angle = 9; angle < 18; ++angle) {
+            const auto onCurve = [&](double distance, double turn) {
+                const double way = angle * std::numbers::pi / 180 + turn;
+                return std::to_string(45 - distance * std::cos(way)) + " " +
+                       std::to_string(36 + distance * std::sin(way)) + " ";
+            };
+            const std::string c1 = onCurve(15, 0), c2 = onCurve(30, bend), end = onCurve(40, 2 * bend);
+            for (const std::string& path : {line + "m " + corner + "l " + c1 + c2 + end + "c S",
+                                            end + "m " + c2 + c1 + corner + "c " + line + "l S",
+                                            corner + "m " + c1 + c2 + end + "c " + line + "l s",
+                                            "[99 1] 0 d " + corner + "m " + c1 + c2 + end + "c " + line + "l s"}) {
+                SCOPED_TRACE(path);
+                const auto stroker = IStrokerTransform::create(root);
+                stroker->setResolution(96);
+                run(*stroker, openPDF({"4 w " + path})->getPage(0), 99, 50);
+            }
+        }
+}
+
+// The engine strokes the letters with any pen, whether or not it has their outlines as its geometry.
+TEST_F(OutputTransforms, aPenWithoutSegmentsStrokesTheLetters) {
+    for (const char* geometry : {"M 0,0", ""}) {
+        const shared_ptr<IPage> page = openPDF({"BT /Sans 60 Tf 1 Tr 4 w 1 0 0 RG 2 0 0 1 9 12 Tm (H) Tj ET"},
+                                               "/Font<</Sans<</Subtype/Type1/BaseFont/Helvetica>>>>")
+                                           ->getPage(0);
+        const auto content = staticCast<IDOMFixedPage>(page->getContent()->cloneTree(factory));
+        containsNode(*content, [&](IDOMNode& node) {
+            if (node.getNodeType() != eNodeCharPathGroup)
+                return false;
+            const shared_ptr<IDOMPathNode> pen = static_cast<IDOMCharPathGroup&>(node).getStrokePath();
+            if (*geometry) {
+                pen->setGeometry(IDOMPathGeometry::createFromAbbreviatedString(factory, geometry));
+            } else {
+                pen->setGeometry(nullptr);
+                pen->setFill(solid(0, 1, 0)); // Nothing fills the letters.
+            }
+            return true;
+        });
+        page->setContent(content);
+        const auto stroker = IStrokerTransform::create(root);
+        stroker->setPCLPreset();
+        run(*stroker, page);
+        EXPECT_TRUE(contains(page->getContent(), eNodeCharPathGroup)) << geometry;
+        stroker->setStrokeAll(true);
+        run(*stroker, page, 0, 400);
+        EXPECT_FALSE(contains(page->getContent(), eNodeCharPathGroup)) << geometry;
+        EXPECT_EQ(render(page->getContent()).at(22, 50), (std::vector{255, 0, 0})) << geometry;
+    }
+}
+
+TEST_F(OutputTransforms, anOutlinedStrokeKeepsTheFillInAKnockoutGroup) {
+    const auto path = rectangle({16, 16, 64, 64}, solid(1, 0, 0));
+    path->setStroke(solid(0, 0, 1, 0.5F));
+    path->setStrokeThickness(16);
+    const auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 96, 96});
+    form->appendChild(path);
+    for (const bool pageKnocksOut : {false, true}) {
+        const shared_ptr<IPage> page =
+            openPDF({""}, "", {}, pageKnocksOut ? "/Group<</S/Transparency/K true>>" : "")->getPage(0);
+        const auto content = staticCast<IDOMFixedPage>(page->getContent()->cloneTree(factory));
+        // The form is met outside the knockout group first, and its result there doesn't serve inside.
+        content->appendChild(IDOMFormInstance::create(factory, form));
+        const auto group = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr,
+                                                         true, !pageKnocksOut);
+        group->appendChild(IDOMFormInstance::create(factory, form));
+        content->appendChild(group);
+        page->setContent(content);
+        run(*IStrokerTransform::create(root), page, 1);
+        const std::vector<int> inner = render(page->getContent()).at(20, 48);
+        EXPECT_NEAR(inner[0], 128, 1) << pageKnocksOut;
+        EXPECT_EQ(inner[1], 0) << pageKnocksOut;
+    }
 }
 
 TEST_F(OutputTransforms, patternsBecomeBrushesThatRepeatOnlyWhereNeeded) {

@@ -2,6 +2,7 @@
 
 #include "common/libstroker/stroker.h"
 #include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/dompage.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "dom/geometry/domgeometry.h"
@@ -60,7 +61,7 @@ public:
 
         const shared_ptr<IDOMPathGeometry> outline =
             strokeGeometry(getFactory(), *path->getGeometry(), toPixels, getStrokeStyle(*path));
-        const Node parts = path->getFill() ? path->splitFillAndStroke(getFactory()) : nullptr;
+        const Node parts = path->getFill() ? splitFillAndStroke(*path, state) : nullptr;
         const shared_ptr<IDOMPathNode> stroke =
             parts ? staticCast<IDOMPathNode>(parts->getFirstChild()->getNextSibling()) : path;
         stroke->setGeometry(outline);
@@ -73,14 +74,39 @@ public:
 
     // A pen that has become an outline strokes no text any more, so the outline takes the place of the text.
     Node transformCharPathGroup(Ref<IDOMCharPathGroup> text, bool& changed, bool descend, const State& state) override {
+        const shared_ptr<IDOMPathNode> pen =
+            text->getKind() == IDOMCharPathGroup::eStroked ? text->getStrokePath() : nullptr;
+        if (!pen || !pen->getStroke())
+            return CTransformCommon::transformCharPathGroup(text, changed, descend, state);
+        shared_ptr<IDOMPathNode> letters = getStrokedOutlines(getFactory(), *text);
+        if (letters->getFill()) { // Only the letters' strokes are painted.
+            letters = staticCast<IDOMPathNode>(letters->cloneNode(getFactory()));
+            letters->setFill(nullptr);
+        }
+        text->setStrokePath(letters);
         const Node result = CTransformCommon::transformCharPathGroup(text, changed, descend, state);
-        const shared_ptr<IDOMPathNode> pen = text->getStrokePath();
-        if (!result || !changed || text->getKind() != IDOMCharPathGroup::eStroked || !pen || pen->getStroke())
+        const shared_ptr<IDOMPathNode> stroked = text->getStrokePath();
+        if (stroked == letters)
+            text->setStrokePath(pen);
+        if (!result || stroked->getStroke())
             return result;
         const Node group = IDOMGroup::create(getFactory(), text->getRenderTransform(), text->getClip());
         group->copyNodeData(text.get());
-        pen->cloneTreeInto(getFactory(), group);
+        stroked->cloneTreeInto(getFactory(), group);
         return group;
+    }
+
+    // The state's extra is set while the innermost group is a knockout group.
+    Node transformFixedPage(Ref<IDOMFixedPage> page, bool& changed, bool descend, const State& state) override {
+        return CTransformCommon::transformFixedPage(page, changed, descend, within(page->getPageGroup(), state));
+    }
+    Node transformTransparencyGroup(Ref<IDOMTransparencyGroup> group, bool& changed, bool descend,
+                                    const State& state) override {
+        return CTransformCommon::transformTransparencyGroup(group, changed, descend, within(group, state));
+    }
+    void hashState(uint64_t& key, const State& state) override {
+        CTransformCommon::hashState(key, state);
+        hashValue(state.extra != nullptr, key);
     }
 
 private:
@@ -97,6 +123,27 @@ private:
         float resolution = 300;
         float miterThreshold = 0;
     };
+
+    State within(Ref<IDOMTransparencyGroup> group, const State& state) {
+        State inside = state;
+        inside.extra = group && group->getKnockout() ? this : nullptr;
+        return inside;
+    }
+
+    // In a knockout group, the stroke would take away the fill beneath it if they weren't a group of their own.
+    Node splitFillAndStroke(IDOMPathNode& path, const State& state) {
+        const Node parts = path.splitFillAndStroke(getFactory());
+        if (!state.extra || parts->getNodeType() != eNodeGroup)
+            return parts;
+        const Node group =
+            IDOMTransparencyGroup::create(getFactory(), static_cast<IDOMGroup&>(*parts).getRenderTransform(), nullptr,
+                                          1, nullptr, eBlendNormal, nullptr, false, false);
+        group->setUserData(parts->getUserData());
+        while (const Node part = parts->getFirstChild())
+            group->appendChild(parts->extractChild(part));
+        group->markComplete();
+        return group;
+    }
 
     CRules& edit() {
         settingsChanged();

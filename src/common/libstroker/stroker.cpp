@@ -19,12 +19,29 @@ double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
 double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
 double length(const Point& a) { return std::sqrt(dot(a, a)); }
 
+// The engine draws a curve as lines, each over an equal part of its parameter. Returns how many there are at the
+// engine's usual flatness.
+double countEngineLines(const Point curve[4]) {
+    constexpr double flatness = 0.4;
+    const auto strayingFrom = [](const Point& chord, const Point& control) {
+        const double size = length(chord), along = size > 0 ? dot(chord, control) / size : -1;
+        return along < 0 || along > size ? length(control) : std::abs(cross(chord, control)) / size;
+    };
+    const Point chord = curve[3] - curve[0];
+    const double strays =
+        std::max(strayingFrom(chord, curve[1] - curve[0]), strayingFrom(chord * -1, curve[2] - curve[3])) / flatness;
+    // Small curves get up to twice the detail.
+    const double detail = std::clamp(2 - (strays - 20) / 130, 1.0, 2.0);
+    return std::max(std::ceil(std::sqrt(strays * detail)), 1.0);
+}
+
 // The stroker works in pixels. Each subpath becomes a line of points, the line is cut where the stroke has gaps, and
 // each piece is walked once along one side and back along the other.
 class Stroker {
 public:
     Stroker(const CStrokeStyle& style, double width) : m_style(style), m_half(width / 2) {
         m_clipsMiters = style.miterStyle == eMiterClipped || style.thickness <= 0;
+        m_bevelsMiters = style.lineJoin == eJoinMiter && !m_clipsMiters;
         double total = 0;
         for (double dash : style.dashes) {
             m_dashes.push_back(std::max(dash, 0.0));
@@ -67,7 +84,7 @@ public:
                 drawn = false;
                 break;
             case eLineTo:
-                addPoint(point, false, gap);
+                addLine(point, gap);
                 drawn = true;
                 break;
             case eCurveTo:
@@ -76,8 +93,11 @@ public:
                 i += 2;
                 break;
             case eClosePath:
-                if (drawn)
-                    addPoint(start, false, gap);
+                if (drawn) {
+                    addLine(start, gap);
+                    if (isTooSharp(m_arriving, m_leavingStart))
+                        m_line.front().bevel = m_line.back().bevel = true;
+                }
                 finishSubpath(!gap);
                 m_line.assign(1, {start, false, false});
                 drawn = false;
@@ -99,6 +119,13 @@ private:
         Point point;
         bool smooth; // The point lies inside a curve.
         bool gap;    // The line to the point isn't stroked.
+        // The corner is too sharp for a miter, though the lines that meet here may not tell.
+        bool bevel = false;
+    };
+    // How a segment leaves its start or arrives at its end: in its own direction, and in that of the line which the
+    // engine draws there. Both have the length 1, or 0 if there is no segment.
+    struct Ways {
+        Point own, drawn;
     };
 
     // ---- The line of a subpath
@@ -118,6 +145,32 @@ private:
             m_line.push_back({point, smooth, gap});
     }
 
+    void addLine(const Point& end, bool gap) {
+        if (m_bevelsMiters && !m_line.empty() && !coincide(m_line.back().point, end)) {
+            const Point step = end - m_line.back().point, way = step * (1 / length(step));
+            turnInto({way, way}, {way, way});
+        }
+        addPoint(end, false, gap);
+    }
+
+    // Corners get the same joins as from the engine: a miter needs both the path's own angle and the drawn one to be
+    // within the limit.
+    bool isTooSharp(const Ways& in, const Ways& out) const {
+        const auto exceedsLimit = [this](const Point& a, const Point& b) {
+            return 2 > m_style.miterLimit * m_style.miterLimit * (1 + dot(a, b));
+        };
+        return in.own != Point() && out.own != Point() &&
+               (exceedsLimit(in.own, out.own) || exceedsLimit(in.drawn, out.drawn));
+    }
+    // Notes the next segment's directions, before its points are added.
+    void turnInto(const Ways& leaving, const Ways& arriving) {
+        if (m_arriving.own == Point())
+            m_leavingStart = leaving;
+        else if (isTooSharp(m_arriving, leaving))
+            m_line.back().bevel = true;
+        m_arriving = arriving;
+    }
+
     void addCurve(const Point& control1, const Point& control2, const Point& end, bool gap) {
         if (m_line.empty())
             return;
@@ -128,6 +181,12 @@ private:
         // Lines near the ends follow the curve's own directions, so that joins and caps do. The edge of a wide stroke
         // strays farther than its middle.
         Point leaving = direction(curve, 1), arriving = direction(curve, -1);
+        if (m_bevelsMiters && leaving != Point()) {
+            const double part = 1 / countEngineLines(curve);
+            const Point firstLine = pointOn(curve, part) - curve[0], lastLine = curve[3] - pointOn(curve, 1 - part);
+            if (const double a = length(firstLine), b = length(lastLine); a > 0 && b > 0)
+                turnInto({leaving, firstLine * (1 / a)}, {arriving, lastLine * (1 / b)});
+        }
         Point last = curve[0];
         bool first = true;
         flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), [&](const Point& point) {
@@ -141,6 +200,11 @@ private:
             last = point;
         });
         addPoint(end, false, gap);
+    }
+    static Point pointOn(const Point curve[4], double t) {
+        const double s = 1 - t;
+        return curve[0] * (s * s * s) + curve[1] * (3 * s * s * t) + curve[2] * (3 * s * t * t) +
+               curve[3] * (t * t * t);
     }
     // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
@@ -159,6 +223,7 @@ private:
             strokeLine(closed);
         m_line.clear();
         m_drawn = false;
+        m_leavingStart = m_arriving = {};
     }
 
     void strokeLine(bool closed) {
@@ -258,17 +323,19 @@ private:
         m_entry = dashed ? m_firstEntry : 0;
         m_remaining = dashed ? m_firstLength : 0;
         if (m_entry % 2 == 0) {
-            m_piece.push_back({m_line[vertex].point, false, false});
+            m_piece.push_back({m_line[vertex].point, false, false, m_line[vertex].bevel});
         } else {
             m_cap = m_style.dashCap;
             m_closes = m_closes && !m_first.empty();
         }
     }
     void extend(const Vertex& to) {
-        if (m_piece.empty() || !coincide(m_piece.back().point, to.point))
+        if (m_piece.empty() || !coincide(m_piece.back().point, to.point)) {
             m_piece.push_back(to);
-        else
+        } else {
             m_piece.back().smooth &= to.smooth;
+            m_piece.back().bevel |= to.bevel;
+        }
     }
     // The first piece of a closed line waits: the last one may lead into it.
     void endPiece(eLineCap cap, const Point& way) {
@@ -376,7 +443,8 @@ private:
                     add(corner + to + in * reach);
                 }
             } else if (double size = length(tip); size < reach) {
-                add(corner + tip);
+                if (!vertex.bevel)
+                    add(corner + tip);
             } else if (m_clipsMiters) {
                 // The tip is cut off across, but no farther back than the lines end.
                 double edge = std::sqrt(size * size - m_half * m_half);
@@ -429,6 +497,7 @@ private:
     const CStrokeStyle& m_style;
     double m_half;
     bool m_clipsMiters;
+    bool m_bevelsMiters;          // Corners beyond the miter limit are bevelled.
     std::vector<double> m_dashes; // Their number is even, and even entries are drawn.
     double m_period;
     // The line starts within this entry, of which so much is left.
@@ -437,6 +506,7 @@ private:
 
     std::vector<Vertex> m_line;
     bool m_drawn = false; // Some part of the line is stroked.
+    Ways m_leavingStart, m_arriving;
 
     std::vector<Vertex> m_piece, m_first;
     bool m_closes = false;     // The line's first piece begins at its start, to which the line returns.
@@ -525,7 +595,7 @@ bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
     return false;
 }
 
-bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
+bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
     double limit = path.getStrokeMiterLimit();
     shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
@@ -534,19 +604,25 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
     // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
     constexpr Point none;
-    auto isSharp = [&](const Point& in, const Point& out) {
-        return in != none && out != none && std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest;
+    auto isSharp = [&](const Point& in, const Point& out, bool ofCurve) {
+        return in != none && out != none &&
+               std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest + (ofCurve ? curveMargin : 0);
     };
 
     CDOMPointsList elements = getSimpleElements(*geometry, false);
     Matrix m = geometry->getTransform();
     Point start, current, first, in; // `first` and `in` are directions, of the first line and the last one.
-    auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end) {
-        bool sharp = isSharp(in, leaving);
-        if (first == none)
+    bool firstIsCurve = false, inIsCurve = false;
+    auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end, bool curve) {
+        bool sharp = isSharp(in, leaving, inIsCurve || curve);
+        if (first == none) {
             first = leaving;
-        if (arriving != none)
+            firstIsCurve = curve;
+        }
+        if (arriving != none) {
             in = arriving;
+            inIsCurve = curve;
+        }
         current = end;
         return sharp;
     };
@@ -558,18 +634,18 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
             first = in = none;
             break;
         case eLineTo:
-            if (drawTo(point - current, point - current, point))
+            if (drawTo(point - current, point - current, point, false))
                 return true;
             break;
         case eCurveTo: {
             Point control2 = m.map(elements.point(i + 1)), end = m.map(elements.point(i + 2));
-            if (drawTo(point - current, end - control2, end))
+            if (drawTo(point - current, end - control2, end, true))
                 return true;
             i += 2;
             break;
         }
         case eClosePath:
-            if (drawTo(start - current, start - current, start) || isSharp(in, first))
+            if (drawTo(start - current, start - current, start, false) || isSharp(in, first, inIsCurve || firstIsCurve))
                 return true;
             first = in = none;
             break;

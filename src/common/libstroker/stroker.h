@@ -29,7 +29,8 @@ shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode&
                                         float resolution);
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
-// Tells whether any corner is so sharp that the miter limit cuts it.
-bool strokeAffectedByMiterLimit(IDOMPathNode& path);
+// Tells whether any corner is so sharp that the miter limit cuts it. Where a curve takes part in the corner, an angle
+// that is wider by less than the margin (in radians) counts, too.
+bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin = 0);
 
 } // namespace DIZ

@@ -1,6 +1,10 @@
 #include "dom/nodes/domcharpathgroup.h"
 
+#include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/domrecord.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroupimpl.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domregister.h"
@@ -34,6 +38,38 @@ protected:
         CDOMGroupImpl::finishBounds(bounds, applyTransform, applyClip);
     }
 };
+
+shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group,
+                                         const Matrix& matrix) {
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.fillRule = eFillNonZero;
+    data.transform = matrix;
+    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
+        if (child->getNodeType() != eNodeGlyphs)
+            continue;
+        const shared_ptr<IDOMPathNode> path = static_cast<IDOMGlyphs*>(child)->toPathNode();
+        const Matrix toGroup = path->getRenderTransform();
+        const CDOMPointsList elements = getSimpleElements(*path->getGeometry(), false);
+        for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
+            data.elements.append(elements.kind(i), true, toGroup.map(elements.point(i)));
+    }
+    data.elements.append(eEndPath, true, {});
+    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+}
+
+shared_ptr<IDOMPathNode> getStrokedOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group) {
+    const shared_ptr<IDOMPathNode> pen = group.getStrokePath();
+    const shared_ptr<IDOMPathGeometry> geometry = pen ? pen->getGeometry() : nullptr;
+    const CDOMPointsList elements = geometry ? getSimpleElements(*geometry, false) : CDOMPointsList();
+    Matrix toPen;
+    if (!pen || elements.contains(eLineTo) || elements.contains(eCurveTo) ||
+        !invertMatrix(pen->getRenderTransform(), toPen))
+        return pen;
+    const auto path = staticCast<IDOMPathNode>(pen->cloneNode(factory));
+    path->setGeometry(getOutlines(factory, group, toPen));
+    return path;
+}
 
 CDOMClasses charPathGroupClasses() {
     static constexpr CClassRow rows[] = {{classid::CDOMCharPathGroup, createClass<CDOMNodeSingle<CDOMCharPathGroup>>}};

@@ -212,6 +212,17 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthAreASolidLine) {
     EXPECT_EQ(m_messages, "");
 }
 
+// A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.
+TEST_F(DOMAdapterTest, cornersAtCurvesKeepTheirPoints) {
+    auto page = IDOMFixedPage::create(factory, 64, 32);
+    const auto line =
+        IDOMPathNode::createStroked(factory, path("M 2,20 L 44,20 C 29.4,23.4 14.1,17.8 6.8,5.4"), rgb(0, 0, 0));
+    line->setStrokeThickness(4);
+    line->setStrokeMiterLimit(10);
+    page->appendChild(line);
+    EXPECT_EQ(draw(page)[19 * 65 + 52], '#');
+}
+
 TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     auto page = IDOMFixedPage::create(factory, 8, 1);
     const shared_ptr<IDOMColorSpace> rgbSpace = IDOMColorSpaceDeviceRGB::create(factory);

@@ -52,15 +52,18 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
 }
 
 // The engine knows one kind of cap for a stroke, and XPS clips mitres where it bevels them.
-bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
+bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool draws) {
     const int32_t cap = path.getStrokeStartLineCap();
     if (cap != path.getStrokeEndLineCap() || cap == eCapTriangle || (path.isDashed() && path.getStrokeDashCap() != cap))
         return false;
     if (geometryHasUnstrokedSegments(geometry))
         return false;
+    // The engine draws curves as lines, which may form a sharper corner. It would then bevel one that is within the
+    // limit.
+    constexpr double lineStraysFromCurve = 0.2; // radians
     return !(path.getStrokeMiterStyle() == eMiterClipped && path.getStrokeMiterLimit() != 1 &&
              path.getStrokeThickness() > 0 && path.getStrokeLineJoin() == eJoinMiter &&
-             strokeAffectedByMiterLimit(path));
+             strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
 }
 
 // Then a document needs no clip for the image.
@@ -184,7 +187,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
 }
 
 CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
-    const bool byEngine = engineCanStroke(path, geometry);
+    const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         const rip_matrix& m = state().ctm;

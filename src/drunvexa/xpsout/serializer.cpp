@@ -13,9 +13,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domcharpathgroup.h"
-#include "dom/domclassid.h"
 #include "dom/domclone.h"
-#include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
@@ -41,26 +39,6 @@ template<class F> void forEachExtensionAttribute(const IDOMNode& node, F&& visit
     for (const auto all = container ? container->createEnumerator() : nullptr; all && all->getNext(&attribute);)
         if (!attribute->getNamespaceURI().empty())
             visit(*attribute);
-}
-
-// The outlines of the group's runs in its own space, and then under the matrix.
-shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group,
-                                         const Matrix& matrix) {
-    CDOMPointsListPathGeometryData data;
-    data.factory = factory;
-    data.fillRule = eFillNonZero;
-    data.transform = matrix;
-    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
-        if (child->getNodeType() != eNodeGlyphs)
-            continue;
-        const shared_ptr<IDOMPathNode> path = static_cast<IDOMGlyphs*>(child)->toPathNode();
-        const Matrix toGroup = path->getRenderTransform();
-        const CDOMPointsList elements = getSimpleElements(*path->getGeometry(), false);
-        for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
-            data.elements.append(elements.kind(i), true, toGroup.map(elements.point(i)));
-    }
-    data.elements.append(eEndPath, true, {});
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
 }
 
 } // namespace
@@ -159,14 +137,7 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
     if (group.getKind() != IDOMCharPathGroup::eStroked)
         throwError(errGeneral, "Unexpected charpath type");
 
-    shared_ptr<IDOMPathNode> path = group.getStrokePath();
-    // A path without a geometry of its own is only the pen.
-    if (Matrix toPen; path && !(path->getGeometry() && hasSegments(*path->getGeometry(), false)) &&
-                      invertMatrix(path->getRenderTransform(), toPen)) {
-        path = staticCast<IDOMPathNode>(path->cloneNode(factory));
-        path->setGeometry(getOutlines(factory, group, toPen));
-    }
-    if (path)
+    if (const shared_ptr<IDOMPathNode> path = getStrokedOutlines(factory, group))
         serializePath(*path, state);
     return {nullptr, state, 1};
 }

@@ -189,6 +189,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     if (swallows(request) || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
+    const bool makes_transparent = s.open_spaces.makes_transparent(request, data, argument);
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
     case control::initial_clip:
@@ -233,7 +234,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         [[fallthrough]];
     case control::group_begin:
     case control::softmasked_image:
-        if (tr_makes_transparent(request, data, argument))
+        if (makes_transparent)
             list->flags |= dl_has_transparency;
         break;
     case control::image_matte:

@@ -57,6 +57,11 @@ struct display_list : ps_object {
     void (*host_release)(void* host);
 };
 
+// True if the marks of a page are composited.
+inline bool dl_is_composited(const display_list& page) {
+    return page.flags & (dl_has_transparency | dl_has_clear_mark);
+}
+
 // Returns the bytes that all lists of the context keep in memory: those of forms, cells and pages.
 int64_t dl_total_bytes(const rip_context* ctx);
 // Marks the glyphs that forms and pattern cells name as used, before the glyph cache ages.

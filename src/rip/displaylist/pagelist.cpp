@@ -183,7 +183,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (how == handling::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    if (tr_makes_transparent(request, data, argument))
+    if (s.open_spaces.makes_transparent(request, data, argument))
         list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {

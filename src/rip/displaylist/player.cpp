@@ -3,17 +3,13 @@
 #include "rip/displaylist/imageplayer.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 namespace rip {
-namespace {
-
-// A skipped mark, or a device that took it whole.
-
-} // namespace
 
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
     all = region_empty(ctx);
@@ -40,7 +36,9 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
 }
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
-    : ctx(context), list(played), node(target), store(*played->store), pattern_base(context->graphics->pattern_base) {
+    : ctx(context), list(played), node(target), store(*played->store),
+      skips_masks(context->lists->band && !dl_is_composited(*context->lists->band->list)),
+      pattern_base(context->graphics->pattern_base) {
     ps_ref(list);
 }
 
@@ -62,6 +60,7 @@ dl_player::~dl_player() {
 
 void dl_player::rewind() {
     block = offset = 0;
+    groups_in_mask = 0;
     changed = 0;
     std::fill(std::begin(wanted), std::end(wanted), dl_position{});
 }
@@ -119,7 +118,7 @@ rip_status dl_player::run() {
                 want(static_cast<dl_item>(head->code), static_cast<const dl_use_item*>(head)->at);
                 break;
             default:
-                if (!reached(static_cast<const dl_mark*>(head)))
+                if (!reached(static_cast<const dl_mark*>(head)) || is_hidden(static_cast<const dl_mark*>(head)))
                     break;
                 if (changed) {
                     if (const rip_status status = apply_items(); status != rip_status::ok)
@@ -147,6 +146,23 @@ rip_status dl_player::run() {
         }
     }
     return rip_status::ok;
+}
+
+bool dl_player::is_hidden(const dl_mark* mark) {
+    if (!skips_masks)
+        return false;
+    const auto* record = mark->kind == dl_record::control ? static_cast<const dl_control*>(mark) : nullptr;
+    if (record && record->has_data && tr_begins_mask(record->request, record + 1, record->argument)) {
+        ++groups_in_mask;
+        return true;
+    }
+    if (!groups_in_mask)
+        return false;
+    if (record && record->request == control::group_begin)
+        ++groups_in_mask;
+    if (record && record->request == control::group_end)
+        --groups_in_mask;
+    return true;
 }
 
 // ----- items

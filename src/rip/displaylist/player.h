@@ -70,6 +70,7 @@ private:
     rip_status play_blend(const dl_mark* mark);
     rip_status play_control(const dl_mark* mark);
     void follow_groups(control request);
+    bool is_hidden(const dl_mark* mark);
 
     dl_store& store;
     uint32_t block = 0, offset = 0;
@@ -105,6 +106,10 @@ private:
         fill_rule rule;
     };
     std::vector<group_clip> group_clips;
+
+    // Nothing on a page that isn't composited uses a soft mask, so what it holds isn't drawn.
+    bool skips_masks;
+    int32_t groups_in_mask = 0; // So many groups are open there, with the mask itself.
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

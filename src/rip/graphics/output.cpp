@@ -67,7 +67,8 @@ rip_status pd_install_device(rip_context* ctx, ps_dict* request) {
         ps_unref(ctx, gs->page_dict);
         gs->page_dict = old;
         gs->page_device = old_page;
-        return status == rip_status::configurationerror ? page_key_error(ctx, "OutputDevice"_n, wanted) : status;
+        ps_set_errorinfo(ctx, "OutputDevice"_n, wanted);
+        return status;
     }
     ps_unref(ctx, old);
     return status;

@@ -690,7 +690,7 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
     replace(ctx, page.spot_area, nullptr);
     page.spots.clear(ctx);
-    if (page.band && page.band->list->flags & (dl_has_transparency | dl_has_clear_mark) && !page.writers.empty()) {
+    if (page.band && dl_is_composited(*page.band->list) && !page.writers.empty()) {
         if (!page.composited)
             page.composited = std::make_unique<compositor>(ctx, page);
         page.composited->start(ctx, false);

@@ -115,7 +115,7 @@ int64_t row_cost(std::vector<plane_plan> planes, int64_t width) { return place_r
 int64_t strip_rows(const display_list& list, int64_t row_bytes) {
     constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 64 << 10;
     constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
-    const bool composited = list.flags & (dl_has_transparency | dl_has_clear_mark);
+    const bool composited = dl_is_composited(list);
     const int64_t bytes = composited ? strip_bytes / group_factor : strip_bytes;
     int64_t list_bytes = 0;
     for (uint32_t block = 0; block < list.store->records.block_count(); ++block)

@@ -97,6 +97,26 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
     }
 }
 
+// Its outline has level sides that may end before the middle of a row, or lie between two rows.
+TEST_F(Stroke, thinnerThanAPixelKeepsItsLevelSides) {
+    const struct {
+        float width;
+        const char* path;
+        const char* top_and_bottom;
+    } cases[] = {
+        {0, "m 1 1 l 5 1 l 5 4 l 1 4 h", ".####.."}, // the corner lies on the edge of a pixel
+        {0, "m 1.2 1.2 l 5.2 1.2 l 5.2 4.2 l 1.2 4.2 h", ".#####."},
+        {0.2F, "m 1.2 1.2 l 5.2 1.2 l 5.2 4.2 l 1.2 4.2 h", ".#####."},
+        {0.2F, "m 1.7 1.7 l 5.7 1.7 l 5.7 4.7 l 1.7 4.7 h", ".#####."},
+    };
+    for (const auto& c : cases) {
+        style(c.width, line_cap::butt, line_join::miter);
+        const std::string side = c.top_and_bottom, between = ".#...#.\n", empty = ".......\n";
+        EXPECT_EQ(paint(c.path, 7, 6), empty + side + "\n" + between + between + side + "\n" + empty)
+            << c.path << ", width " << c.width;
+    }
+}
+
 TEST_F(Stroke, shorterThanThePixelsItSnapsToIsStillPainted) {
     style(3, line_cap::butt, line_join::miter);
     ctx->gs->paint_flags |= paint_stroke_adjust;

@@ -152,9 +152,10 @@ struct image_frame {
 
 class image_reader {
 public:
-    image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask, bool composited)
+    image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask, bool composited,
+                 image_data_use data_use)
         : ctx(context), pdf(dictionary), soft_mask_handled(soft_mask), stencil(which == variant_mask), variant(which),
-          job(std::make_unique<image_job>(context)) {
+          use(data_use), job(std::make_unique<image_job>(context)) {
         job->record.composited = composited;
     }
 
@@ -179,6 +180,7 @@ private:
     ps_value pdf; // the PDF reader's dictionary, or 0
     bool soft_mask_handled, stencil;
     int variant;
+    image_data_use use;
     std::unique_ptr<image_job> job;
     int operands = 0;
     bool nothing = false;           // to draw
@@ -627,7 +629,8 @@ void image_reader::fill_record(const ps_dict* dict) {
     if (const ps_value intent = pdf ? ps_dict_get(dict, "Intent"_n) : ps_no_value; intent.is_name())
         r.intent = intent.literal();
 
-    job->from_document = static_cast<bool>(pdf);
+    r.skip_data = use == image_data_use::whole_unseen;
+    job->from_document = pdf && use == image_data_use::as_needed;
 }
 
 rip_status image_reader::run(colour_record* given) {
@@ -686,8 +689,8 @@ rip_status op_image(rip_context* ctx, ps_object* self) {
 } // namespace
 
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
-                       bool composited) {
-    return image_reader(ctx, variant, pdf_dict, soft_mask_handled, composited).run(colour);
+                       bool composited, image_data_use use) {
+    return image_reader(ctx, variant, pdf_dict, soft_mask_handled, composited, use).run(colour);
 }
 
 const operator_row image_operators[] = {

@@ -38,6 +38,7 @@ struct image_frame {
     colour_record colour; // It has the image's space.
     step next;
     bool soft_mask, matte_due, stencil, gsaved;
+    bool is_clear; // An image within the content is wholly transparent, and only its data is read.
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
@@ -65,7 +66,9 @@ struct image_frame {
                 RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
-            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
+            is_clear = is_inline() && pdf_is_clear(*state, pdf_paints::fill);
+            RETURN_IF_FAILED(is_clear ? pdf_tell_clear_mark(ctx)
+                                      : pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             return stencil ? rip_status::ok : set_space(ctx);
         case announce_space: // Devices that write documents may have to run its procedures.
             if (const rip_status status = pdf_mark_transfer(
@@ -84,11 +87,11 @@ struct image_frame {
             return program ? program : ps_value(rip_status::ok);
         case mask_colour:
             next = paint;
-            return pdf_mark_colour(ctx, *state, 0);
+            return is_clear ? rip_status::ok : pdf_mark_colour(ctx, *state, 0);
         case paint:
             next = painted;
             return accepted(image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour,
-                                        state->flags & exec_jpx_mask, is_composited()));
+                                        state->flags & exec_jpx_mask, is_composited(), data_use()));
         case painted:
             next = end;
             return std::exchange(gsaved, false) ? gs_pop(ctx) : rip_status::ok;
@@ -98,6 +101,13 @@ struct image_frame {
             break;
         }
         return rip_status::ok;
+    }
+
+    bool is_inline() const { return state->flags & exec_inline_image; }
+    image_data_use data_use() const {
+        if (is_clear)
+            return image_data_use::whole_unseen;
+        return is_inline() ? image_data_use::whole : image_data_use::as_needed;
     }
 
     bool is_composited() const {

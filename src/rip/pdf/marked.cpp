@@ -251,8 +251,11 @@ rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_cont
     if (event.name == "BMC"_n) {
         ++state.depth;
     } else if (event.name == "EMC"_n) {
-        if (state.depth && --state.depth < state.hidden)
+        if (state.depth && --state.depth < state.hidden) {
             state.hidden = 0;
+            if (pdf_exec_state* content = pdf_current_exec(ctx)) // See layers_control.
+                content->sent_any = false;
+        }
     } else if (event.name == "BDC"_n) {
         ++state.depth;
         const pdf_exec_state* content = pdf_current_exec(ctx);
@@ -269,6 +272,11 @@ rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_cont
             state.hidden = state.depth;
     }
     return rip_status::ok;
+}
+
+bool is_composited(const rip_context* ctx) {
+    const pdf_exec_state* content = pdf_current_exec(ctx);
+    return content && content->document->composited;
 }
 
 rip_status layers_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
@@ -289,6 +297,9 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
         reports.marked_content = reports.xobjects = true;
         return rip_status::ok;
     }
+    case control::transparency_params: // What isn't seen doesn't make a page composited.
+        return state.hidden && is_composited(ctx) ? rip_status::ok
+                                                  : dev_control_next(ctx, code, data, argument, node->next);
     case control::form_list_begin:
     case control::pattern_list_begin: {
         const rip_status status = dev_control_next(ctx, code, data, argument, node->next);

@@ -329,6 +329,10 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
+    if (pdf_is_clear(*state, pdf_paints::fill)) {
+        ps_pop(ctx);
+        return pdf_tell_clear_mark(ctx);
+    }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))
         return push_shading(ctx, *state, found);

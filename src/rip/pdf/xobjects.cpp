@@ -155,12 +155,21 @@ public:
     xobject(rip_context* ctx, pdf_exec_state& state, pdf_stream* stream)
         : ctx(ctx), state(state), doc(state.document), stream(stream), dict(stream->dictionary) {}
 
+    // With VexaOCMode devices are told of the optional content, and decide.
+    bool hidden() {
+        if (ctx->params.vexa_oc_mode)
+            return false;
+        const ps_value content = ps_dict_get(dict, "OC"_n);
+        bool visible = true;
+        return content != ps_no_value && !failed(pdf_oc_visible(ctx, doc, content, visible)) && !visible;
+    }
+
     ps_value exec() {
         const ps_value subtype = pdf_dict_resolve_in_place(ctx, doc, dict, "Subtype"_n);
         if (subtype == "PS"_n)
             return ctx->params.disable_ps_xobjects || hidden() ? drop() : postscript(stream);
         if (subtype == "Image"_n)
-            return pdf_is_clear(state, pdf_paints::fill) ? drop_clear() : image();
+            return image();
         if (!(subtype == "Form"_n) && subtype != ps_no_value)
             return rip_status::rangecheck;
         if (!pdf_is_program(ctx, dict))
@@ -180,15 +189,6 @@ private:
     ps_value drop_clear() {
         RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
         return drop();
-    }
-
-    // With VexaOCMode devices are told of the optional content, and decide.
-    bool hidden() {
-        if (ctx->params.vexa_oc_mode)
-            return false;
-        const ps_value content = ps_dict_get(dict, "OC"_n);
-        bool visible = true;
-        return content != ps_no_value && !failed(pdf_oc_visible(ctx, doc, content, visible)) && !visible;
     }
 
     ps_value push_form(form_frame::step first) {
@@ -289,6 +289,9 @@ private:
         } else if (!visible && !ctx->params.vexa_oc_mode) {
             return drop();
         }
+        if (pdf_is_clear(state, pdf_paints::fill))
+            return drop_clear();
+        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
 
         const ps_value file = pdf_image_stream_open(ctx, doc, stream, dict);
         if (!ps_is_file(file))
@@ -399,6 +402,9 @@ struct do_frame {
             return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);
         case flush: {
             next = overprint;
+            // An image that is hidden may have an alternate, which is chosen first.
+            if (image ? ps_dict_get(dict, "OC"_n) != ps_no_value : xobject(ctx, *state, stream).hidden())
+                return rip_status::ok;
             // Programs are run even if nothing of them shows, and may both fill and stroke.
             const pdf_paints paints = pdf_is_program(ctx, dict) ? pdf_paints::both : pdf_paints::fill;
             return pdf_transparency_state_flush(ctx, *state,

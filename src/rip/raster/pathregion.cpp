@@ -226,6 +226,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
+        converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
         return convert(converter);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
@@ -303,7 +304,9 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
         return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
     }
 
-    const device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
+    device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
+    if (stroke && gs->half_line_width == 0)
+        pen.y = 0.5F; // on the edge between two rows it paints the upper one
     if (beyond_limits(box)) {
         if (clip)
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);

@@ -208,13 +208,15 @@ void scan_converter::close() {
 }
 
 // Between two lines that rise or fall: a tip, or a step in a side. What it touches of a row whose middle the shape
-// doesn't reach there is painted too.
+// doesn't reach there is painted too. A flat tip may be the edge of a hole, with the shape on its other side, so it is
+// painted always.
 void scan_converter::turn(int before, int after, const plateau& place) {
     const int64_t row = floor_pixel(place.y), into = place.y - row * whole_pixel;
-    if (into == 0 || (before == after && place.low == place.high))
+    const bool is_point = place.low == place.high;
+    if ((into == 0 && (is_point || !is_hairline)) || (before == after && is_point))
         return;
     const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
-    if (!reaches_middle)
+    if (!is_point || !reaches_middle)
         add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
 }
 

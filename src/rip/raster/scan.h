@@ -48,6 +48,10 @@ public:
 
     region* finish();
 
+    // Set for the outline of a stroke without width. Both its level sides can fall on the edge between two rows; they
+    // then paint the upper one.
+    bool is_hairline = false;
+
 private:
     struct point {
         int64_t x, y;

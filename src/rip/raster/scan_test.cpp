@@ -33,6 +33,8 @@ TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
         {"a sliver", "m .5 .2 l .6 .2 l 3.6 3.8 l 3.5 3.8 h", "...#..\n..#...\n.#....\n#.....\n"},
         {"a line back and forth", "m 2 .5 l 2 3.5 h", "..#...\n..#...\n..#...\n..#...\n"},
         {"a level line", "m .5 2.5 l 4.5 2.5 h", "......\n#####.\n......\n......\n"},
+        {"a hole that ends within a row", "m 0 0 l 6 0 l 6 4 l 0 4 h m 1.2 .8 l 1.2 3.8 l 4.8 3.8 l 4.8 .8 h",
+         "######\n##..##\n##..##\n######\n"},
         {"a tip just inside a row", "m 1 0 l 3 0 l 2.6 2.2 h", "......\n..#...\n..#...\n.##...\n"},
     };
     for (const auto& c : cases)

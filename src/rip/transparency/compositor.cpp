@@ -179,6 +179,11 @@ bool tr_makes_transparent(control request, const void* data, int64_t size) {
            !tr_is_plain(*static_cast<const tr_params*>(data));
 }
 
+bool tr_begins_mask(control request, const void* data, int64_t size) {
+    return request == control::group_begin && data && size == sizeof(tr_group_params) &&
+           static_cast<const tr_group_params*>(data)->flags & tr_group_softmask;
+}
+
 bool tr_begins_apart(control request, const void* data, int64_t size) {
     if (request != control::group_begin || !data || size != sizeof(tr_group_params))
         return false;
@@ -198,6 +203,10 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
     groups.push_back({is_page, own,
                       own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models),
                       draws_mask() || params.flags & tr_group_softmask});
+}
+
+bool tr_open_spaces::makes_transparent(control request, const void* data, int64_t size) const {
+    return !draws_mask() && !tr_begins_mask(request, data, size) && tr_makes_transparent(request, data, size);
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {

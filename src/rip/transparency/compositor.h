@@ -32,6 +32,7 @@ bool tr_makes_transparent(control request, const void* data, int64_t size);
 
 // True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
+bool tr_begins_mask(control request, const void* data, int64_t size);
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
@@ -56,6 +57,8 @@ public:
         bool is_in_mask;    // It is a soft mask, or a group in one.
     };
     const group& innermost() const { return groups.back(); }
+    // Tells whether a request makes the page composited. What a soft mask holds doesn't: the marks that it is for do.
+    bool makes_transparent(control request, const void* data, int64_t size) const;
     bool draws_mask() const { return !groups.empty() && groups.back().is_in_mask; }
 
 private:
