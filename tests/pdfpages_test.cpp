@@ -325,6 +325,21 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "q" + overPage + "/A Do Q" + cells(7),
          {image(2, 1, rgb + "/SMask 7 0 R", "FF0000 800000"), image(2, 1, gray + "/Matte [0 0 0]", "FF80")},
          "RRRRrrrK"},
+        {"a matte among tints that darken slowly",
+         overPage + "/A Do",
+         {image(1, 1,
+                "/BitsPerComponent 8 /ColorSpace [/Separation /Ink /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 4 "
+                "/C0 [1 1 1] /C1 [0 0 0] >>] /SMask 7 0 R",
+                "80"),
+          image(1, 1, gray + "/Matte [0]", "80")},
+         "kkkkkkkk"},
+        {"a default for gray, which is no concern of masks",
+         overPage + "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 1 1] /Resources << /XObject << /I 7 0 R >> /ColorSpace << /DefaultGray "
+                 "[/CalGray << /WhitePoint [0.9505 1 1.089] /Gamma 5 >>] >> >>",
+                 "/I Do"),
+          image(1, 1, rgb + "/SMask 8 0 R", "000000"), image(1, 1, gray, "80")},
+         "kkkkkkkk"},
         {"inks with a sampled tint transform",
          "/Inks cs 1 scn" + cells(0),
          {stream(
@@ -868,6 +883,14 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+// A third of the page's 320 pixels is shown. Those at its edges have their centres outside.
+TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
+    const Objects objects = onePage(overPage + "/A Do", {image(2, 1, gray + "/Mask 7 0 R", "0000"),
+                                                         image(3, 1, "/ImageMask true /BitsPerComponent 1", "A0")});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+        EXPECT_EQ(std::count(pixels.begin(), pixels.begin() + width, 0), 106);
+}
+
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
 TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
     const auto functions = [](const std::string& black, const std::string& removed) {
@@ -968,6 +991,18 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
         "KK......");
     setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
+}
+
+// The default space stands beneath the ink, whose tint transform is still that of the file.
+TEST_F(PdfPages, imagesOfAnInkShowWhereTheDefaultSpaceHasAProfile) {
+    Objects objects = onePage(
+        overPage + "/A Do",
+        {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Separation /Ink /DeviceRGB " + ramp("1 1 1", "1 0 0") + "]",
+               "FF"),
+         stream("/N 3", readProfile("srgb.icc"))});
+    objects[4] = "<< /XObject << /A 6 0 R >> /ColorSpace << /DefaultRGB [/ICCBased 7 0 R] >> >>";
+    EXPECT_EQ(cellsOf(render(objects)), "RRRRRRRR");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), "RRRRRRRR");
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {

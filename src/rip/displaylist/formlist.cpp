@@ -237,9 +237,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         if (makes_transparent)
             list->flags |= dl_has_transparency;
         break;
-    case control::image_matte:
-        list->flags |= dl_has_matte;
-        break;
     default:
         break;
     }

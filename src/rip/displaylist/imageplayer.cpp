@@ -304,7 +304,7 @@ void image_player::show_one_sample_per_pixel(const dl_tiles& cells) {
         image.source_bits = image.bits;
     }
     copies = 1;
-    record.all_rows = true;
+    all_rows = true;
 }
 
 rip_status image_player::read_dots() {
@@ -414,7 +414,7 @@ rip_status image_player::begin() {
 
 void image_player::choose_rows() {
     // A mask of another resolution needs all its rows, as one of them may hold for several rows of samples.
-    if (!(player.culls || player.tiles) || record.all_rows || (rows && mask_rows && rows != mask_rows))
+    if (!(player.culls || player.tiles) || all_rows || (rows && mask_rows && rows != mask_rows))
         return;
     const gstate* gs = player.ctx->gs;
     path_stroke_outline(player.ctx, gs->clip);

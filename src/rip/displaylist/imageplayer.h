@@ -58,6 +58,7 @@ private:
     // step, as in Bresenham's line algorithm.
     int32_t row = -1, mask_at = -1, ahead = 0;
     int32_t first = 0, last = INT32_MAX; // Only the rows from `first` up to `last` can be seen.
+    bool all_rows = false;               // This is set where only visible rows were made in the first place.
 
     // `strip` holds 128 rows of a turned image and `turned` one of them. `blank` stands in for rows that can't be seen.
     // The last two hold a row with all its copies.

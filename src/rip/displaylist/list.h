@@ -22,7 +22,6 @@ enum dl_flags : uint32_t {
     dl_font_changed = 0x80,
     dl_has_transparency = 0x200,
     dl_has_controls = 0x400,
-    dl_has_matte = 0x800,
     dl_has_blending = 0x1000,   // A mark has another blend mode than Normal.
     dl_has_clear_mark = 0x4000, // A wholly transparent mark was left out. The page is composited all the same.
     dl_has_stencil = 0x2000,    // An image is a stencil, and may be dithered where it lies on the page.

@@ -202,13 +202,10 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
                 s.keep(pattern->dictionary);
         }
         break;
-    case control::image_matte:
-        list->flags |= dl_has_matte;
-        break;
     default:
         break;
     }
-    if (how == handling::record_in_colour || request == control::image_matte)
+    if (how == handling::record_in_colour)
         s.colour_due = true;
     const rip_status status = dl_record_control(ctx, list, request, data, argument);
     if (is_colour_index(request))

@@ -753,7 +753,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    if (stays && !(list->flags & dl_has_matte))
+    if (stays)
         r->finer = fine_samples::reduce(r->image);
     if (r->finer)
         r->samples.start(static_cast<size_t>(pixel * r->image.width), r->image.height);
@@ -886,7 +886,6 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     mark->decode_count = static_cast<uint32_t>(r->decode.size());
     mark->key_count = static_cast<uint32_t>(r->keys.size());
     mark->has_colour = colour != nullptr;
-    mark->all_rows = list->flags & dl_has_matte;
     mark->tiled = r->tiled;
 
     auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);

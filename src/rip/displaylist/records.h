@@ -109,7 +109,7 @@ struct dl_image : dl_mark {
     // The rows lie in so many groups, each of `group_rows` or `mask_group_rows` rows.
     uint32_t groups, mask_groups;
     uint32_t decode_count, key_count;
-    bool has_colour, all_rows;
+    bool has_colour;
     bool tiled;
     // The record is followed by the groups' positions, the decode values, the colour keys, the colour as a dl_colour
     // and the outline as a path.

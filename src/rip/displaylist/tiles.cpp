@@ -434,7 +434,7 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
 // Chooses the column of cells to repeat: the first that lies wholly on the page. There is none (the step is `none`) if
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
 repeated_column choose_column(const rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
-    constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_matte | dl_has_stencil;
+    constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
     constexpr int32_t fewest = 8;
     repeated_column column{};
     const page_params* page = ctx->gs->page_device;
@@ -462,7 +462,7 @@ repeated_column choose_column(const rip_context* ctx, const display_list& cell, 
 
 // True if the cell's list can be read once for all cells.
 bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& image_tiles) {
-    if (cell.flags & (dl_has_controls | dl_has_transparency | dl_has_matte | dl_has_overprint))
+    if (cell.flags & (dl_has_controls | dl_has_transparency | dl_has_overprint))
         return false;
     return !(cell.flags & dl_has_image) || dl_images_fill_cells(ctx, cell, image_tiles);
 }

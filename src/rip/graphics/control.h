@@ -197,7 +197,6 @@ enum class control : int32_t {
     group_begin = 0x14003,         // {group_params: space, profile, flags}
     group_end = 0x14004,           // {int32 mask id}
     softmasked_image = 0x14006,    // {int32 mode}
-    image_matte = 0x14007,         // {} a matte follows: all rows
     softmask_transfer = 0x14008,   // {257 x uint16}
     text_begin = 0x14009,          // {}
     softmask_handled = 0x1400B,    // {} handled = yes

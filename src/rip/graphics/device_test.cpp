@@ -84,12 +84,13 @@ TEST_F(Device, clipsGoBackToThatOfTheLastGsave) {
     const gstate before = *ctx->gs;
     for (float size : {9.0F, 5.0F}) {
         rip_path* clip = path_seg_alloc(ctx, 0, 0, size, size);
-        EXPECT_EQ(gs_clip_set_path(ctx, clip, fill_rule::nonzero), rip_status::ok);
+        EXPECT_EQ(gs_clip_set_path(ctx, clip, fill_rule::evenodd), rip_status::ok);
         ps_unref(ctx, clip);
         ASSERT_EQ(gs_clipsave_core(ctx), rip_status::ok);
     }
     EXPECT_TRUE(gs_clip_to_gsave(ctx));
     EXPECT_EQ(ctx->gs->clip, before.clip);
+    EXPECT_EQ(ctx->gs->clip_rule(), fill_rule::nonzero);
     EXPECT_EQ(ctx->gs->saved, before.saved);
     EXPECT_FALSE(gs_clip_to_gsave(ctx));
 }

@@ -401,6 +401,7 @@ rip_status gs_clipsave_core(rip_context* ctx) {
     record->serial = gs->serial;
     record->saved = gs->saved;
     record->save_counts = gs->save_counts;
+    record->state_flags = gs->state_flags;
     record->clip = gs->clip;
     ref_object(gs->clip);
     gs->saved = record;
@@ -413,6 +414,7 @@ bool gs_cliprestore_quiet(rip_context* ctx) {
     gstate* gs = ctx->gs;
     gstate* top = gs->saved;
     rip_path* old = gs->clip;
+    const uint32_t rule = top ? top->state_flags & state_clip_evenodd : 0; // It belongs to the clip.
     if (top && top->kind == saved_kind::clipsave) {
         gs->clip = top->clip; // with its reference
         gs->serial = top->serial;
@@ -427,6 +429,7 @@ bool gs_cliprestore_quiet(rip_context* ctx) {
         ref_object(gs->gsave_clip);
         gs->clip = gs->gsave_clip;
     }
+    gs->state_flags = (gs->state_flags & ~uint32_t{state_clip_evenodd}) | rule;
     const bool changed = gs->clip != old;
     ps_unref(ctx, old);
     return changed;

@@ -91,10 +91,10 @@ rip_status undo_clip(rip_context* ctx, mask_state& state, dev_node* next) {
     return dev_fwd_slot8(ctx, reason_grestore, next);
 }
 
-// Clips with the runs that are the current path.
+// Clips with the runs that are the current path. A single one mustn't be wider than it would be among others.
 rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
     rip_path* path = ctx->gs->path;
-    RETURN_IF_FAILED(path_make_region(ctx, path));
+    RETURN_IF_FAILED(path_make_region(ctx, path, true));
     RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
     return dev_fwd_shape(ctx, path, fill_rule::nonzero, next);
 }

@@ -839,7 +839,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::group_end:
     case control::softmask_transfer:
     case control::softmasked_image:
-    case control::image_matte:
         if (!page.composited && !page.recorded && !page.writers.empty() &&
             (tr_makes_transparent(code, data, argument) || tr_begins_apart(code, data, argument))) {
             page.composited = std::make_unique<compositor>(ctx, page);

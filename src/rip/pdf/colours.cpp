@@ -2,6 +2,7 @@
 //
 // Content keeps a fill and a stroke colour of its own. Only when something is painted does one of them become the
 // current colour, so that the device chain hears of colours that are used.
+#include "rip/colour/cie.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -31,10 +32,15 @@ bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
 
 rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint) {
     // An uncoloured pattern has a colour beneath it, and any other none.
-    const uint32_t beneath = paint.colour.flags & ~uint32_t{cspace_pattern};
-    return paint.colour.is_pattern() && !(beneath & cspace_ncomps)
-               ? rip_status::ok
-               : colour_derive_levels(ctx, paint.colour, beneath, paint.overprint, gs.overprint_mode);
+    uint32_t beneath = paint.colour.flags & ~uint32_t{cspace_pattern};
+    if (paint.colour.is_pattern() && !(beneath & cspace_ncomps))
+        return rip_status::ok;
+    // The levels of a CIE-based colour are what it was rendered to, and those may be more than its own components.
+    cie_converter rendering;
+    if (beneath & cspace_cie &&
+        rendering.prepare(ctx, cie_find_space(paint.colour.space), static_cast<int>(beneath & 0xFF)) == rip_status::ok)
+        beneath = (beneath & ~uint32_t{cspace_ncomps}) | static_cast<uint32_t>(rendering.components);
+    return colour_derive_levels(ctx, paint.colour, beneath, paint.overprint, gs.overprint_mode);
 }
 
 static bool same_overprint(const gstate& gs, const pdf_gstate& own, const pdf_colour& paint) {

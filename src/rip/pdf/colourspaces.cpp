@@ -464,9 +464,21 @@ ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state,
 
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value given) {
     ps_holder space(ctx, pdf_colour_space_resolve(ctx, state, given));
-    return ps_is_array(space.get()) && !is_icc_triple(space.get())
-               ? pdf_colour_space_translate_icc(ctx, state, space.get())
-               : space.release();
+    // What is built on a default space comes with that one's profile, but may have its tint transform as in the file.
+    ps_value inner = space.get();
+    const int32_t profile = pdf_icc_unwrap(inner);
+    const auto is_ready = [&] {
+        const int code = cspace_classify(ctx, inner);
+        return code >= 0 && cspace_validate(ctx, inner, code) == rip_status::ok;
+    };
+    if (!ps_is_array(inner) || (profile != -1 && is_ready()))
+        return space.release();
+    ps_holder translated(ctx, pdf_colour_space_translate_icc(ctx, state, inner));
+    if (profile == -1 || translated.get().is_error())
+        return translated.release();
+    ps_value own = translated.get();
+    static_cast<void>(pdf_icc_unwrap(own));
+    return make_array(ctx, {"ICCBased"_n, ps_value::of_int(profile), ps_ref(own)});
 }
 
 bool pdf_default_space_check(int kind, ps_value space) {

@@ -1,6 +1,7 @@
 // Images: those within the content (BI ... ID ... EI), and the painting that image XObjects share with them.
 #include "rip/images/image.h"
 
+#include "rip/colour/cie.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/file.h"
@@ -30,14 +31,12 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
 struct image_frame {
     enum step : uint8_t { begin, announce_space, choose_intent, run_intent, mask_colour, paint, painted, end, done };
     pdf_exec_state* state;
-    // The frame owns references to what is painted in this round, to a pixel in the matte colour, and to the program
-    // that selects an intent.
+    // The frame owns references to what is painted in this round, and to the program that selects an intent.
     ps_dict* image;
-    ps_dict* matte;
     ps_value program;
     colour_record colour; // It has the image's space.
     step next;
-    bool soft_mask, matte_due, stencil, gsaved;
+    bool soft_mask, has_matte, stencil, gsaved;
     bool is_clear; // An image within the content is wholly transparent, and only its data is read.
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
@@ -45,7 +44,6 @@ struct image_frame {
         if (reason == cleanup_reason::restore)
             return true;
         ps_unref(frame.ctx, std::exchange(image, nullptr));
-        ps_unref(frame.ctx, std::exchange(matte, nullptr));
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
         colour_release(frame.ctx, colour);
         return true;
@@ -56,8 +54,6 @@ struct image_frame {
         case begin:
             next = announce_space;
             RETURN_IF_FAILED(choose(ctx));
-            if (matte_due && !soft_mask)
-                RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_matte)));
             if (ps_dict_get(image, "OPI"_n) != ps_no_value) {
                 const ps_holder copy(ctx, pdf_object_deep_resolve(ctx, state->document, image));
                 ps_value whole = copy.get();
@@ -69,7 +65,10 @@ struct image_frame {
             is_clear = is_inline() && pdf_is_clear(*state, pdf_paints::fill);
             RETURN_IF_FAILED(is_clear ? pdf_tell_clear_mark(ctx)
                                       : pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
-            return stencil ? rip_status::ok : set_space(ctx);
+            if (stencil)
+                return rip_status::ok;
+            RETURN_IF_FAILED(set_space(ctx));
+            return has_matte && !soft_mask ? remove_matte(ctx) : rip_status::ok;
         case announce_space: // Devices that write documents may have to run its procedures.
             if (const rip_status status = pdf_mark_transfer(
                     ctx, *state, state->flags & exec_jpx_mask || pdf_is_translucent(*state->gs, false));
@@ -115,7 +114,7 @@ struct image_frame {
                (state->flags & exec_jpx_mask || !tr_is_plain(pdf_params_of_mark(*state, pdf_paints::fill)));
     }
 
-    // The soft mask first, then its matte colour, then the image.
+    // The soft mask comes first, then the image.
     rip_status choose(rip_context* ctx) {
         ps_dict* main = state->image_dict.as<ps_dict>();
         ps_dict* chosen = main;
@@ -130,15 +129,7 @@ struct image_frame {
                     return rip_status::typecheck;
                 chosen = inner.as<ps_dict>();
             }
-            matte_due = ps_dict_get(chosen, "Matte"_n) != ps_no_value;
-        } else if (matte_due) {
-            if (!matte) {
-                const ps_value made = make_matte(ctx, main);
-                if (made.is_error())
-                    return made.status();
-                matte = made.as<ps_dict>();
-            }
-            chosen = matte;
+            has_matte = pdf_is_stream(mask) && ps_dict_get(chosen, "Matte"_n) != ps_no_value;
         }
         ps_ref(chosen);
         ps_unref(ctx, std::exchange(image, chosen));
@@ -158,7 +149,9 @@ struct image_frame {
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)
             return rip_status::undefined;
-        const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
+        // A mask has shares, not colours, so a default space for gray is none of its business.
+        const bool is_share = soft_mask && given.get().is_name() && given.get().literal() == "DeviceGray"_n;
+        const ps_holder space(ctx, is_share ? "DeviceGray"_n : pdf_colour_space_for(ctx, *state, given.get()));
         if (space.get().is_error())
             return space.get().status();
         RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
@@ -185,55 +178,47 @@ struct image_frame {
         return ps_push(ctx, intent);
     }
 
-    ps_value make_matte(rip_context* ctx, ps_dict* main) {
+    // The samples of a palette say nothing of their colours, and a mask of another size has no pixel for each of them.
+    rip_status remove_matte(rip_context* ctx) const {
         pdf_document* doc = state->document;
-        const ps_value mask = ps_dict_get(main, "SMask"_n);
-        ps_dict* attributes = pdf_dict_of(mask);
-        const ps_holder given(ctx, image_space(ctx, *state, main));
-        if (!attributes || given.get() == ps_no_value)
-            return rip_status::typecheck;
-        const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
-        ps_value plain = space.get();
-        const bool managed = pdf_icc_unwrap(plain) != -1;
-        const int code = cspace_classify(ctx, plain);
-        if (code <= 0 || code & cspace_indexed)
-            return rip_status::typecheck;
-        int n = code & cspace_separation ? 1 : code & cspace_ncomps;
-        if (code & cspace_devicen)
-            n = static_cast<int>(plain.as<ps_array>()->items[1].as<ps_array>()->length);
-        const ps_value colour_values = pdf_dict_resolve_in_place(ctx, doc, attributes, "Matte"_n);
-        std::vector<float> values(static_cast<size_t>(n));
-        if (!pdf_get_numbers(ctx, doc, colour_values, values))
-            return rip_status::typecheck;
-        std::string samples;
-        for (float v : values) {
-            const auto level = static_cast<unsigned>(std::lround(std::clamp(v, 0.0F, 1.0F) * 65535));
-            samples += static_cast<char>(level >> 8);
-            samples += static_cast<char>(level);
-        }
-        ps_dict* dict = ps_dict_new(ctx, 8, 0);
-        ps_array* decode = ps_array_new(ctx, static_cast<size_t>(n) * 2, 0);
-        ps_array* matrix = ps_array_new(ctx, 6, 0);
-        ps_holder dict_held(ctx, dict), decode_held(ctx, decode), matrix_held(ctx, matrix);
-        if (!dict || !decode || !matrix)
-            return rip_status::VMerror;
-        for (uint32_t i = 0; i < decode->length; ++i)
-            decode->items[i] = ps_value::of_int(i & 1);
-        for (uint32_t i = 0; i < 6; ++i)
-            matrix->items[i] = ps_value::of_int(i == 0 || i == 3);
-        const std::pair<ps_value, ps_value> entries[] = {
-            {"DataSource"_n, ps_string_from(ctx, samples, 0)},
-            {"Width"_n, ps_value::of_int(1)},
-            {"Height"_n, ps_value::of_int(1)},
-            {"ImageType"_n, ps_value::of_int(1)},
-            {"BitsPerComponent"_n, ps_value::of_int(16)},
-            {"Decode"_n, decode_held.release()},
-            {"ImageMatrix"_n, matrix_held.release()},
-            {"ColorSpace"_n, ps_ref(managed ? plain : given.get())},
+        auto* mask = ps_dict_get(image, "SMask"_n).as<pdf_stream>();
+        const auto number = [&](ps_dict* of, ps_value key) {
+            int32_t value = 0;
+            return ps_get_int(pdf_dict_resolve_in_place(ctx, doc, of, key), &value) ? value : 0;
         };
-        for (const auto& [key, value] : entries)
-            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, value));
-        return dict_held.release();
+        const int32_t width = number(image, "Width"_n), bits = number(image, "BitsPerComponent"_n),
+                      mask_bits = number(mask->dictionary, "BitsPerComponent"_n);
+        const auto components = static_cast<size_t>(colour_ncomps(colour));
+        constexpr size_t most_row_samples = size_t{1} << 27; // Longer rows are refused with the image.
+        const ps_value samples = ps_dict_get(image, "DataSource"_n);
+        if (colour.flags & cspace_indexed || !ps_is_file(samples) || bits < 1 || bits > 16 || mask_bits < 1 ||
+            mask_bits > 16 || width < 1 || static_cast<size_t>(width) * components > most_row_samples ||
+            width != number(mask->dictionary, "Width"_n) ||
+            number(image, "Height"_n) != number(mask->dictionary, "Height"_n))
+            return rip_status::ok;
+
+        pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
+        if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
+            return rip_status::typecheck;
+        std::vector<float> ranges(2 * std::max<size_t>(components, 4));
+        for (size_t i = 1; i < ranges.size(); i += 2)
+            ranges[i] = 1;
+        if (colour.flags & cspace_cie && !(colour.flags & (cspace_separation | cspace_devicen)))
+            cie_component_ranges(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), ranges.data());
+        const std::span<float> given(ranges.data(), 2 * components);
+        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
+        for (size_t i = 0; i < components; ++i) {
+            const float extent = given[2 * i + 1] - given[2 * i];
+            matte.colour[i] = extent != 0 ? (matte.colour[i] - given[2 * i]) / extent : 0;
+        }
+        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Decode"_n),
+                                          matte.mask_decode));
+
+        const ps_value shares = pdf_image_stream_open(ctx, doc, mask, mask->dictionary);
+        if (!ps_is_file(shares))
+            return shares.status();
+        const ps_value file = pdf_matte_remover_new(ctx, matte, ps_ref(samples), shares);
+        return ps_is_file(file) ? ps_dict_give(ctx, image, "DataSource"_n, file) : file.status();
     }
 
     rip_status finish(rip_context* ctx) {
@@ -242,11 +227,6 @@ struct image_frame {
         RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, ps_null));
         if (std::exchange(soft_mask, false))
             return pdf_tell_masked_image(ctx, tr_image_step::image);
-        if (matte && matte_due) {
-            matte_due = false;
-            ps_unref(ctx, std::exchange(matte, nullptr));
-            return rip_status::ok;
-        }
         next = done;
         if (state->flags & exec_jpx_mask) {
             state->flags &= ~exec_jpx_mask;

@@ -192,6 +192,17 @@ rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step);
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
 
+// ----- matte.cpp
+
+// An image that was blended with a matte colour, by the shares that its soft mask has. Both are of the same size.
+struct pdf_matte {
+    int32_t width, bits, mask_bits;
+    std::vector<float> colour; // Each component is given as a part of its samples' range.
+    float mask_decode[2] = {0, 1};
+};
+// Makes a file of the image's samples as they were before. It takes over the references to both files.
+ps_value pdf_matte_remover_new(rip_context* ctx, const pdf_matte& matte, ps_value samples, ps_value mask);
+
 // ----- paint.cpp
 
 // Installs the colour before a mark. Devices that can't take one (glyph masks, uncoloured cells) only hear that it is

@@ -16,6 +16,7 @@ rip_folder(pdf
     images.cpp
     jobs.cpp
     marked.cpp
+    matte.cpp
     objects.cpp
     pages.cpp
     paint.cpp

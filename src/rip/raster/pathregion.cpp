@@ -362,7 +362,7 @@ rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows,
     return scan_centres(ctx, path, {rows.y0, rows.y1}, result);
 }
 
-rip_status path_make_region(rip_context* ctx, rip_path* path) {
+rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
     if (!(path->flags & path_box_valid))
         path_stroke_outline(ctx, path);
     const device_box& box = path->box;
@@ -376,7 +376,8 @@ rip_status path_make_region(rip_context* ctx, rip_path* path) {
     if (path->empty()) {
         made = region_empty(ctx);
     } else if (flat_first || upright_first) {
-        if (ctx->dom && !(ctx->gs->device_flags & dev_keeps_geometry)) { // the page model is drawn in pixels
+        // The page model is drawn in pixels.
+        if (by_centres || (ctx->dom && !(ctx->gs->device_flags & dev_keeps_geometry))) {
             const auto edge = [](float v) { return float_to_int_sat(v + 0.4995F); };
             const int32_t x0 = edge(box.x0), y0 = edge(box.y0), x1 = edge(box.x1), y1 = edge(box.y1);
             made = x0 < x1 && y0 < y1 ? region_new_rect(ctx, x0, y0, x1, y1) : region_empty(ctx);

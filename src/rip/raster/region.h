@@ -146,8 +146,8 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
                                 region*& result);
 // Stores the path's region in the path. It is made by the nonzero rule, and a pixel belongs to it when its centre does.
-// An upright rectangle takes every pixel that it touches, except when the page model is rendered.
-rip_status path_make_region(rip_context* ctx, rip_path* path);
+// An upright rectangle takes every pixel that it touches, except with `by_centres` and when the page model is rendered.
+rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres = false);
 // Finds the pixels whose centres lie inside a path, by the nonzero rule, in the rows that another region spans.
 rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, region*& result);
 // Returns the region of every pixel that the rectangle touches.

@@ -349,7 +349,6 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     set_params({});
     open_spaces = {};
     image_step = tr_image_step::end;
-    matte_is = matte_state::none;
     while (!layers.empty())
         spare.push_back(std::move(pop_layer()->memory));
     colours_come_in = spaces.front().get();
@@ -821,7 +820,6 @@ void compositor::keep_mask(layer& group, int32_t id) {
 rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     constexpr int32_t id = -1; // no job's mask has it
     const tr_image_step last = std::exchange(image_step, step);
-    matte_is = matte_state::none;
     tr_params next = params;
     if (last == tr_image_step::mask) {
         if (const rip_status status = end_group(ctx, id); failed(status))
@@ -866,9 +864,6 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
         return begin_cells();
     case control::cells_end:
         end_cells(*static_cast<const tr_repeated_cells*>(data));
-        break;
-    case control::image_matte:
-        matte_is = matte_state::awaited;
         break;
     case control::softmask_transfer:
         if (!data || size != sizeof top()->transfer)
@@ -1071,19 +1066,6 @@ void compositor::cover_image_row(const region& clip, const image_row_place& plac
         cover, clip, place, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
 }
 
-// The samples were blended with the matte colour by their mask's values, which is undone.
-void compositor::remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count) {
-    const int32_t backdrop = matte[static_cast<size_t>(channel)];
-    uint16_t shares[blend_run];
-    const uint16_t of_image = std::exchange(opacity, blend_one);
-    alphas(x, y, count, nullptr, shares);
-    opacity = of_image;
-    for (int32_t i = 0; i < count; ++i)
-        if (shares[i])
-            samples[i] = static_cast<uint16_t>(
-                std::clamp<int64_t>(backdrop + int64_t{samples[i] - backdrop} * blend_one / shares[i], 0, blend_one));
-}
-
 // A run of the image's pixels that lies in one tile.
 void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     layer& l = *top();
@@ -1092,12 +1074,6 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
         const band_writer& w = image_writers[static_cast<size_t>(c)];
         return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
     };
-    if (matte_is == matte_state::awaited) {
-        matte.resize(static_cast<size_t>(count));
-        for (int c = 0; c < count; ++c)
-            matte[static_cast<size_t>(c)] = *samples(c);
-        return;
-    }
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
         const layer_pixels at = l.make_opaque(x, y, n);
@@ -1119,8 +1095,6 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     for (int c = 0; c < count; ++c) {
         if (!image_writers[static_cast<size_t>(c)].halftoned)
             continue;
-        if (matte_is == matte_state::known)
-            remove_matte(samples(c), c, x, y, n);
         mark_planes[static_cast<size_t>(c)] = samples(c);
     }
     uint16_t own[blend_run];
@@ -1130,14 +1104,12 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    const bool paints = !is_clear() || matte_is == matte_state::awaited;
+    const bool paints = !is_clear();
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });
     });
     image_writers.clear();
-    if (matte_is == matte_state::awaited)
-        matte_is = matte_state::known;
 }
 
 // ----- the end of a band

@@ -120,7 +120,6 @@ private:
     rip_status begin_cells();
     void end_cells(const tr_repeated_cells& cells);
     rip_status masked_image(rip_context* ctx, tr_image_step step);
-    void remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count);
     void keep_mask(layer& group, int32_t id);
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
@@ -168,8 +167,6 @@ private:
 
     // These serve an image that has a soft mask of its own.
     tr_image_step image_step = tr_image_step::end;
-    enum class matte_state : uint8_t { none, awaited, known } matte_is = matte_state::none;
-    std::vector<uint16_t> matte; // It has a value for each channel.
     tr_params params_of_image;
 
     // These describe the next mark. Channels that it doesn't paint have no colour.

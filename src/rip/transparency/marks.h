@@ -60,8 +60,8 @@ inline constexpr int32_t tr_group_exact_space = 0x400;
 // The group is a stroke that shows a pattern, so it has the opacity of strokes. Other groups have that of fills.
 inline constexpr int32_t tr_group_stroke = 0x800;
 
-// This value comes with control::softmasked_image. The soft mask is sent first, as a gray image. If there is a matte
-// colour, control::image_matte and an image of that colour follow. The image itself comes last.
+// This value comes with control::softmasked_image. The soft mask is sent first, as a gray image, and then the image
+// itself.
 enum class tr_image_step : int32_t { end, mask, image };
 
 // This record comes with control::cells_end. The marks since cells_begin are a column of a pattern's cells. The pixel x
