@@ -14,7 +14,8 @@ std::string describeException() {
         throw;
     } catch (const DIZ::IEDLError& error) {
         const DIZ::CEDLWString text = error.getFormattedMessage(DIZ::getDIZErrorMessage(error.getErrorCode()));
-        return "Exception thrown: " + DIZ::dizWideToUtf8String(text);
+        const char* reason = error.getErrorCode() == DIZ::errWrite ? " (the disk may be full)" : "";
+        return "Exception thrown: " + DIZ::dizWideToUtf8String(text) + reason;
     } catch (const std::exception& error) {
         return std::string("std::exception thrown: ") + error.what();
     } catch (...) {

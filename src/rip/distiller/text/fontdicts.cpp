@@ -210,10 +210,10 @@ rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& 
 
 // ----- composite fonts
 
-// The form of W and W2. CIDs with the same numbers are written as the first one, the last one and the numbers; other
-// CIDs that follow each other are written as the first one and a list. `numbers_of` answers none for a glyph that has
-// the defaults.
-template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numbers_of) {
+// The form of W and W2. With ranges, CIDs with the same numbers are written as the first one, the last one and the
+// numbers; other CIDs that follow each other are written as the first one and a list. `numbers_of` answers none for a
+// glyph that has the defaults.
+template<class F> dist_array dist_cid_widths_array(const dist_face& face, bool with_ranges, F numbers_of) {
     std::vector<std::pair<uint16_t, dist_array>> glyphs;
     for (const auto& [key, glyph] : face.glyphs)
         glyphs.emplace_back(glyph.code, numbers_of(glyph));
@@ -229,7 +229,7 @@ template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numb
         const size_t first = i, alike = count_alike(i);
         if (glyphs[i].second.empty()) {
             i += alike;
-        } else if (alike > 1) {
+        } else if (with_ranges && alike > 1) {
             i += alike;
             runs.insert(runs.end(), {glyphs[first].first, glyphs[i - 1].first});
             runs.insert(runs.end(), glyphs[first].second.begin(), glyphs[first].second.end());
@@ -239,7 +239,7 @@ template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numb
                 list.insert(list.end(), glyphs[i].second.begin(), glyphs[i].second.end());
                 ++i;
             } while (i < glyphs.size() && glyphs[i].first == glyphs[i - 1].first + 1 && !glyphs[i].second.empty() &&
-                     count_alike(i) < worth_a_range);
+                     (!with_ranges || count_alike(i) < worth_a_range));
             runs.insert(runs.end(), {glyphs[first].first, std::move(list)});
         }
     }
@@ -255,9 +255,11 @@ rip_status write_cid_font(dist_state& state, dist_face& face, dist_object& objec
                                               {"Ordering", dist_string{collection.ordering}},
                                               {"Supplement", collection.supplement}}},
                   {"DW", default_cid_width}};
-    dist_array widths = dist_cid_widths_array(
-        face, [](const dist_glyph& g) { return g.width == default_cid_width ? dist_array() : dist_array(1, g.width); });
-    dist_array vertical = dist_cid_widths_array(face, [](const dist_glyph& g) {
+    dist_array widths = dist_cid_widths_array(face, true, [](const dist_glyph& g) {
+        return g.width == default_cid_width ? dist_array() : dist_array(1, g.width);
+    });
+    // Some readers misplace the glyphs of a range in W2.
+    dist_array vertical = dist_cid_widths_array(face, false, [](const dist_glyph& g) {
         const device_point origin = g.vertical_origin;
         const bool usual = g.vertical_advance == -1000 && origin.y == 880 && origin.x == g.width / 2;
         return !g.has_vertical || usual ? dist_array() : dist_array{g.vertical_advance, origin.x, origin.y};
