@@ -11,9 +11,9 @@ namespace {
 
 // The primaries of sRGB, adapted to D50.
 const cmsCIEXYZ red{0.43605, 0.22244, 0.0139}, green{0.3851, 0.7169, 0.09706}, blue{0.14307, 0.06065, 0.71394};
-// Of a screen that reflects a little light.
+// The black point of a screen that reflects a little light.
 const cmsCIEXYZ blackPoint{0.0121, 0.0125, 0.0103};
-// From D65 to D50.
+// This matrix adapts colours from D65 to D50.
 const double adaptation[9] = {1.04791, 0.02293, -0.0502, 0.0296, 0.99046, -0.01707, -0.00925, 0.01506, 0.75179};
 
 double fromSRGB(double v) { return v <= 0.04045 ? v / 12.92 : std::pow((v + 0.055) / 1.055, 2.4); }

@@ -124,7 +124,7 @@ shared_ptr<IInputEnumRC<CEDLString>> CEDLNodeProperties::createEnumerator() cons
 
 namespace {
 
-// Has copies of the keys, so the set may change meanwhile.
+// The enumerator has copies of the keys, so the set may change meanwhile.
 class CEDLPropertiesEnum : public IInputEnumRC<CEDLString> {
 public:
     explicit CEDLPropertiesEnum(std::vector<CEDLString> keys) : m_keys(std::move(keys)) {}

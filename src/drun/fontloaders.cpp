@@ -69,7 +69,7 @@ private:
     std::unique_ptr<rip::fs_volume> m_host;
 };
 
-// Without the blanks and punctuation of ASCII, and in small letters.
+// Returns the name in small letters, without the blanks and punctuation of ASCII.
 CEDLString getLetters(const CEDLString& name) {
     CEDLString letters;
     for (const unsigned char c : name)

@@ -13,7 +13,7 @@ using namespace DrunVexa;
 
 namespace {
 
-// Of the distiller's OffDrunOptimizations.
+// These bits of the distiller's OffDrunOptimizations are set unless the settings say otherwise.
 constexpr uint32_t usualOptimizationsOff = 0x2004;
 
 uint32_t getOptimizationsOff(const CPDFOutputSettings& settings) {

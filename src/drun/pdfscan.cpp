@@ -29,7 +29,7 @@ class CFontReader {
 public:
     explicit CFontReader(const CPdfObjectAccessor& accessor) : m_accessor(accessor) {}
 
-    // Without a value: it is no font, or a composite one without a descendant.
+    // Returns no value for what is no font, and for a composite font without a descendant.
     std::optional<CPdfFontInfo> read(const ps_dict* font) const {
         CPdfFontInfo info;
         info.type = getName(font, "Subtype"_n);

@@ -30,7 +30,7 @@ enum class eRole {
 
 bool isFlagged(const IDOMNode& node) { return node.getFlags()->getFlag(nodeFlagMasked); }
 
-// True: it was composited.
+// Returns true if the mark was composited.
 template<class Node> bool makeOpaque(Node& node) {
     const bool composited = node.getOpacity() != 1 || node.getBlendMode() != eBlendNormal || node.getOpacityMask();
     node.setOpacity(1);

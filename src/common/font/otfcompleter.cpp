@@ -68,7 +68,7 @@ private:
         const auto table = m_parts.tables.find(tag);
         return table == m_parts.tables.end() ? std::span<const uint8_t>() : table->second;
     }
-    // False: the program has no such table, or a damaged one.
+    // Returns false when the program has no such table, or a damaged one.
     bool read(Font::TTTable& table) const {
         uint32_t tag = 0;
         return table.getTag(tag) && !own(tag).empty() &&

@@ -1,4 +1,4 @@
-// Some standards take only printers' profiles, and a page may have been made for a screen.
+// Makes a printer's profile of a screen's. Some standards take no others, whatever the page was made for.
 #pragma once
 
 #include "dom/resources/domiccprofile.h"

@@ -107,7 +107,7 @@ int64_t CTIFFFile::seek(int64_t offset, int whence) {
     });
 }
 
-// Without random access: onwards, or from the beginning again.
+// The input may lack random access, so it is read on to the position, or from its beginning again.
 bool CTIFFFile::seekInput(int64_t position) {
     if (position < m_input->tell()) {
         m_input->close();

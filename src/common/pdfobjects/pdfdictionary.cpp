@@ -114,7 +114,7 @@ public:
                 continue;
             slot.key->writePostScript(output);
             auto value = slot.value.getObject();
-            // Else it would run here.
+            // An executable name would run here, unless a procedure holds it.
             bool runs = value->isExecutable() && (value->getType() == ePDFName || value->getType() == ePDFOperator);
             writePostScriptText(output, runs ? "{ " : "");
             value->writePostScript(output);

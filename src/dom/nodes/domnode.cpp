@@ -466,7 +466,7 @@ private:
             m_steps.push_back({brush, nullptr, std::move(paint)});
     }
 
-    // Null when the brush was there before.
+    // Returns null when the brush was there before.
     shared_ptr<IDOMNode> getContent(shared_ptr<IDOMBrush> paint) {
         while (paint->getBrushType() == eMaskedBrush)
             paint = static_cast<IDOMMaskedBrush&>(*paint).getSubBrush();

@@ -109,7 +109,7 @@ public:
     }
 
 private:
-    // Without children.
+    // Copies the node without its children.
     shared_ptr<IDOMNode> copyOf(IDOMNode& node) const {
         shared_ptr<IEDLObject> copy;
         return node.clone(copy, m_factory) ? dynamicCast<IDOMNode>(copy) : nullptr;

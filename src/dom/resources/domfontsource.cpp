@@ -32,7 +32,7 @@ public:
         CEDLLock lock(m_lock);
         return cloneFromRecord(getClassID(), m_data, copy, factory);
     }
-    // Of the data, read once: the font library asks with every glyph run.
+    // The data is hashed once, because the font library asks with every glyph run.
     bool hash(uint64_t& state) override {
         CEDLLock lock(m_lock);
         if (!m_hash && (!m_data.stream || !getStream()->hash(m_hash)))

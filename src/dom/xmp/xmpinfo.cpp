@@ -50,7 +50,7 @@ eContainer containerOf(const CXMPNode& property) {
     return eSimple;
 }
 
-// Of a property with a container.
+// Returns the texts in the container that the property has as its value.
 CEDLVector<CEDLWString> itemsOf(const CXMPNode& property) {
     CEDLVector<CEDLWString> items;
     for (const CXMPNode& item : property.children[0].children)

@@ -25,7 +25,7 @@ constexpr CCollection collections[] = {
     {0x1000, "Korea1", "UniKS-UCS2-", 1},   {0x81000, "Korea1", "UniKS-UCS2-", 1},
 };
 
-// False: the font has no such table, or a damaged one.
+// Returns false when the font has no such table, or a damaged one.
 bool readTable(IDOMFontOpenType& font, Font::TTTable& table) {
     uint32_t tag = 0;
     const auto bytes = table.getTag(tag) ? readTableBlob(font.getFontOpenTypeTableAccessor(0), tag) : nullptr;

@@ -341,7 +341,7 @@ struct CImageParts {
         return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
     }
 
-    // False: nothing of it shows. The outline is the caller's.
+    // Returns false when nothing of it shows. The outline is the caller's.
     bool place(rip_context* ctx, image_record& image, const CPageContext& page) {
         const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
@@ -444,7 +444,7 @@ uint64_t reuseKeyOf(const COutputState& output, const IDOMImageBrush& brush) {
     return counted != output.imageOccurrences.end() && counted->second > 1 ? counted->first : 0;
 }
 
-// False: the device needs the rows.
+// Returns false when the device needs the rows.
 bool paintAgain(rip_context* ctx, const COutputState& output, uint64_t key, const image_record& image) {
     const auto known = output.imageNumbers.find(key);
     adapter_image_repeat repeat{known == output.imageNumbers.end() ? 0 : known->second, &image};

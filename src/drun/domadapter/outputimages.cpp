@@ -185,7 +185,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
         *number = last;
 }
 
-// Without rows: by the number under which it was written before, or as its compressed data.
+// Sends an image without its rows: by the number under which it was written before, or as its compressed data.
 CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
     const IDOMImageBrush& brush = image.placed();
     const CSampleGrid grid = CSampleGrid::of(m_page.factory, *brush.getImageSource());

@@ -117,7 +117,7 @@ public:
     CColourSpaceReader(CDomDevice& device, const rip::ps_array& array)
         : m_device(device), m_context(device.m_context), m_factory(device.m_factory), m_array(array) {}
 
-    // Null: there is no such space.
+    // Returns null when there is no such space.
     shared_ptr<IDOMColorSpace> read(ps_value family) {
         if (family == "Indexed"_n || family == "I"_n)
             return readIndexed();
@@ -215,7 +215,7 @@ private:
                                                       m_device.getDomFunction(array.items[3]));
     }
 
-    // Null when there is no dictionary, too.
+    // Returns null when there is no dictionary, too.
     ps_value getEntryOf(ps_value dictionary, ps_value key) const {
         return rip::ps_is_dict(dictionary) ? m_device.getEntry(dictionary.as<rip::ps_dict>(), key) : rip::ps_null;
     }

@@ -74,7 +74,7 @@ protected:
 
     void run(const std::string& text) { rip::rip_feed(m_context, text.data(), text.size()); }
 
-    // Null when the program failed.
+    // Returns null when the program failed.
     shared_ptr<DIZ::IDOMFixedPage> draw(const std::string& program) {
         m_messages.clear();
         m_host.page.reset();

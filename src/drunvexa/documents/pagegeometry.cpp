@@ -19,7 +19,7 @@ namespace DrunVexa {
 
 namespace {
 
-// 200 inches: what a PDF page with a user unit of 1 may measure.
+// A PDF page with a user unit of 1 may measure 200 inches.
 constexpr double largestSide = 19200;
 
 Rect moved(const Rect& box, double dx, double dy) {

@@ -12,7 +12,7 @@ namespace DrunVexa {
 
 namespace {
 
-// In the order of preference.
+// The keys of a file name, in the order of preference.
 constexpr const char* fileNameKeys[] = {"UF", "F", "DOS", "Unix", "Mac"};
 
 constexpr size_t mostFileSpecHolders = 100;

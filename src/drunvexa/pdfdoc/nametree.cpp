@@ -78,7 +78,7 @@ public:
 private:
     shared_ptr<IPDFString> keyString() const { return IPDFString::create(m_key); }
 
-    // Null for the root, which needs none.
+    // Returns null for the root, which needs none.
     shared_ptr<IPDFArray> getLimits(const IPDFDictionary& node) const {
         const auto limits = dynamicCast<IPDFArray>(resolveIn(m_store, node.get("Limits")));
         if (limits && limits->getLength() < 2)
@@ -91,7 +91,7 @@ private:
             throwError(errUndefined);
         return limit->getValue();
     }
-    // 0: the lower limit, 1: the upper one.
+    // The index is 0 for the lower limit, and 1 for the upper one.
     void widen(const IPDFDictionary& node, uint32_t index) {
         const shared_ptr<IPDFArray> limits = getLimits(node);
         if (!limits || (index ? limitOf(*limits, 1) >= m_key : limitOf(*limits, 0) <= m_key))

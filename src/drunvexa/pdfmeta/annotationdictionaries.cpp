@@ -323,7 +323,7 @@ private:
     const CPDFPageSpace m_space;
 };
 
-// Null when the annotation has no place.
+// Returns null when the annotation has no place.
 Dictionary describe(const CPDFDocumentStorage& storage, IDOMAnnotation& annotation, const CPDFPageSpace& space) {
     CAnnotationWriter writer(storage, space);
     return attempt([&] { writer.write(annotation); }) ? writer.getDictionary() : nullptr;

@@ -107,7 +107,7 @@ private:
         }
     }
 
-    // Null when no name changes.
+    // Returns null when no name changes.
     shared_ptr<IDOMColorSpace> rename(IDOMColorSpaceDeviceN& space) {
         IDOMColorSpaceDeviceN::Colorants colorants;
         CEDLVector<CEDLString> processNames = space.getProcessComponentNames(), order = space.getPrintingOrder();

@@ -68,7 +68,7 @@ public:
     explicit CAnnotationRules(const CPDFAAnnotationContext& context)
         : m_context(context), m_isFirstPart(context.options.version == ePDFA1b) {}
 
-    // False: it can't stay.
+    // Returns false when the annotation can't stay.
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
         uint32_t flags = annotation->getFlags() | IAnnotation::eFlagPrint;
         if (annotation->getType() == IAnnotation::eText)
@@ -114,7 +114,7 @@ private:
         return true;
     }
 
-    // Without a value for what is no button.
+    // Returns no value for what is no button.
     std::optional<uint32_t> getButtonFlags(const shared_ptr<IWidgetAnnotation>& widget) const {
         if (!widget)
             return std::nullopt;

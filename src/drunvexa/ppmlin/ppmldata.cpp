@@ -90,7 +90,7 @@ shared_ptr<IInputStream> CPackage::openBytes(std::string_view bytes) {
     return IInputStream::createFromMemory(m_root.get(), bytes.data(), int64_t(bytes.size()), true, false);
 }
 
-// Null for an item without bytes.
+// Returns null for an item without bytes.
 shared_ptr<IInputStream> CPackage::openItem(const DataItem& item) {
     if (item.value.empty())
         return nullptr;

@@ -38,7 +38,7 @@ Rect dimensionsRect(const SourceRecord& source) {
     return pageRectToDom({0, 0, source.dimensions.width, source.dimensions.height});
 }
 
-// None when the source isn't clipped; an empty one when nothing of it shows.
+// Returns no clip when the source isn't clipped, and an empty one when nothing of it shows.
 std::optional<Rect> findSourceClip(const SourceRecord& source) {
     if (!source.clippingBox.isSet() || !source.dimensions.isSet())
         return std::nullopt;

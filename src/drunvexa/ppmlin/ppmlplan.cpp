@@ -68,7 +68,7 @@ private:
         m_levels.pop_back();
     }
 
-    // Null for a scope that is narrower than the innermost open level.
+    // Returns null for a scope that is narrower than the innermost open level.
     OpenLevel* findLevel(eScope scope) {
         if (scope == eScopeLocal)
             return &m_levels.back();

@@ -190,7 +190,7 @@ private:
         });
     }
 
-    // Null: all as usual.
+    // Returns null when the stage has no parameters.
     template<class T> shared_ptr<T> getParameters(uint32_t stage) const {
         if (stage >= m_image.decodeParams.size() || !m_image.decodeParams[stage])
             return nullptr;

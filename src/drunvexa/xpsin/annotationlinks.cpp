@@ -86,7 +86,7 @@ private:
         return value && value->getValue() == name;
     }
 
-    // Null for a page that isn't there.
+    // Returns null for a page that isn't there.
     const PageRecord* getPage(int32_t number) {
         const auto [entry, isNew] = m_pages.try_emplace(number);
         if (const std::optional<XPSPagePlace> place = isNew && number > 0 ? m_findPage(number) : std::nullopt) {

@@ -65,7 +65,7 @@ CEDLString decodeBase64(const CEDLString& text) {
     return bytes;
 }
 
-// Of a part that is called ".../attachment<n>-<name>".
+// Returns the name of an attached file, whose part is called ".../attachment<n>-<name>".
 CEDLString findFileName(std::string_view partName) {
     constexpr std::string_view prefix = "attachment";
     const size_t start = partName.find(prefix);
@@ -82,7 +82,7 @@ struct Reading {
     CPDFDocumentStorage& storage() const { return *result.storage; }
     Object makeName(const CEDLString& name) const { return IPDFName::create(factory, name); }
 
-    // Null when the package has no such part.
+    // Returns null when the package has no such part.
     Object embedPart(const CEDLString& uri, const CEDLString& base) const {
         if (!uri.starts_with(xpsPartUriPrefix))
             return nullptr;
@@ -111,7 +111,7 @@ public:
     Reading& reading;
 };
 
-// Of an element that holds fields.
+// The context of an element that holds fields.
 class CHolderContext : public CPartContext {
 public:
     CHolderContext(const DizChildRules& rules, Reading& reading, const Object& object)
@@ -229,7 +229,7 @@ void addFieldText(DizXMLParser& parser, CEDLWString text, uint32_t) {
 
 // ---- Annotations
 
-// Also of the elements that only group what an annotation holds.
+// The context of an annotation, and of the elements that only group what it holds.
 class CAnnotationContext : public CHolderContext {
 public:
     CAnnotationContext(const DizChildRules& rules, Reading& reading, const XPSAnnotations::Annotation& annotation)

@@ -42,7 +42,7 @@ CEDLString visual(const CEDLString& more = "", const CEDLString& viewport = "0,0
            "<Path Data='M1,1 H4 V4 H1' Fill='#0000FF'/></Canvas></VisualBrush.Visual></VisualBrush>";
 }
 
-// Of one colour all along.
+// Makes a gradient of one colour.
 CEDLString gradient(const CEDLString& more, const CEDLString& color = "#000000") {
     const CEDLString stop = "<GradientStop Color='" + color + "' Offset=";
     return "<LinearGradientBrush MappingMode='Absolute' StartPoint='10,0' EndPoint='20,0'" + more +

@@ -59,7 +59,7 @@ private:
     bool m_started = false;
 };
 
-// Of the three kinds of segment that are lists of points.
+// There is a row for each of the three kinds of segment that are lists of points.
 struct CPolySegment {
     char command;
     const char* element;

@@ -23,7 +23,7 @@ CEDLString qualify(const QName& name) {
     return qualify(name.ns ? name.ns->getPrefix() : "", U16StringToU8String(name.localName));
 }
 
-// Null for a kind that the print schema hasn't.
+// Returns null for a kind that the print schema hasn't.
 const char* findElementName(int32_t kind) {
     constexpr const char* names[] = {"ParameterInit", "ParameterRef", "ParameterDef",  "Property",
                                      "Feature",       "Option",       "ScoredProperty"};
@@ -64,7 +64,7 @@ private:
         return wish;
     }
 
-    // Without recursion: a ticket nests as deep as its file did.
+    // The loop stands in the place of a recursion, because a ticket nests as deep as its file did.
     void serializeChildren(const IDOMNode& root) {
         for (const IDOMNode* node = root.firstChild(); node;) {
             const bool started = startNode(*node);

@@ -14,7 +14,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Null for an image that isn't a file of one of XPS's formats.
+// Returns null for an image that isn't a file of one of XPS's formats.
 const char* findContentType(IDOMImage& image) {
     if (dynamic_cast<IDOMJPEGImage*>(&image))
         return xpscontenttype::jpeg;

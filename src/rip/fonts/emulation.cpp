@@ -86,7 +86,7 @@ struct charstring_pen {
     void close() { writer.close(); }
 };
 
-// Of the Latin letters. 0: the glyph is no small letter.
+// Returns the capital of a small Latin letter, or 0 for any other glyph.
 uint32_t capital_of(face_program& master, uint32_t glyph) {
     std::string name(master.glyph_name(glyph));
     if (name.empty() || name[0] < 'a' || name[0] > 'z')

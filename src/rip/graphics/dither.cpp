@@ -185,7 +185,7 @@ dither_job& dither_job_of(const page_output& output) {
     return *static_cast<dither_job*>(static_cast<raster_job*>(output.job));
 }
 
-// Null when the page has no planes for images, or is composited: it is then diffused as a whole.
+// Returns null when the page has no planes for images, or is composited: it is then diffused as a whole.
 page_output* output_of(rip_context* ctx, const dev_node* node) {
     page_output* output = nullptr;
     const rip_status status = dev_control_next(ctx, control::output_state, &output, 0, node->next);

@@ -77,7 +77,7 @@ struct changes {
 // Calls one after the other: an error ends them, `again` (a frame was pushed) is kept for the end.
 class sequence {
 public:
-    // False: stop.
+    // Returns false to stop.
     bool operator()(rip_status answer) {
         if (answer == rip_status::again)
             result = answer;

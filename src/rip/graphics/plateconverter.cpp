@@ -48,7 +48,7 @@ public:
     int image_bits = 8;
     std::vector<uint8_t> row;
 
-    // False: the next device paints this colour as it is.
+    // Returns false when the next device is to paint this colour as it is.
     bool find_route(const colour_record& c, plate_route& route) const;
     // As a DeviceN colour over the route's plates, in memory of `block`.
     void convert_colour(const rip_context* ctx, const colour_record& c);

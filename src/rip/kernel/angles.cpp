@@ -8,7 +8,7 @@ namespace rip {
 
 static constexpr double radian = std::numbers::pi / 180;
 
-// Of an angle from 0 to 90 degrees: never further than 45 from where the series are exact.
+// Takes an angle from 0 to 90 degrees, and keeps within 45 of where the series are exact.
 static double quarter_sin(double x) { return x <= 45 ? std::sin(x * radian) : std::cos((90 - x) * radian); }
 
 static float sin_of(double x) {

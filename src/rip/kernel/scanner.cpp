@@ -439,7 +439,7 @@ static ps_value name_begin(rip_context* ctx, scan_state& state, char kind) {
     return name_collect(ctx, state);
 }
 
-// After `/`.
+// Scans what follows a `/`.
 static ps_value slash(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0 && !state.ended) {
@@ -759,7 +759,7 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
 
 // ----- the start of a token
 
-// After `<`.
+// Scans what follows a `<`.
 static ps_value scan_less(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0) {

@@ -88,7 +88,7 @@ private:
         return index < array->length ? pdf_resolve(ctx, doc, array->items[index]) : ps_no_value;
     }
 
-    // Of a space within another one: names stay.
+    // Reads a space within another one, where names stay names.
     ps_value inner(const ps_array* array, uint32_t index) {
         ps_holder space(ctx, item(array, index));
         if (space.get().is_name())

@@ -109,7 +109,7 @@ uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid) {
     return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
 }
 
-// 0: nobody knows.
+// Returns 0 when nothing tells which character it is.
 uint32_t pdf_font_data::character_of(const mapped_code& code) const {
     const auto mapped = [this](uint32_t value, size_t length) {
         const std::array<uint8_t, 4> bytes{static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16),

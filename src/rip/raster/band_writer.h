@@ -73,7 +73,7 @@ struct bw_ops {
     rip_status (*begin_image)(rip_context*, band_writer*, image_record*, region* clip);
     rip_status (*image_row)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint8_t* samples,
                             int32_t count);
-    // Null: the caller keeps the high bytes and calls image_row.
+    // Where this is null, the caller keeps the high bytes and calls image_row.
     rip_status (*image_row16)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint16_t* samples,
                               int32_t count);
     rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);

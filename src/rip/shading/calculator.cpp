@@ -369,14 +369,15 @@ constexpr int deepest_procedure = 100;
 
 struct compiler {
     std::vector<instruction>& code;
-    // Of programs; functions of documents know their operators alone.
+    // Only programs have these four: the functions of documents know nothing but their operators.
     rip_context* ctx = nullptr;
     std::vector<std::vector<double>>* arrays = nullptr;
     bool lasting = true, computes = true;
     // Procedures and arrays may hold each other many times over, so what is read is counted, not what is made.
     size_t elements_read = 0;
 
-    // False: too much. Procedures wait in two slots for the `if`, `ifelse` or `exec` that runs them.
+    // Returns false when the program is too large. Procedures wait in two slots for the `if`, `ifelse` or `exec` that
+    // runs them.
     bool add(const ps_array& program, int depth) {
         if (depth > deepest_procedure)
             return false;

@@ -45,7 +45,7 @@ rip_status function::operator()(const float* in, float* out) const {
 
 namespace {
 
-// Of one interval onto another.
+// Returns the scale that maps one interval onto another.
 float_scale mapping(float_range from, float_range to) {
     const float scale = from.hi == from.lo ? 0 : (to.hi - to.lo) / (from.hi - from.lo);
     return {to.lo - scale * from.lo, scale};

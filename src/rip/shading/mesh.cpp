@@ -31,7 +31,7 @@ public:
 
     bool at_end() const { return in_numbers ? at >= d.numbers.size() : at >= d.bytes.size() * 8; }
     int flag() { return static_cast<int>(in_numbers ? number() : take(d.bits_per_flag)); }
-    // False: the data ends within the vertex.
+    // Returns false when the data ends within the vertex.
     bool point(vertex& p) {
         p.x = coordinate(0);
         p.y = coordinate(1);

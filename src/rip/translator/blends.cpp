@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    // Null: the steps have to be written one by one.
+    // Returns null when the steps have to be written one by one.
     const char* formula() const {
         if (conversion.changes() || job.options.separations || (shaped && blend.first_step > 0))
             return nullptr;

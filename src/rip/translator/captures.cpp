@@ -55,7 +55,7 @@ struct capture {
     xlat_text head;                          // the entries of the dictionary that are known before the procedure runs
     const xlat_resource* transfer = nullptr; // of a cell
 
-    // Of a form
+    // These are set for forms only.
     rip_matrix matrix;
     std::optional<device_box> marked; // in the form's own space
     inherited_state inherited;

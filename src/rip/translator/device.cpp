@@ -90,7 +90,7 @@ rip_status begin_opi_form(xlat_canvas& canvas, const ps_dict* form, const ps_dic
     return xlat_opi_begin(canvas, opi, square, false);
 }
 
-// Nothing: it is not about a canvas.
+// Returns nothing when the request is not about a canvas.
 std::optional<rip_status> canvas_control(control code, void* data, dev_node* node) {
     const auto canvas = [node]() -> xlat_canvas& { return xlat_canvas_of(node); };
     switch (code) {

@@ -279,7 +279,7 @@ struct outline_reader {
     static bool end() { return true; }
 };
 
-// False: the glyph is damaged. `width` gets the advance in the charstring's units.
+// Returns false when the glyph is damaged. `width` gets the advance in the charstring's units.
 bool trace_outline(rip_context* ctx, glyph_program& program, uint32_t number, t1_writer& writer, float& width) {
     const float scale = 1000 / program.units_per_em();
     const ps_holder path(ctx, path_new(ctx, 64));

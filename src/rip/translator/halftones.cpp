@@ -44,7 +44,7 @@ class halftone_writer {
 public:
     halftone_writer(xlat_job& owner, xlat_text& text, xlat_uses& needs) : job(owner), out(text), uses(needs) {}
 
-    // False: the language level has no such halftone.
+    // Returns false when the language level has no such halftone.
     bool write(const ps_dict* halftone) {
         return job.options.level == 1 ? write_screens(halftone) : write_dictionary(halftone, true);
     }

@@ -216,7 +216,7 @@ rip_status capture_space(xlat_job& job, ps_value given, space_ptr& result) {
     return rip_status::ok;
 }
 
-// Null: the pattern has no colour beneath it.
+// Returns null when the pattern has no colour beneath it.
 ps_value beneath_pattern(ps_value space) {
     const bool has_base = ps_is_array(space) && space.as<ps_array>()->length > 1;
     return has_base ? space.as<ps_array>()->items[1] : ps_null;
@@ -229,7 +229,7 @@ bool is_stale(const xlat_job& job, ps_value space) {
            !(job.ctx->gs->state_flags & state_document_content);
 }
 
-// Null: the output can't have it.
+// Returns null when the output can't have it.
 space_ptr space_of_profile(xlat_job& job, int32_t number, size_t components) {
     xlat_profile& profile = job.spaces.profiles[static_cast<size_t>(number - 1)];
     if (!profile.program) {

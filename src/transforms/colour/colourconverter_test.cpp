@@ -22,7 +22,7 @@ class ColorConverter : public TransformTest {
 protected:
     ColorConverter() { converter->setTargetColorSpace(cmyk); }
 
-    // Of all that is painted with; the spaces that groups blend in and masks don't count.
+    // Finds the spaces of all that is painted with. Masks and the spaces that groups blend in don't count.
     Kinds findKinds(const shared_ptr<IPage>& page) {
         struct CSpy : ICustomTransform::IImplementation {
             shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space,

@@ -89,7 +89,7 @@ private:
         bool keepsAdvances; // those of the font, under the adjustment
     };
 
-    // Null when the font needs nothing.
+    // Returns null when the font needs nothing.
     std::shared_ptr<CSanitisedFontInfo> sanitise(const CFontFace& face) const {
         if (!face.font->getFontOpenTypeTableAccessor(0)->hasTable(DIZ::Font::tagOf("CFF ")))
             return nullptr;

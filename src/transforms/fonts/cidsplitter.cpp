@@ -45,7 +45,7 @@ private:
         std::map<uint32_t, Font> fonts;
     };
 
-    // Null unless the font is CID-keyed.
+    // Returns null unless the font is CID-keyed.
     std::shared_ptr<CCIDSplitInfo> analyse(const CFontFace& face) const {
         if (!face.font->getFontOpenTypeTableAccessor(0)->hasTable(DIZ::Font::tagOf("CFF ")))
             return nullptr;
@@ -70,7 +70,7 @@ private:
         return model->getFontStream();
     }
 
-    // Null when the font lacks the glyph, or is damaged.
+    // Returns null when the font lacks the glyph, or is damaged.
     Font getFont(CCIDSplitInfo& split, const CFontFace& face, uint16_t glyph) {
         const auto fd = split.glyphFDs.find(glyph);
         if (fd == split.glyphFDs.end())

@@ -25,7 +25,7 @@ public:
     }
 
 private:
-    // Null when no characters share a glyph.
+    // Returns null when no characters share a glyph.
     std::shared_ptr<CFontFace> repeatSharedGlyphs(const CFontFace& face) const {
         const shared_ptr<COTFFont> model = face.load(getRoot());
         model->makeCmapGlyphsUnique();

@@ -25,7 +25,7 @@ namespace DrunVexa {
 using Node = CTransformCommon::Node;
 using Font = CTransformCommon::Font;
 
-// False: the mask paints nothing any more, and so hides its owner.
+// Returns false when the mask paints nothing any more, and so hides its owner.
 template<class Owner> bool CTransformCommon::transformOpacityMask(Owner& owner, bool& changed, const State& state) {
     const Brush mask = owner.getOpacityMask();
     if (!mask)

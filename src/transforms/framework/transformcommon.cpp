@@ -208,7 +208,7 @@ CTransformCommon::Node CTransformCommon::transformShared(Ref<IDOMNode> content, 
 }
 
 shared_ptr<IDOMForm> CTransformCommon::transformSharedForm(Ref<IDOMForm> form, const State& state) {
-    // Not by the form's hash, which leaves out links, marks and user data.
+    // The key isn't the form's hash, because that leaves out links, marks and user data.
     return cached(form, {makeKey("FormById", form->getUniqueID()), false}, state, [&] {
         if (state.isWithin(form.get()))
             throwError(errNode, "A form places itself");

@@ -115,7 +115,8 @@ public:
         return true;
     }
 
-    // False: a piece turned out to be damaged. They stay apart then, so that its missing rows aren't painted.
+    // Returns false when a piece turns out to be damaged. The pieces stay apart then, so that its missing rows aren't
+    // painted.
     bool replaceIn(IDOMNode& parent) {
         const uint64_t losses = countReportedLosses(lossImageInPart);
         const shared_ptr<IDOMImage> image = createImage();

@@ -76,7 +76,7 @@ public:
         : m_context(context), m_factory(context.root.get()), m_content(content), m_area(area),
           m_resolution(float(context.settings.fragmentResolution)) {}
 
-    // Nothing: there are too many.
+    // Returns nothing when there are too many.
     std::optional<Paths> run() {
         const Shape all = toShape(toPageUnits(m_area, m_context.settings.resolution));
         m_unpacked = staticCast<IDOMFixedPage>(m_content->cloneTree(m_factory));
@@ -163,7 +163,7 @@ private:
         }
     }
 
-    // Only for an image that fills the whole path by itself.
+    // Returns no value unless an image fills the whole path by itself.
     std::optional<CSampleSpace> findSamples(const IDOMPathNode& path, const Matrix& pathToPage) const {
         const auto brush = dynamicCast<IDOMImageBrush>(path.getFill());
         if (!m_context.settings.keepFragmentBrushMatrix || !brush || brush->getBrushType() != eImageBrush ||

@@ -18,7 +18,7 @@ namespace {
 
 class CLinkScannerTransform : public CTransform<ILinkScannerTransform> {
 public:
-    // Without caching, because a form gives its links in every place where it is shown.
+    // Nothing is cached, because a form gives its links in every place where it is shown.
     CLinkScannerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
         : CTransform(root, abort,
                      {.tracking = {.linearPart = true, .translation = true}, .caching = false, .readOnly = true}) {}

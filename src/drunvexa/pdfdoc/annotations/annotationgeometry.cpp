@@ -10,7 +10,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Without a value: it is no array.
+// Returns no value for what is no array.
 std::optional<std::vector<double>> numbersOf(const CPlacedDictionary& from, const shared_ptr<IPDFObject>& value) {
     if (!dynamicCast<IPDFArray>(from.resolve(value)))
         return std::nullopt;

@@ -45,7 +45,7 @@ private:
         return name ? name->getValue() : CEDLString();
     }
 
-    // Null for what is no reference.
+    // Returns null for what is no reference.
     shared_ptr<IOptionalContentGroupReference> readGroup(const shared_ptr<IPDFObject>& value) const {
         auto far = dynamicCast<IPDFFarReference>(value);
         if (const auto near = dynamicCast<IPDFReference>(value); near && m_store.hasObject(near))
@@ -53,7 +53,7 @@ private:
         return far ? IOptionalContentGroupReference::create(far->getValue()) : nullptr;
     }
 
-    // Null for a malformed one.
+    // Returns null for a malformed one.
     shared_ptr<Expression> readExpression(const shared_ptr<IPDFObject>& value) {
         if (++m_nodes > mostExpressionNodes)
             return nullptr;

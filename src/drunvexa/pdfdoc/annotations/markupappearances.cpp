@@ -14,7 +14,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Of the height of the text.
+// These are shares of the height of the text.
 constexpr double lineThickness = 0.05, squiggleThickness = 0.025, squiggleAmplitude = 0.05, gapBelowLine = 0.1;
 constexpr double largestSquiggleAmplitude = 3;
 

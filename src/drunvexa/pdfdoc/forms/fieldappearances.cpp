@@ -114,7 +114,7 @@ private:
     void stroke(IDOMNode& parent, const shared_ptr<IDOMPathGeometry>& shape, double thickness) const {
         parent.appendChild(createAppearanceStroke(m_factory, shape, m_textBrush, thickness));
     }
-    // Null for an empty text.
+    // Returns null for an empty text.
     shared_ptr<IDOMGlyphs> write(IDOMNode& parent, const CEDLWString& text, const Point& origin) const {
         if (text.empty())
             return nullptr;

@@ -173,7 +173,7 @@ public:
                       const shared_ptr<IOptionalContent>& source) override {
         if (!group || !source)
             throwError(errBadArguments);
-        // Without holding the lock: two documents may take from each other.
+        // The lock is not held here, because two documents may take from each other.
         const shared_ptr<Configuration> theirs = source->getDefaultConfiguration();
         CEDLLock lock(m_lock);
         const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
@@ -345,7 +345,7 @@ public:
     }
 
 private:
-    // Without a look at usages.
+    // Returns the state that the configuration gives the group before usages are looked at.
     static bool isOnAtFirst(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group) {
         switch (configuration.getBaseState()) {
         case Configuration::eBaseOn:
@@ -407,7 +407,7 @@ private:
 
     Groups m_groups;
     std::map<CPDFFarReference, shared_ptr<IOptionalContentGroup>> m_index;
-    std::set<CPDFFarReference> m_removed; // These groups were in the document once.
+    std::set<CPDFFarReference> m_removed;             // These groups were in the document once.
     shared_ptr<Configuration> m_defaultConfiguration; // one of the list
     Configurations m_configurations;
 };

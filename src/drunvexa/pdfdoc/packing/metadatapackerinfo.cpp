@@ -27,7 +27,7 @@ PValue valueOf(const IDOMMetadata& information, uint32_t category, const CEDLStr
     return value;
 }
 
-// Null for what is no text.
+// Returns null for what is no text.
 shared_ptr<IPDFObject> nameOf(IEDLClassFactory* factory, const PValue& value) {
     if (value.kind() == PValue::text)
         return IPDFName::create(factory, utf8Of(value.getWideString()));

@@ -37,7 +37,7 @@ constexpr run_code black_codes[] = {
     {13, 0x6d}, {13, 0x4a}, {13, 0x4b}, {13, 0x4c}, {13, 0x4d}, {13, 0x72}, {13, 0x73}, {13, 0x74}, {13, 0x75},
     {13, 0x76}, {13, 0x77}, {13, 0x52}, {13, 0x53}, {13, 0x54}, {13, 0x55}, {13, 0x5a}, {13, 0x5b}, {13, 0x64},
     {13, 0x65}};
-// Of both colours: 1792, 1856 ... 2560.
+// These codes of the runs 1792, 1856 ... 2560 serve both colours.
 constexpr run_code long_codes[] = {{11, 0x08}, {11, 0x0c}, {11, 0x0d}, {12, 0x12}, {12, 0x13}, {12, 0x14}, {12, 0x15},
                                    {12, 0x16}, {12, 0x17}, {12, 0x1c}, {12, 0x1d}, {12, 0x1e}, {12, 0x1f}};
 constexpr int longest = 13;

@@ -65,7 +65,7 @@ private:
 
     // ----- markers
 
-    // False: it isn't all here.
+    // Returns false when the data isn't all here.
     bool read_marker() {
         while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
             data = data.subspan(1);

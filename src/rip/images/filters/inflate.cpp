@@ -54,7 +54,7 @@ uint32_t reversed(uint32_t code, int n) {
     return result;
 }
 
-// False: the lengths ask for more codes than there are. Places without a code say so.
+// Returns false when the lengths ask for more codes than there are. Places without a code say so.
 bool make_table(uint32_t* table, int bits, const uint8_t* lengths, int count, uint32_t (*entry_of)(int)) {
     uint16_t counts[16] = {};
     for (int i = 0; i < count; ++i)
