@@ -207,7 +207,7 @@ bool fitted_program::export_glyph(rip_context* ctx, uint32_t glyph, exported_gly
         return true;
     charstring_pen pen;
     shape_of(fitted).replay(pen);
-    out = {pen.writer.finish(advance, description.font.top.priv), 0, advance, 0, {}};
+    out = {pen.writer.finish(advance, description.font.top.priv), 0, advance, 0, 0, {}};
     return true;
 }
 

@@ -469,7 +469,7 @@ std::vector<uint8_t> face_program::to_cff() {
         glyph.name = index ? s->name_of(index) : ".notdef";
         exported_glyph exported;
         if (!export_glyph(nullptr, index, exported))
-            exported = {t2_writer().finish(0, font.top.priv), 0, 0, 0, {}};
+            exported = {t2_writer().finish(0, font.top.priv), 0, 0, 0, 0, {}};
         glyph.dict = exported.dict;
         glyph.charstring = std::move(exported.data);
     }
