@@ -65,14 +65,26 @@ TEST(DistillerContent, aFormIsWrittenOnceForEachStateThatItInherits) {
     EXPECT_EQ(countOf(file.text(), "/Subtype /Form"), 4); // red, blue, green, and the one around the green one
 }
 
-TEST(DistillerContent, aFormMovesOverThePatternThatItInherits) {
-    const PDFFile file = distil(smallPage + R"(
-        << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2
-           /PaintProc { pop red 0 0 4 2 rectfill blue 4 0 4 2 rectfill } >> matrix makepattern setpattern
-        /F << /FormType 1 /BBox [0 0 2 2] /Matrix matrix /PaintProc { pop 0 0 2 2 rectfill } >> def
-        F execform F execform 5 0 translate F execform)");
-    EXPECT_EQ(file.picture(), "RR...BB./RR...BB.");
-    EXPECT_EQ(countOf(file.text(), "/Subtype /Form"), 2);
+TEST(DistillerContent, aFormMovesOverPatternsThatItDoesNotMake) {
+    const std::string job = smallPage + R"(
+        /P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2
+              /PaintProc { pop red 0 0 4 2 rectfill blue 4 0 4 2 rectfill } >> def
+        /Q P matrix makepattern def Q setpattern
+        /F << /FormType 1 /BBox [0 0 2 2] /Matrix matrix /PaintProc { pop choose 0 0 2 2 rectfill } >> def
+        F execform F execform 5 0 translate F execform)";
+    const struct {
+        const char *choose, *picture;
+        int forms;
+    } cases[] = {
+        {"/choose {} def", "RR...BB./RR...BB.", 2},
+        {"/choose { Q setpattern } def", "RR...BB./RR...BB.", 2},
+        {"/choose { P matrix makepattern setpattern } def", "RR...RR./RR...RR.", 1},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(c.choose + (' ' + job));
+        EXPECT_EQ(file.picture(), c.picture) << c.choose;
+        EXPECT_EQ(countOf(file.text(), "/Subtype /Form"), c.forms) << c.choose;
+    }
 }
 
 TEST(DistillerPages, theirDictionariesFollowTheJob) {

@@ -91,7 +91,7 @@ rip_status form_frame::take_list(rip_context* ctx) {
         return rip_status::limitcheck;
     restore_due = false;
     const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
-    if (!failed(status) && cacheable)
+    if (!failed(status) && cacheable && !ctx->graphics->form_shows_older_pattern)
         remember(ctx, form, list);
     return status;
 }
@@ -197,6 +197,8 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         if (!recording && may_record(ctx)) {
             RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", box, false, m));
             frame->records = frame->restore_due = true;
+            ctx->graphics->patterns_before_form = ctx->lists->last_pattern_id;
+            ctx->graphics->form_shows_older_pattern = false;
             return dev_control(ctx, control::form_list_begin, form);
         }
         ps_holder held(ctx, box);
