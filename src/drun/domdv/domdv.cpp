@@ -116,11 +116,10 @@ rip_status changeClip(rip_context* ctx, rip::dev_reason reason, dev_node* node) 
 }
 
 rip_status showText(rip_context* ctx, const rip::text_frame& text, dev_node* node) {
-    if (!text.argument)
+    if (!text.pdf_run)
         return rip_status::ok;
     return withInstance(ctx, node, [&](CDomDvInstance& instance) {
-        const auto& run = *reinterpret_cast<const rip::pdf_text_run*>(text.argument);
-        return instance.showText(run) ? rip_status::handled : rip_status::ok;
+        return instance.showText(*text.pdf_run) ? rip_status::handled : rip_status::ok;
     });
 }
 

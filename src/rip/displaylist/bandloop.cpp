@@ -281,16 +281,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         ps_unref(ctx, std::exchange(gs->clip, path));
         gs->state_flags &= ~state_clip_evenodd;
 
-        render_extent& extent = ctx->graphics->extent;
-        const auto margin_x = static_cast<int32_t>(std::min(gs->stroke_margin_x, 1e6F)),
-                   margin_y = static_cast<int32_t>(std::min(gs->stroke_margin_y, 1e6F));
-        extent = {player->y0,
-                  player->y1,
-                  band->area.x0 - margin_x,
-                  band->area.x1 + margin_x,
-                  player->y0 - margin_y,
-                  player->y1 + margin_y,
-                  true};
+        ctx->graphics->extent = {player->y0, player->y1, true};
 
         param_cache* params = gs_alloc(ctx, 0);
         if (!params)

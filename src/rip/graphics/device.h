@@ -23,8 +23,8 @@ struct display_list;
 struct gstate;
 struct image_record;
 struct line_state;
-struct path_glyph;
 struct pattern_record;
+struct pdf_text_run;
 struct rip_path;
 struct text_run;
 
@@ -79,18 +79,11 @@ enum dev_state_bits : uint32_t {
     dev_skips_objects = 0x8, // calls of `paint_object` and `pattern` pass it by
 };
 
-// A text frame offers text to devices that keep it as text, before it is turned into glyph masks or outlines.
+// A text frame offers text to devices that keep it as text, before it is turned into glyph masks or outlines. One of
+// the two pointers is set.
 struct text_frame {
-    ps_value text; // a string; 0 when `marker` is set
-    const path_glyph* marker;
-    struct {
-        float x, y;
-        int32_t code; // -1
-        float extra_x, extra_y;
-    } position;
-    ps_value operand;
-    int64_t argument;    // the address of a pdf_text_run, or 0
-    const text_run* run; // PostScript's text (fonts/textrun.h), or null
+    const pdf_text_run* pdf_run; // a string of a PDF page (pdf/fonts.h)
+    const text_run* run;         // PostScript's text (fonts/textrun.h)
 };
 
 // A blend is a run of colours along a shape.

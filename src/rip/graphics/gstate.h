@@ -157,10 +157,9 @@ struct gstate : line_state {
     fill_rule clip_rule() const { return state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero; }
 };
 
-// These are the rows and columns that are being rendered. Lists cull their records by them.
+// These are the rows that are being rendered. Paths are cut to them before they are scanned.
 struct render_extent {
-    int32_t y0, y1;                             // the band
-    int32_t wide_x0, wide_x1, wide_y0, wide_y1; // with the stroke margin
+    int32_t y0, y1; // the band
     bool active;
 };
 

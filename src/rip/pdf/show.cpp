@@ -456,7 +456,7 @@ private:
                                clips,
                                job->state.document};
         text_frame frame{};
-        frame.argument = reinterpret_cast<intptr_t>(&run);
+        frame.pdf_run = &run;
         return dev_text_frame(ctx, frame);
     }
 

@@ -475,8 +475,7 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
         return rip_status::ok;
     if (text.run)
         return text.run->kept_width ? show_drawn_glyph(canvas, *text.run) : show_postscript_run(canvas, *text.run);
-    const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
-    return run && !run->glyphs.empty() ? show_pdf_run(canvas, *run) : rip_status::ok;
+    return text.pdf_run && !text.pdf_run->glyphs.empty() ? show_pdf_run(canvas, *text.pdf_run) : rip_status::ok;
 }
 
 void xlat_flush_text(xlat_writer& writer) {
