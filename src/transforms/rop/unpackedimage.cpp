@@ -1,6 +1,5 @@
 #include "transforms/rop/unpackedimage.h"
 
-#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/resources/domimagefilter.h"
 

@@ -1,13 +1,10 @@
 // Images as the ROP renderer reads them.
 #pragma once
 
+#include "common/libpack/imagecodec.h"
 #include "transforms/rop/buffer.h"
 
 #include <functional>
-
-namespace DIZ {
-class IImageFrame;
-}
 
 namespace DrunVexa {
 
