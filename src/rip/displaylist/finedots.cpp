@@ -106,7 +106,10 @@ uint32_t fine_dots::sample(size_t index) const {
 
 // Calls value(index of a dot, which value).
 template<class F> void fine_dots::add_up_lines(int32_t y, size_t values, F&& value) {
-    sums.assign((static_cast<size_t>(across.count) + 1) * values, 0);
+    const size_t size = (static_cast<size_t>(across.count) + 1) * values;
+    if (std::abs(up.per_pixel) >= up.count && sums.size() == size) // Each row of pixels shows the whole cell.
+        return;
+    sums.assign(size, 0);
     const dot_span lines = covered(up, y);
     for (auto line = static_cast<int64_t>(std::floor(lines.from)); static_cast<double>(line) < lines.to; ++line) {
         const auto start = static_cast<double>(line);
@@ -168,15 +171,16 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
     // With a mask only the dots that it paints give a pixel its colour. How many they are is summed up behind the
     // components.
     const size_t values = mask.empty() ? n : n + 1;
-    add_up_lines(y, values, [&](size_t dot, size_t c) -> double {
-        if (mask.empty())
-            return sample(dot * n + c);
-        return !mask[dot] ? 0 : c == n ? 1 : sample(dot * n + c);
-    });
     // The pixels of a tone may lie between the dots.
+    const bool shows_cell = !mask.empty() && style.as == dot_style::kind::tone;
+    if (!shows_cell)
+        add_up_lines(y, values, [&](size_t dot, size_t c) -> double {
+            if (mask.empty())
+                return sample(dot * n + c);
+            return !mask[dot] ? 0 : c == n ? 1 : sample(dot * n + c);
+        });
     if (!mask.empty() && cell_colour.empty())
         find_cell_colour();
-    const bool shows_cell = !mask.empty() && style.as == dot_style::kind::tone;
     const double most = bits == 8 ? 255 : 65535;
     for (size_t i = 0; i < width; ++i) {
         const int32_t x = x0 + static_cast<int32_t>(i);
@@ -339,6 +343,8 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
 
 // Finds the pixel's colour, and returns how much of it is painted.
 double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
+    if (slant->is_uniform() && slanted_share)
+        return *slanted_share;
     const auto n = static_cast<size_t>(comps);
     slanted_colour.assign(n, 0);
     int32_t painted = 0;
@@ -352,14 +358,14 @@ double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
     });
     for (double& value : slanted_colour)
         value /= std::max(painted, 1);
-    return static_cast<double>(painted) / all;
+    slanted_share = static_cast<double>(painted) / all;
+    return *slanted_share;
 }
 
 void fine_dots::draw_slanted_row(int32_t x0, int32_t x1, int32_t y) {
     const auto n = static_cast<size_t>(comps);
     for (int32_t x = x0; x < x1; ++x) {
-        if (x == x0 || !slant->is_uniform())
-            find_slanted_pixel(x, y);
+        find_slanted_pixel(x, y);
         for (size_t c = 0; c < n; ++c)
             put_mean(static_cast<size_t>(x - x0) * n + c, slanted_colour[c]);
     }
@@ -370,13 +376,9 @@ void fine_dots::draw_slanted_row(int32_t x0, int32_t x1, int32_t y) {
 const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     mask_pixels.assign((static_cast<size_t>(x1 - x0) + 7) / 8 + 8, 0);
     if (slant) {
-        double painted = 0;
-        for (int32_t x = x0; x < x1; ++x) {
-            if (x == x0 || !slant->is_uniform())
-                painted = find_slanted_pixel(x, y);
-            if (painted > threshold_at(x, y))
+        for (int32_t x = x0; x < x1; ++x)
+            if (find_slanted_pixel(x, y) > threshold_at(x, y))
                 bitrow_set(mask_pixels.data(), x - x0);
-        }
         return mask_pixels.data();
     }
     if (style.as == dot_style::kind::lines) {

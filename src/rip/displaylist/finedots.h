@@ -88,7 +88,8 @@ private:
     // For each column edge and value, this adds up what the pixels' rows of dots hold left of it.
     std::vector<double> sums;
     std::vector<double> cell_colour;
-    std::vector<double> slanted_colour; // The last slanted pixel has this colour.
+    std::vector<double> slanted_colour;  // The last slanted pixel has this colour.
+    std::optional<double> slanted_share; // So much of it is painted.
     std::vector<uint8_t> pixels, mask_pixels;
     // This tells for each column whether a line above or below is wide enough to reach the row.
     std::vector<uint8_t> near_line;

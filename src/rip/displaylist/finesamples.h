@@ -23,10 +23,10 @@ public:
 private:
     explicit fine_samples(const image_record& image);
 
-    float step, origin; // of the rows in the device
+    float step, origin; // Row i of the finer image begins at origin + i * step in the device.
     int32_t next_row;
     size_t pixel_bytes;
-    std::vector<int32_t> shown; // the sample that each pixel of a row shows
+    std::vector<int32_t> shown; // Each pixel of a row shows this sample.
     std::vector<uint8_t> row;
 };
 

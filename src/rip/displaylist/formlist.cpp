@@ -189,7 +189,8 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     if (swallows(request) || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    const bool makes_transparent = s.open_spaces.makes_transparent(request, data, argument);
+    if (s.open_spaces.makes_transparent(request, data, argument))
+        list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
     case control::initial_clip:
@@ -231,11 +232,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
             return rip_status::ok;
         if (data && argument == sizeof(tr_params) && static_cast<const tr_params*>(data)->mode != blend_mode::normal)
             list->flags |= dl_has_blending;
-        [[fallthrough]];
-    case control::group_begin:
-    case control::softmasked_image:
-        if (makes_transparent)
-            list->flags |= dl_has_transparency;
         break;
     default:
         break;

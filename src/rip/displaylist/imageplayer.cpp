@@ -402,13 +402,13 @@ rip_status image_player::begin() {
         RETURN_IF_FAILED(
             path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, outline));
     }
+    choose_rows();
+    if (first >= last)
+        return rip_status::handled;
     // Slanted edges go through pixels, and only those count whose centres lie inside.
     if (image.orientation == image_orientation::general && outline->flags & path_region_first && !outline->region)
         RETURN_IF_FAILED(path_make_region(ctx, outline));
     image.outline = outline;
-    choose_rows();
-    if (first >= last)
-        return rip_status::handled;
     return dev_fwd_slot10(ctx, &image, player.node);
 }
 

@@ -755,10 +755,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->sample_bytes = static_cast<uint32_t>(pixel);
     if (stays)
         r->finer = fine_samples::reduce(r->image);
-    if (r->finer)
-        r->samples.start(static_cast<size_t>(pixel * r->image.width), r->image.height);
-    else
-        r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
+    r->samples.start(samples ? static_cast<size_t>(pixel * r->image.width0) : 0, samples ? r->image.height : 0);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
     r->tiled =
         image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;

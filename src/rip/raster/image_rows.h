@@ -34,8 +34,10 @@ struct image_row_outline {
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
     double v_x, v_y, v_0;   // row position
     double rows[2], first, end;
+    double u_margin = 0; // The margin reaches over so many samples.
 
-    image_row_outline(const image_row_place& place, int32_t samples, const region& clip) {
+    // With a margin, which is given in pixels, it also covers the centres that lie so close to it.
+    image_row_outline(const image_row_place& place, int32_t samples, const region& clip, double margin = 0) {
         const rip_matrix& m = place.matrix;
         const double det = double{m.a} * m.d - double{m.b} * m.c;
         if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
@@ -59,8 +61,14 @@ struct image_row_outline {
                 low = std::min(low, y);
                 high = std::max(high, y);
             }
-        y0 = static_cast<int32_t>(std::clamp<double>(std::ceil(low - centre_y), clip.y0, clip.y1));
-        y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - centre_y), clip.y0, clip.y1));
+        y0 = static_cast<int32_t>(std::clamp<double>(std::ceil(low - margin - centre_y), clip.y0, clip.y1));
+        y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high + margin - centre_y), clip.y0, clip.y1));
+        u_margin = margin * (std::fabs(u_x) + std::fabs(u_y));
+        const double v_margin = margin * (std::fabs(v_x) + std::fabs(v_y));
+        first -= u_margin;
+        end += u_margin;
+        rows[0] -= v_margin;
+        rows[1] += v_margin;
     }
 
     // Finds the columns [x0, x1) that it covers in a device row, and returns false when there are none.

@@ -84,14 +84,10 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         // Where red is no ink of the device but one of its lights, red ink is a colour like others.
-        const int ink = colorant_process_index(c.colorant);
-        if (k >= colorant_red && k <= colorant_blue && ink >= colorant_red && ink <= colorant_blue &&
-            !renderable(ctx, c.colorant))
+        if (process_plane && (k <= colorant_blue || c.colorant != name) && !renderable(ctx, c.colorant))
             return c.derived[k];
         if (c.colorant == name)
             return c.sep_level;
-        if (process_plane && !renderable(ctx, c.colorant))
-            return c.derived[k];
     } else if ((c.flags & cspace_devicen) && !c.dn_not_rendered) {
         for (int i = 0; i < c.dn_count; ++i)
             if (c.dn_names[i] == name)

@@ -238,40 +238,20 @@ bool is_finer_than_pixels(const image_row_place& place) {
 // Finds the set samples of a turned mask's row in which the centre of one of the clip's pixels lies, or beside which it
 // lies so closely that rounding decides. They are in order, and may be named twice.
 std::vector<int32_t> samples_at_centres(const region& clip, const mask_row& mask) {
-    constexpr double margin = 1.0 / 32; // pixels; more than misses_centres has, and the rows' overlap
-    const rip_matrix& m = mask.place.matrix;
-    const double det = double{m.a} * m.d - double{m.b} * m.c;
-    // The column u and row v of the mask at the centre of pixel (x, y)
-    const double u_x = m.d / det, u_y = -m.c / det, v_x = -m.b / det, v_y = m.a / det;
-    const double u_0 = u_x * (0.5 - m.tx) + u_y * (0.5 - m.ty), v_0 = v_x * (0.5 - m.tx) + v_y * (0.5 - m.ty);
-    const double u_margin = margin * (std::fabs(u_x) + std::fabs(u_y));
-    const double v_margin = margin * (std::fabs(v_x) + std::fabs(v_y));
+    // In pixels. It is more than misses_centres has, the overlap of the rows and the outline's distance from the
+    // centre.
+    constexpr double margin = 1.0 / 32;
+    const image_row_outline outline(mask.place, mask.count, clip, margin);
     const int32_t first = mask.place.first.column, end = first + mask.count;
-    const double u_low = first - u_margin, u_high = end + u_margin;
-    const double v_low = mask.place.first.row - v_margin, v_high = mask.place.first.row + 1 + v_margin;
-
-    const auto [low, high] = std::minmax({m.b * u_low + m.d * v_low, m.b * u_low + m.d * v_high,
-                                          m.b * u_high + m.d * v_low, m.b * u_high + m.d * v_high});
-    const auto to_row = [&](double y) { return static_cast<int32_t>(std::clamp<double>(y, clip.y0, clip.y1)); };
     std::vector<int32_t> found;
-    for (int32_t y = to_row(std::floor(low + m.ty)), y1 = to_row(std::ceil(high + m.ty)); y < y1; ++y) {
-        double from = clip.x0, to = clip.x1 - 1;
-        const auto limit = [&](double slope, double at_0, double least, double most) {
-            if (std::fabs(slope) < 1e-9) {
-                if (at_0 < least || at_0 > most)
-                    to = from - 1;
-                return;
-            }
-            const auto [a, b] = std::minmax({(least - at_0) / slope, (most - at_0) / slope});
-            from = std::max(from, a);
-            to = std::min(to, b);
-        };
-        limit(u_x, u_y * y + u_0, u_low, u_high);
-        limit(v_x, v_y * y + v_0, v_low, v_high);
-        for (double x = std::ceil(from); x <= to; ++x) {
-            const double u = u_x * x + u_y * y + u_0;
-            const int32_t last = std::min(static_cast<int32_t>(std::floor(u + u_margin)), end - 1);
-            for (int32_t i = std::max(static_cast<int32_t>(std::floor(u - u_margin)), first); i <= last; ++i)
+    for (int32_t y = outline.y0; y < outline.y1; ++y) {
+        int32_t x0, x1;
+        if (!outline.columns(y, clip, x0, x1))
+            continue;
+        for (int32_t x = x0; x < x1; ++x) {
+            const double u = x * outline.u_x + y * outline.u_y + outline.u_0;
+            const int32_t last = std::min(static_cast<int32_t>(std::floor(u + outline.u_margin)), end - 1);
+            for (int32_t i = std::max(static_cast<int32_t>(std::floor(u - outline.u_margin)), first); i <= last; ++i)
                 if (bitrow_get(mask.bits, i - first))
                     found.push_back(i);
         }
