@@ -993,6 +993,17 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }
 
+TEST_F(PdfPages, calibratedColoursStayTheInksThatTheyWereRenderedTo) {
+    // Everything becomes black ink.
+    const std::string setup =
+        "<< /ColorRenderingType 1 /WhitePoint [0.9505 1 1.089] /TransformPQR [{4 {exch pop} repeat} bind dup dup] "
+        "/RenderTable [2 2 2 [<000000FF000000FF000000FF000000FF> dup] 4 {} {} {} {}] >> setcolorrendering ";
+    Objects objects =
+        onePage("/X cs 1 sc" + cells(0) + "/A gs" + cells(2), {"<< /TR << /FunctionType 2 /Domain [0 1] /N 1 >> >>"});
+    objects[4] = "<< /ColorSpace << /X [/CalGray << /WhitePoint [0.9505 1 1.089] >>] >> /ExtGState << /A 6 0 R >> >>";
+    EXPECT_EQ(cellsOf(renderDirectly(objects, setup)), "K.K.....");
+}
+
 // The default space stands beneath the ink, whose tint transform is still that of the file.
 TEST_F(PdfPages, imagesOfAnInkShowWhereTheDefaultSpaceHasAProfile) {
     Objects objects = onePage(
