@@ -24,8 +24,7 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
     const ps_value own = pdf_dict_resolve_in_place(ctx, state.document, image, "ColorSpace"_n);
     if (own != ps_no_value && !own.is_null())
         return ps_ref(own);
-    const ps_value decoded = ps_dict_get(image, "JPXVals"_n);
-    return ps_is_dict(decoded) ? ps_ref(ps_dict_get(decoded.as<ps_dict>(), "ColorSpace"_n)) : ps_no_value;
+    return ps_ref(ps_dict_get(ps_dict_get(image, "JPXVals"_n), "ColorSpace"_n));
 }
 
 struct image_frame {
