@@ -1,5 +1,6 @@
 // Colours and images of PostScript jobs in the distiller's PDF files.
 #include "distilled.h"
+#include "pdftext.h"
 #include "platform/testhost.h"
 
 #include <gtest/gtest.h>
@@ -222,9 +223,7 @@ TEST(DistillerPaint, coloursOfAPDFThatIsRunAreKept) {
         endstream endobj
         7 0 obj [/Lab << /WhitePoint [0.9505 1 1.089] >>] endobj
         trailer << /Root 1 0 R /Size 8 >>)");
-    const std::string whole = source.run("qpdf --no-warn $F -");
-    const PDFFile file = distil("currentfile " + std::to_string(whole.size()) +
-                                " () /SubFileDecode filter /ReusableStreamDecode filter\n" + whole + "\nPDFrun");
+    const PDFFile file = distil(jobOfPDF(source.run("qpdf --no-warn $F -")));
     EXPECT_EQ(file.messages, "");
     EXPECT_EQ(file.picture(), "RGRR");
 }

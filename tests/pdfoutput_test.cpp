@@ -118,9 +118,9 @@ TEST(TemporaryFiles, aFileThatLacksTheirDataIsNotDelivered) {
     const Source large{.content = "72 0 0 72 0 0 cm /I Do",
                        .resources = "/XObject << /I 6 0 R >>",
                        .objects = {stream("/Subtype /Image /Width 1000 /Height 1000 /BitsPerComponent 8 "
-                                          "/ColorSpace /DeviceRGB",
-                                          noise(3'000'000))}};
-    EXPECT_NE(convert(large), "");
+                                          "/ColorSpace /DeviceRGB /Filter /ASCIIHexDecode",
+                                          std::string(6'000'000, '8') + ">")}};
+    EXPECT_HAS(convert(large), "no room left for temporary files");
     EXPECT_FALSE(std::filesystem::exists(path));
     EXPECT_TRUE(small->getTempStore()->diskLimitExceeded());
     EXPECT_EQ(convert(Source{redCorner}), "") << "the trouble is over";

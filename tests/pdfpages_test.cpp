@@ -213,17 +213,13 @@ TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
     const std::string gradient = "/ShadingType 2 /Coords [0 0 80 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
     const auto page = [](const std::string& content, const std::string& resources, const std::string& shading,
                          const std::string& painting) {
-        return Objects{
-            "<< /Type /Catalog /Pages 2 0 R >>",
-            "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
-            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> >>",
-            stream("", content),
-            stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >> /Resources << "
-                   "/ExtGState << /G << /ca 0.5 >> >> /Shading << /S << " +
-                       shading + " >> >> >>",
-                   painting),
-            stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }"),
-        };
+        return ::onePage(
+            content, resources, "/MediaBox [0 0 80 10]",
+            {stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >> /Resources << "
+                    "/ExtGState << /G << /ca 0.5 >> >> /Shading << /S << " +
+                        shading + " >> >> >>",
+                    painting),
+             stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ pop 1 0 0 }")});
     };
     const Objects ink =
         page("/A Do", "/XObject << /A 5 0 R >>", gradient + ">> /ColorSpace [/Separation /Ink /DeviceRGB 6 0 R]",
@@ -991,6 +987,17 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
         "KK......");
     setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
+}
+
+TEST_F(PdfPages, calibratedColoursStayTheInksThatTheyWereRenderedTo) {
+    // Everything becomes black ink.
+    const std::string setup =
+        "<< /ColorRenderingType 1 /WhitePoint [0.9505 1 1.089] /TransformPQR [{4 {exch pop} repeat} bind dup dup] "
+        "/RenderTable [2 2 2 [<000000FF000000FF000000FF000000FF> dup] 4 {} {} {} {}] >> setcolorrendering ";
+    Objects objects =
+        onePage("/X cs 1 sc" + cells(0) + "/A gs" + cells(2), {"<< /TR << /FunctionType 2 /Domain [0 1] /N 1 >> >>"});
+    objects[4] = "<< /ColorSpace << /X [/CalGray << /WhitePoint [0.9505 1 1.089] >>] >> /ExtGState << /A 6 0 R >> >>";
+    EXPECT_EQ(cellsOf(renderDirectly(objects, setup)), "K.K.....");
 }
 
 // The default space stands beneath the ink, whose tint transform is still that of the file.

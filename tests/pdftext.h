@@ -17,8 +17,7 @@ inline std::string digits(size_t value, int width) {
 // Objects are numbered from 1; the first one is the catalog.
 class PdfText {
 public:
-    explicit PdfText(std::vector<std::string> objects, std::string header = "%PDF-1.7\n")
-        : text(std::move(header)), count(objects.size()) {
+    explicit PdfText(std::vector<std::string> objects, std::string header = "%PDF-1.7\n") : text(std::move(header)) {
         for (size_t i = 0; i < objects.size(); ++i)
             add(i + 1, objects[i]);
     }
@@ -63,7 +62,6 @@ public:
     std::string text;
 
 private:
-    size_t count;
     std::vector<size_t> offsets;
 };
 

@@ -40,6 +40,7 @@ constexpr uint32_t mostCountedPages = 1'000'000;
 constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, "BleedBox"_n,
                                       "TrimBox"_n,   "ArtBox"_n,   "Rotate"_n};
 
+// The object number comes last, because the caches choose an entry's bucket by the key's lowest bits.
 uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.generation) << 32 | reference.objectNumber; }
 
 // The value must be an indirect reference.

@@ -174,7 +174,7 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
         m_engine.runPostScript("<< /BlockFontFallback true >> setuserparams\n");
     const rip::ps_value intent = engineIntents[size_t(settings.renderingIntent)];
     m_engine.runPostScript("<< /DefaultRenderingIntent /" +
-                           CEDLString(rip::system_names[rip::ps_sysname_index(intent)]) + " >> setuserparams\n");
+                           CEDLString(rip::ps_name_chars(m_engine.getContext(), intent)) + " >> setuserparams\n");
     m_engine.runPostScript("copyfontstubs\n");
     try {
         m_engine.runPostScript(open);

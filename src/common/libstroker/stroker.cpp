@@ -15,12 +15,9 @@ namespace DIZ {
 namespace {
 
 Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * factor}; }
-double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
-double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
-double length(const Point& a) { return std::sqrt(dot(a, a)); }
 
 // The engine draws a curve as lines, each over an equal part of its parameter. Returns how many there are at the
-// engine's usual flatness.
+// engine's usual flatness, as its curve_line_count does.
 double countEngineLines(const Point curve[4]) {
     constexpr double flatness = 0.4;
     const auto strayingFrom = [](const Point& chord, const Point& control) {
@@ -57,7 +54,7 @@ public:
         m_period = total * width;
         if (m_dashes.empty())
             return;
-        // Found before anything is scaled: rounding must not decide whether a dash begins at the line's start.
+        // The start is found before anything is scaled: rounding must not decide whether a dash begins there.
         double offset = std::fmod(style.dashOffset, total);
         if (offset < 0)
             offset += total;

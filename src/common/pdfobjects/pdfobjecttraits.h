@@ -10,7 +10,7 @@ constexpr bool isPDFContainer(ePDFObjectType type) {
     return type == ePDFArray || type == ePDFDictionary || type == ePDFStream;
 }
 
-// Returns the reference as one number, for hash tables.
+// Returns the reference as one number. Maps that it is the key of are sorted by object number.
 constexpr uint64_t keyOf(const CPDFReference& reference) {
     return uint64_t(reference.objectNumber) << 32 | reference.generation;
 }

@@ -127,17 +127,25 @@ protected:
         return IDOMFontOpenType::create(factory, IInputStream::createFromFile(factory, file));
     }
 
+    // The rows lie in the samples without gaps.
+    shared_ptr<IDOMImage> makeImage(const shared_ptr<IDOMColorSpace>& space, uint16_t width, uint16_t height,
+                                    uint8_t bits, eExtraChannelType extra, const CEDLVector<uint8_t>& samples) {
+        IDOMTrivialImage::Data record;
+        record.space = space;
+        record.width = width;
+        record.height = height;
+        record.bitsPerComponent = bits;
+        record.rowBytes = samples.size() / height;
+        record.samples = samples;
+        record.extraChannelType = extra;
+        return createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    }
+
     // Its only glyph is a bitmap of this width, which fills the area.
     shared_ptr<IDOMType3Font> makeBitmapFont(uint16_t index, uint16_t width, const CEDLVector<uint8_t>& rows,
                                              const Rect& area) {
-        IDOMTrivialImage::Data image;
-        image.space = IDOMColorSpaceDeviceGray::create(factory);
-        image.width = width;
-        image.bitsPerComponent = 1;
-        image.rowBytes = width / 8;
-        image.height = uint16_t(rows.size() / image.rowBytes);
-        image.samples = rows;
-        const auto mask = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &image);
+        const auto mask = makeImage(IDOMColorSpaceDeviceGray::create(factory), width,
+                                    uint16_t(rows.size() / (width / 8)), 1, eECNone, rows);
         IDOMGlyph::Data data;
         data.glyphIndex = index;
         data.bounds = area;
@@ -271,37 +279,24 @@ TEST_F(DOMAdapterTest, keepsPureBlack) {
 }
 
 TEST_F(DOMAdapterTest, paintsImages) {
-    const auto image = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height, uint8_t bits,
-                           eExtraChannelType extra, std::vector<uint8_t> data) -> shared_ptr<IDOMImage> {
-        IDOMTrivialImage::Data record;
-        record.space = space;
-        record.width = static_cast<uint16_t>(width);
-        record.height = static_cast<uint16_t>(height);
-        record.bitsPerComponent = bits;
-        record.rowBytes = static_cast<uint32_t>(data.size() / height);
-        record.samples.resize(data.size());
-        std::copy(data.begin(), data.end(), record.samples.begin());
-        record.extraChannelType = extra;
-        return createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
-    };
     const auto place = [&](const shared_ptr<IDOMBrush>& brush, const char* shape) {
         return IDOMPathNode::create(factory, path(shape), brush);
     };
     auto page = IDOMFixedPage::create(factory, 12, 6);
     const shared_ptr<IDOMColorSpace> rgbSpace = IDOMColorSpaceDeviceRGB::create(factory),
                                      gray = IDOMColorSpaceDeviceGray::create(factory);
-    const auto flag = image(rgbSpace, 2, 2, 8, eECNone, {255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0});
+    const auto flag = makeImage(rgbSpace, 2, 2, 8, eECNone, {255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0});
     page->appendChild(place(IDOMImageBrush::create(factory, flag, Rect{0, 0, 2, 2}, Rect{0, 0, 4, 4}),
                             "M 0,0 L 4,0 4,3 0,3 Z")); // cuts the last row
     // Through its own mask, and a stencil in one colour.
-    const auto holes = image(gray, 4, 1, 8, eECMask, {0, 255, 0, 0, 0, 0, 0, 255});
+    const auto holes = makeImage(gray, 4, 1, 8, eECMask, {0, 255, 0, 0, 0, 0, 0, 255});
     page->appendChild(
         place(IDOMImageBrush::create(factory, holes, Rect{0, 0, 4, 1}, Rect{6, 0, 4, 1}), "M 6,0 L 10,0 10,1 6,1 Z"));
-    const auto stencil = image(gray, 8, 1, 1, eECNone, {0xA5});
+    const auto stencil = makeImage(gray, 8, 1, 1, eECNone, {0xA5});
     page->appendChild(place(IDOMMaskedBrush::create(factory, stencil, rgb(0, 0, 1), Rect{0, 0, 8, 1}, Rect{4, 2, 8, 1}),
                             "M 0,0 L 12,0 12,6 0,6 Z"));
-    const auto indexed = image(IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, {255, 0, 0, 0, 0, 255}), 8, 1,
-                               1, eECNone, {0x0F});
+    const auto indexed = makeImage(IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, {255, 0, 0, 0, 0, 255}), 8,
+                                   1, 1, eECNone, {0x0F});
     page->appendChild(
         place(IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{0, 5, 8, 1}), "M 0,5 L 12,5 12,6 0,6 Z"));
     // A mask that lies elsewhere than its picture.
@@ -321,15 +316,7 @@ TEST_F(DOMAdapterTest, paintsImages) {
 }
 
 TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
-    IDOMTrivialImage::Data record;
-    record.space = IDOMColorSpaceDeviceGray::create(factory);
-    record.width = record.rowBytes = 4;
-    record.height = 1;
-    record.bitsPerComponent = 8;
-    const uint8_t samples[] = {0, 190, 210, 255};
-    record.samples.resize(4);
-    std::ranges::copy(samples, record.samples.begin());
-    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const auto image = makeImage(IDOMColorSpaceDeviceGray::create(factory), 4, 1, 8, eECNone, {0, 190, 210, 255});
     auto page = IDOMFixedPage::create(factory, 4, 1);
     page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,1 0,1 Z"),
                                            IDOMImageBrush::create(factory, image, Rect{0, 0, 4, 1}, Rect{0, 0, 4, 1})));
@@ -340,17 +327,7 @@ TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
 
 // The bridge may say that a page is opaque, and a soft edge on it needs transparency.
 TEST_F(DOMAdapterTest, tellsWhatItCannotDrawAsItShould) {
-    IDOMTrivialImage::Data record;
-    record.space = IDOMColorSpaceDeviceGray::create(factory);
-    record.width = 2;
-    record.height = 1;
-    record.rowBytes = 4;
-    record.bitsPerComponent = 8;
-    record.extraChannelType = eECAlpha;
-    const uint8_t samples[] = {0, 100, 0, 200};
-    record.samples.resize(4);
-    std::ranges::copy(samples, record.samples.begin());
-    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const auto image = makeImage(IDOMColorSpaceDeviceGray::create(factory), 2, 1, 8, eECAlpha, {0, 100, 0, 200});
     const auto page = IDOMFixedPage::create(factory, 4, 2);
     for (const double y : {0, 1})
         page->appendChild(
@@ -392,13 +369,8 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
 
 // An image as large as the pattern's steps doesn't fill the gaps between smaller cells.
 TEST_F(DOMAdapterTest, cellsCutTheirImages) {
-    IDOMTrivialImage::Data record;
-    record.space = IDOMColorSpaceDeviceRGB::create(factory);
-    record.width = record.height = 2;
-    record.bitsPerComponent = 8;
-    record.rowBytes = 6;
-    record.samples = {255, 0, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0};
-    const auto image = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), 2, 2, 8, eECNone,
+                                 {255, 0, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0});
     const Rect whole{0, 0, 2, 2};
     const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, whole),
                                               IDOMImageBrush::create(factory, image, whole, whole));
@@ -714,21 +686,10 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
 }
 
 TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
-    const auto image = [&](const shared_ptr<IDOMColorSpace>& space, uint8_t bits, eExtraChannelType extra,
-                           std::initializer_list<uint8_t> samples) {
-        IDOMTrivialImage::Data record;
-        record.space = space;
-        record.width = record.height = 1;
-        record.bitsPerComponent = bits;
-        record.rowBytes = static_cast<uint32_t>(samples.size());
-        record.samples.resize(samples.size());
-        std::ranges::copy(samples, record.samples.begin());
-        record.extraChannelType = extra;
-        return createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
-    };
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
-    const shared_ptr<IDOMImage> veil = image(gray, 8, eECAlpha, {0, 128}), soft = image(gray, 8, eECNone, {128}),
-                                stencil = image(gray, 1, eECNone, {0x80});
+    const shared_ptr<IDOMImage> veil = makeImage(gray, 1, 1, 8, eECAlpha, {0, 128}),
+                                soft = makeImage(gray, 1, 1, 8, eECNone, {128}),
+                                stencil = makeImage(gray, 1, 1, 1, eECNone, {0x80});
     const auto page = IDOMFixedPage::create(factory, 4, 8);
     for (const int y : {0, 4}) {
         const Rect place{0, static_cast<double>(y), 4, 4};

@@ -61,6 +61,8 @@ private:
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
+    // True if the outline, in device space, surrounds all of the brush's image.
+    bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
@@ -220,7 +222,6 @@ private:
     rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
     // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
     bool clipChanges(const rip_path& path) const;
-    bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.

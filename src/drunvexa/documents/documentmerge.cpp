@@ -182,7 +182,7 @@ void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {
 
 namespace {
 
-// Each once.
+// Returns each widget once.
 IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     const auto own = dynamicCast<CPage>(page);
     if (!own)
@@ -199,7 +199,7 @@ IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     return widgets;
 }
 
-// The copy of a field of another document, told by its id: names may be those of other fields.
+// Returns the copy of another document's field. It is told by its id, as names may be those of other fields.
 shared_ptr<IFormField> findOrAddField(IForm& form, IFieldHolder& holder, const shared_ptr<IFormField>& field) {
     if (const shared_ptr<IFormField> known = form.findField(field->getUniqueId()))
         return known;

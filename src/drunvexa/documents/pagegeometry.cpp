@@ -84,7 +84,7 @@ int32_t CPage::getRotate() {
 void CPage::setRotate(int32_t degrees) {
     if (degrees % 90)
         throwError(errBadArguments);
-    const int32_t rotate = (degrees % 360 + 360) % 360;
+    const int32_t rotate = countQuarterTurns(degrees) * 90;
     CEDLLock lock(m_lock);
     getEditablePageLevelMetadata()->boxes.rotate = rotate;
     if (m_content)

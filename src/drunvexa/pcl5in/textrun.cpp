@@ -7,7 +7,7 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-// In internal units; the distances are those of the line's middle.
+// These are in internal units; the distances are those of the line's middle.
 constexpr double underlineThickness = 72, fixedUnderlineDistance = 168, floatingUnderlineGap = 48;
 
 bool isLeadByte(eTextParsing parsing, int byte) {

@@ -33,7 +33,8 @@ struct TextRunState {
     UnderlineSegment segment;
 };
 
-enum class eControlCodes { dropped, printed }; // This treats codes for which the font's symbol set has no characters.
+// This tells what becomes of codes for which the font's symbol set has no characters.
+enum class eControlCodes { dropped, printed };
 
 bool pcl5_char_is_printable(eSymbolSetType type, uint16_t code);
 // Reads the second byte of a code if the first one needs it. Returns nothing if the data ends before it.

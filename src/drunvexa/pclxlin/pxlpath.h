@@ -49,7 +49,7 @@ private:
     // A figure gets its move with its first segment, or when it is closed as a mere point, which round caps make a dot.
     //   begun -> open             addSegmentPoint
     //   begun or open -> closed   closeFigure
-    //   any -> begun              moveTo, restart, addOutline
+    //   any -> begun              moveTo, restart, addElements
     enum class eFigure : uint8_t { begun, open, closed };
     void startFigure();
 

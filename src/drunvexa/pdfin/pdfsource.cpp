@@ -46,7 +46,7 @@ constexpr int mostFailedRuns = 30;
 constexpr CLossKind lossAppearance{"appearance of an annotation is damaged and was left out",
                                    "appearances of annotations are damaged and were left out"};
 
-// From points, y up, to 1/96 inch from the media box's top left corner.
+// Converts from points, y up, to 1/96 inch from the media box's top left corner.
 Rect toPageUnits(const Rect& box, const Rect& media) {
     if (isAbsent(box))
         return absentBox;

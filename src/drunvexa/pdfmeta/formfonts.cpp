@@ -16,7 +16,7 @@ namespace DIZ {
 
 namespace {
 
-// In thousandths of an em. CIDs outside all runs are one em wide.
+// Widths are in thousandths of an em. CIDs outside all runs are one em wide.
 struct CJKWidthRun {
     int32_t first, last;
     float width = 500;
@@ -45,7 +45,7 @@ struct CJKFallbackFontInfo {
     std::span<const CJKWidthRun> widths;
 };
 
-// By CJKLanguage.
+// There is a row for each CJKLanguage.
 constexpr CJKFallbackFontInfo fallbackFonts[] = {
     {"EAF-MSGothic", "MS-Gothic", "Japan1", 4, "UniJIS-UTF16-H", {-121.094, -136.719, 996.094, 859.375}, japan1Widths},
     {"EAF-SimHei", "SimHei", "GB1", 4, "UniGB-UTF16-H", {-11.7188, -156.25, 996.094, 859.375}, gb1Widths},

@@ -15,7 +15,7 @@ namespace DrunVexa {
 
 namespace {
 
-// As a code like those of ePDFVersion; 0 when it isn't known.
+// Returns a code like those of ePDFVersion, or 0 when the version isn't known.
 uint32_t getSourceVersion(IDocumentAssembly& assembly) {
     const shared_ptr<IDOMMetadata> information = assembly.getCoreProperties();
     PValue text;

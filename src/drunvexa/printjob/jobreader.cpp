@@ -107,7 +107,7 @@ private:
 
     const shared_ptr<CJobData> m_data;
     const std::vector<CJobPart> m_parts;
-    std::vector<int64_t> m_starts; // of the parts in this stream
+    std::vector<int64_t> m_starts; // The parts begin here in this stream.
     int64_t m_length = 0;
     int64_t m_position = 0;
     // Decoders ask for a few bytes at a time, which come from this block.

@@ -36,7 +36,7 @@ CEDLString findStandardFontName(const CEDLString& resourceName) {
     return "Helvetica";
 }
 
-// For a field that leaves the size of its text open. In whole units of the page.
+// Chooses the size of a field's text, which the field leaves open, in whole units of the page.
 int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
                     const CEDLString& text) {
     constexpr double smallest = 4, largest = 12, margins = 4, lineSpacing = 1.2;

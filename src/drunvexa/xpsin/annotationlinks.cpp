@@ -38,7 +38,7 @@ public:
         }
     }
 
-    // In annotations and actions, wherever they stand. All dictionaries are objects of the storage.
+    // Resolves them in annotations and actions, wherever these stand. All dictionaries are objects of the storage.
     void resolveNamesAndPages() {
         std::vector<Dictionary> dictionaries; // pages are added meanwhile
         for (const auto& [reference, object] : m_storage.getObjects())

@@ -37,7 +37,7 @@ const char* textOf(CAttributeReader& attributes, const char* name) {
     return text ? text : "";
 }
 
-// 0 for what is no number.
+// Returns 0 for what is no number.
 double toNumber(const char* text) {
     double value = 0;
     read_number(text, value);

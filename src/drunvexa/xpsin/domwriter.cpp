@@ -53,7 +53,7 @@ void CDOMWriter::writeSequence() {
     m_output->appendChild(m_sequence);
 }
 
-// False when there is none.
+// Returns false when there is none.
 bool CDOMWriter::writeNextDocument() {
     const auto index = uint32_t(m_documents.size());
     CXPSJobTree& tree = m_reader->getTree();

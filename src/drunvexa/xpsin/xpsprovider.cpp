@@ -120,7 +120,7 @@ private:
         bool last;
     };
 
-    // False at the end of the input. The parts that came before a fault in it can still be used.
+    // Returns false at the end of the input. The parts that came before a fault in it can still be used.
     bool spoolMember() {
         std::optional<ZipSpooledMember> member;
         try {

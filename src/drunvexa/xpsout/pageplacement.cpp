@@ -13,7 +13,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Nothing unless the page has both as real numbers.
+// Returns nothing unless the page has both as real numbers.
 std::optional<Point> findPair(const IDOMNode& page, std::string_view xKey, std::string_view yKey) {
     PValue x, y;
     if (page.getProperty(xKey, x) && page.getProperty(yKey, y) && x.kind() == PValue::real && y.kind() == PValue::real)

@@ -80,7 +80,7 @@ private:
         }
     }
 
-    // True when it has started an element for the node's children.
+    // Returns true when it has started an element for the node's children.
     bool startNode(const IDOMNode& node) {
         if (const auto* item = dynamic_cast<const IDOMJobTkNode*>(&node))
             return startItem(*item);

@@ -26,7 +26,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Nothing for the first, which is the default, and for a value beyond the last.
+// Writes nothing for the first, which is the default, and for a value beyond the last.
 void writeChoice(CXMLWriter& xml, std::string_view name, uint32_t value, std::initializer_list<const char*> words) {
     if (value > 0 && value < words.size())
         xml.attribute(name, words.begin()[value]);

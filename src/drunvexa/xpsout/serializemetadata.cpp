@@ -133,7 +133,7 @@ CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_
     return found ? found : value;
 }
 
-// Empty for what stays in the markup. A stream that still has its filters can't be a file.
+// Returns an empty text for what stays in the markup. A stream that still has its filters can't be a file.
 CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value) {
     if (const auto sound = dynamicCast<IPDFStream>(value); sound && key == "Sound" && !sound->get("Filter")) {
         const shared_ptr<IInputStream> file = makeWavFile(*m_storage, *sound);

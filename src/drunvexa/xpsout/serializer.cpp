@@ -178,7 +178,7 @@ std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(co
     }
 }
 
-// With a stack of its own, since trees nest without limit.
+// This has a stack of its own, since trees nest without limit.
 void CXPSDOMNodeSerializer::serializeNodes(CLevel first) {
     for (std::vector<CLevel> levels{first}; !levels.empty();) {
         CLevel& level = levels.back();

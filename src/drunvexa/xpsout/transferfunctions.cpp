@@ -124,7 +124,7 @@ public:
     }
 
 private:
-    // True when it has done so; the mark must then be given these brushes.
+    // Returns true when it has done so; the mark must then be given these brushes.
     bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke) const {
         if (!hasTransferFunctions(mark))
             return false;

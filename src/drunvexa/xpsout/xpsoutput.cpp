@@ -193,7 +193,7 @@ private:
     Options m_options;
 };
 
-// The key is what follows the kind. False when it is unknown.
+// The key is what follows the kind. Returns false when it is unknown.
 bool CXPSOutput::setImageParameter(eKind kind, std::string_view key, const CEDLString& value) {
     if (key == "imageformat") {
         setImageFormat(kind, eImageFormat(configStringToChoice(value, {"auto", "jpeg", "png", "tiff"})));

@@ -214,6 +214,7 @@ struct cie_rendering_data {
     cie_table table;
     std::vector<cie_stage> outputs; // one for each output of the table, used with its first component
 
+    int32_t components() const { return table.dimensions ? static_cast<int32_t>(table.outputs) : 3; }
     void to_device(triple xyz, bool same_points, float* out) const;
     bool leads_to_srgb() const;
 };
@@ -572,8 +573,7 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
             return status;
     auto* r = static_cast<cie_rendering*>(dict.as<ps_dict>()->represents)->data;
     rendering = r;
-    if (r->table.dimensions)
-        components = static_cast<int32_t>(r->table.outputs);
+    components = r->components();
     if (const rip_status status = prepare_rendering(ctx, *r, *space); status != rip_status::ok)
         return status;
     // A page with profiles converts sRGB. Any other rendering dictionary is taken to know the page's own colours.
@@ -598,6 +598,15 @@ void cie_converter::operator()(const float* values, float* out) const {
 }
 
 // ----- the levels of one colour
+
+int32_t cie_rendered_components(rip_context* ctx) {
+    profile_query xyz{0, 0, -1};
+    if (failed(dev_control(ctx, control::xyz_profile, &xyz)) || xyz.index > 0)
+        return 3;
+    const ps_value dict = ctx->gs->colour_rendering;
+    const ps_object* known = ps_is_dict(dict) ? dict.as<ps_dict>()->represents : nullptr;
+    return known && known->type == type_crd ? static_cast<const cie_rendering*>(known)->data->components() : 3;
+}
 
 namespace {
 

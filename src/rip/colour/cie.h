@@ -18,6 +18,8 @@ rip_status cie_check_space(rip_context* ctx, ps_value space, int code);
 // run first.
 rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<const float> values, int code,
                              ps_value space, bool overprint, bool overprint_mode);
+// Returns how many levels such a colour gets: 4 when the rendering dictionary leads to CMYK inks, and otherwise 3.
+int32_t cie_rendered_components(rip_context* ctx);
 // Writes the minimum and the maximum of each component. It writes nothing when the space is unsound.
 void cie_component_ranges(rip_context* ctx, ps_value space, int code, float* ranges);
 

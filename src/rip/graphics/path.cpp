@@ -255,19 +255,24 @@ bool quad_encloses(const rip_path& quad, const rip_path& path) {
     constexpr path_op outline[] = {path_op::line, path_op::line, path_op::line, path_op::close};
     if (quad.count != 4 || !std::equal(quad.ops, quad.ops + 4, outline))
         return false;
-    // The distance of a point from an edge. Its sign tells the side.
-    const auto distance = [](const path_slot& edge, float x, float y) {
-        const float dx = edge.x1 - edge.x0, dy = edge.y1 - edge.y0;
-        return (dx * (y - edge.y0) - dy * (x - edge.x0)) / std::max(std::hypot(dx, dy), 1e-6F);
+    // The distance of a point from an edge, times the edge's length. Its sign tells the side.
+    const auto offset = [](const path_slot& edge, float x, float y) {
+        return (edge.x1 - edge.x0) * (y - edge.y0) - (edge.y1 - edge.y0) * (x - edge.x0);
     };
-    const float opposite = distance(quad.slots[0], quad.slots[2].x0, quad.slots[2].y0);
+    const float opposite = offset(quad.slots[0], quad.slots[2].x0, quad.slots[2].y0);
     if (opposite == 0) // Edges without length would have every point inside.
         return false;
     const float inside = std::copysign(1.0F, opposite);
     return std::all_of(quad.slots, quad.slots + 4, [&](const path_slot& edge) {
-        return std::all_of(path.slots, path.slots + path.count, [&](const path_slot& s) {
-            return inside * distance(edge, s.x0, s.y0) > -tolerance && inside * distance(edge, s.x1, s.y1) > -tolerance;
-        });
+        const float least = -tolerance * std::max(std::hypot(edge.x1 - edge.x0, edge.y1 - edge.y0), 1e-6F);
+        for (uint32_t i = 0; i < path.count; ++i) {
+            const path_slot& s = path.slots[i];
+            if (path.ops[i] == path_op::move || path.ops[i] == path_op::glyph) // They carry points that don't count.
+                continue;
+            if (!(inside * offset(edge, s.x0, s.y0) > least && inside * offset(edge, s.x1, s.y1) > least))
+                return false;
+        }
+        return true;
     });
 }
 

@@ -58,6 +58,15 @@ TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
     }
 }
 
+TEST_F(Path, aQuadrilateralEnclosesAllSubpathsOrNone) {
+    rip_path* quad = path_seg_alloc(ctx, 10, 10, 30, 30);
+    build("m 11 11 l 20 11 l 15 20 m 20 20 l 30 20 l 25 30");
+    EXPECT_TRUE(quad_encloses(*quad, *ctx->gs->path));
+    build("m 11 11 l 20 11 l 15 20 m 20 20 l 31 20 l 25 30");
+    EXPECT_FALSE(quad_encloses(*quad, *ctx->gs->path));
+    ps_unref(ctx, quad);
+}
+
 TEST_F(Path, reversedTwiceIsItself) {
     for (int round = 0; round < 200; ++round) {
         buildRandom();

@@ -131,11 +131,12 @@ private:
     image_record before;
 };
 
+// The data of PDF images within content is read whole, even when nothing of it is drawn, because more content follows.
+enum class image_data_use : uint8_t { as_needed, whole, whole_unseen };
+
 // Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
 // (variant 0), `imagemask` (1) or `colorimage` (2). `colour` replaces the current colour unless it is null. The answer
 // `again` means that the frame which reads and delivers the rows has been pushed.
-// What is read of the data of a PDF image. Those within content are read whole, because more content follows.
-enum class image_data_use : uint8_t { as_needed, whole, whole_unseen };
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
                        bool composited = false, image_data_use use = image_data_use::as_needed);
 

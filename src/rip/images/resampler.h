@@ -22,7 +22,7 @@ public:
     virtual ~row_resampler() = default;
 
     // Takes the next source row. The bytes are not needed after the call. Pixels whose bit in `painted` is clear are
-    // hidden by the image's mask: averages and interpolation leave their colours out. Null: all pixels are painted.
+    // hidden by the image's mask: averages and interpolation leave their colours out. A null `painted` hides none.
     virtual void take(const uint8_t* row, const uint8_t* painted) = 0;
     // True while the rows taken so far make another output row.
     virtual bool ready() const = 0;

@@ -84,6 +84,8 @@ void free_container(rip_context* ctx, ps_container* c) {
 
 // ----- copying
 
+bool has_function(const ps_dict* dict) { return dict->represents && dict->represents->type == type_function; }
+
 struct copier {
     rip_context* ctx;
     bool to_global;
@@ -144,14 +146,17 @@ struct copier {
     // The copy of a function keeps it when a restore has emptied the dictionary of the original. Other streams are no
     // more than places in a file.
     ps_value copy_stream(pdf_stream* source, const link* here, int depth) {
-        if (!source->dictionary->represents || source->dictionary->represents->type != type_function)
+        if (!has_function(source->dictionary))
             return ps_ref(ps_value(source));
         const ps_holder dictionary(ctx, copy_dict(source->dictionary, here, depth + 1));
         if (dictionary.get().is_error())
             return dictionary.get();
         pdf_stream* target = pdf_stream_new(ctx, dictionary.get().as<ps_dict>(), source->offset, source->length,
                                             source->number, source->generation);
-        return target ? ps_value(target) : rip_status::VMerror;
+        if (!target)
+            return rip_status::VMerror;
+        target->attributes = attributes_for(source);
+        return target;
     }
 
     ps_value copy_array(ps_array* source, const link* here, int depth) {
@@ -190,7 +195,7 @@ struct copier {
                 return error;
             }
         }
-        if (source->represents && source->represents->type == type_function) {
+        if (has_function(source)) {
             ps_ref(source->represents);
             target->represents = source->represents;
         }

@@ -36,10 +36,8 @@ rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_c
     if (paint.colour.is_pattern() && !(beneath & cspace_ncomps))
         return rip_status::ok;
     // The levels of a CIE-based colour are what it was rendered to, and those may be more than its own components.
-    cie_converter rendering;
-    if (beneath & cspace_cie &&
-        rendering.prepare(ctx, cie_find_space(paint.colour.space), static_cast<int>(beneath & 0xFF)) == rip_status::ok)
-        beneath = (beneath & ~uint32_t{cspace_ncomps}) | static_cast<uint32_t>(rendering.components);
+    if (beneath & cspace_cie)
+        beneath = (beneath & ~uint32_t{cspace_ncomps}) | static_cast<uint32_t>(cie_rendered_components(ctx));
     return colour_derive_levels(ctx, paint.colour, beneath, paint.overprint, gs.overprint_mode);
 }
 

@@ -12,9 +12,9 @@
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
-#include <cmath>
-#include <string>
+#include <span>
 #include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -24,8 +24,7 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
     const ps_value own = pdf_dict_resolve_in_place(ctx, state.document, image, "ColorSpace"_n);
     if (own != ps_no_value && !own.is_null())
         return ps_ref(own);
-    const ps_value decoded = ps_dict_get(image, "JPXVals"_n);
-    return ps_is_dict(decoded) ? ps_ref(ps_dict_get(decoded.as<ps_dict>(), "ColorSpace"_n)) : ps_no_value;
+    return ps_ref(ps_dict_get(ps_dict_get(image, "JPXVals"_n), "ColorSpace"_n));
 }
 
 struct image_frame {
@@ -123,8 +122,7 @@ struct image_frame {
             if (pdf_is_stream(mask)) {
                 chosen = mask.as<pdf_stream>()->dictionary;
             } else {
-                const ps_value decoded = ps_dict_get(main, "JPXVals"_n);
-                const ps_value inner = ps_dict_get(decoded, "SMask"_n);
+                const ps_value inner = ps_dict_get(ps_dict_get(main, "JPXVals"_n), "SMask"_n);
                 if (!ps_is_dict(inner))
                     return rip_status::typecheck;
                 chosen = inner.as<ps_dict>();
@@ -233,7 +231,7 @@ struct image_frame {
             RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::end));
         }
         ps_replace(ctx, state->image_dict, rip_status::ok);
-        return state->flags & exec_inline_image ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
+        return is_inline() ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
     }
 };
 

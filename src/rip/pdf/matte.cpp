@@ -81,19 +81,20 @@ private:
         uint32_t bits = 0;
         int32_t pending = 0;
         size_t to = 0;
-        for (size_t i = 0; i < pixels * comps; ++i) {
-            const size_t pixel = i / comps;
-            const float backdrop = matte.colour[i % comps] * most;
+        for (size_t pixel = 0; pixel < pixels; ++pixel) {
             const float share = matte.mask_decode[0] +
                                 (matte.mask_decode[1] - matte.mask_decode[0]) *
                                     static_cast<float>(image_sample(mask_row.bytes.data(), pixel, matte.mask_bits)) /
                                     most_share;
-            auto sample = static_cast<float>(image_sample(row.bytes.data(), i, matte.bits));
-            if (share > 0)
-                sample = std::clamp(backdrop + (sample - backdrop) / share, 0.0F, most);
-            bits = bits << matte.bits | static_cast<uint32_t>(std::lround(sample));
-            for (pending += matte.bits; pending >= 8; pending -= 8)
-                row.bytes[to++] = static_cast<uint8_t>(bits >> (pending - 8));
+            for (size_t c = 0; c < comps; ++c) {
+                const float backdrop = matte.colour[c] * most;
+                auto sample = static_cast<float>(image_sample(row.bytes.data(), pixel * comps + c, matte.bits));
+                if (share > 0)
+                    sample = std::clamp(backdrop + (sample - backdrop) / share, 0.0F, most);
+                bits = bits << matte.bits | static_cast<uint32_t>(std::lround(sample));
+                for (pending += matte.bits; pending >= 8; pending -= 8)
+                    row.bytes[to++] = static_cast<uint8_t>(bits >> (pending - 8));
+            }
         }
         if (pending)
             row.bytes[to] = static_cast<uint8_t>(bits << (8 - pending));

@@ -623,7 +623,7 @@ ps_value form_default_font(rip_context* ctx, pdf_document* doc, ps_value name) {
         found = pdf_dict_get_resolved(ctx, doc, found.as<ps_dict>(), key);
     }
     const ps_holder fonts(ctx, found);
-    return ps_is_dict(found) ? ps_ref(ps_dict_get(found.as<ps_dict>(), name)) : ps_no_value;
+    return ps_ref(ps_dict_get(found, name));
 }
 
 rip_status op_font(rip_context* ctx, ps_object*) {

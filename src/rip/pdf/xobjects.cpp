@@ -321,9 +321,7 @@ private:
 
     rip_status take_soft_mask(bool& taken) {
         const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
-        const ps_value decoded = ps_dict_get(dict, "JPXVals"_n);
-        const bool in_data =
-            !pdf_is_stream(mask) && ps_is_dict(decoded) && ps_is_dict(ps_dict_get(decoded.as<ps_dict>(), "SMask"_n));
+        const bool in_data = !pdf_is_stream(mask) && ps_is_dict(ps_dict_get(ps_dict_get(dict, "JPXVals"_n), "SMask"_n));
         if (!pdf_is_stream(mask) && !in_data)
             return rip_status::ok;
         const rip_status answer = dev_control(ctx, control::softmask_handled);

@@ -126,6 +126,13 @@ bool has_own_space(rip_context* ctx, const tr_group_params& group, bool is_page)
            !(group.flags & tr_group_opaque) && !(is_page && output_space_rules(ctx));
 }
 
+// Returns the group that the request begins, or null.
+const tr_group_params* begun_group(control request, const void* data, int64_t size) {
+    return request == control::group_begin && size == sizeof(tr_group_params)
+               ? static_cast<const tr_group_params*>(data)
+               : nullptr;
+}
+
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
@@ -172,37 +179,35 @@ tr_params tr_made_plain(tr_params params) {
 bool tr_makes_transparent(control request, const void* data, int64_t size) {
     if (request == control::softmasked_image)
         return true;
-    if (request == control::group_begin)
-        return data && size == sizeof(tr_group_params) &&
-               static_cast<const tr_group_params*>(data)->flags & (tr_group_converts | tr_group_softmask);
+    if (const tr_group_params* group = begun_group(request, data, size))
+        return group->flags & (tr_group_converts | tr_group_softmask);
     return request == control::transparency_params && data && size == sizeof(tr_params) &&
            !tr_is_plain(*static_cast<const tr_params*>(data));
 }
 
 bool tr_begins_mask(control request, const void* data, int64_t size) {
-    return request == control::group_begin && data && size == sizeof(tr_group_params) &&
-           static_cast<const tr_group_params*>(data)->flags & tr_group_softmask;
+    const tr_group_params* group = begun_group(request, data, size);
+    return group && group->flags & tr_group_softmask;
 }
 
 bool tr_begins_apart(control request, const void* data, int64_t size) {
-    if (request != control::group_begin || !data || size != sizeof(tr_group_params))
-        return false;
-    const int32_t flags = static_cast<const tr_group_params*>(data)->flags;
-    return flags & (tr_group_isolated | tr_group_knockout | tr_group_of_page) &&
-           !(flags & (tr_group_undeclared | tr_group_opaque));
+    const tr_group_params* group = begun_group(request, data, size);
+    return group && group->flags & (tr_group_isolated | tr_group_knockout | tr_group_of_page) &&
+           !(group->flags & (tr_group_undeclared | tr_group_opaque));
 }
 
 void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
     if (request == control::group_end && !groups.empty())
         groups.pop_back();
-    if (request != control::group_begin || !data || size != sizeof(tr_group_params))
+    const tr_group_params* begun = begun_group(request, data, size);
+    if (!begun)
         return;
-    const auto& params = *static_cast<const tr_group_params*>(data);
-    const bool is_page = groups.empty() && !(params.flags & tr_group_softmask) && !std::exchange(page_group_seen, true);
-    const bool own = has_own_space(ctx, params, is_page);
+    const bool is_mask = begun->flags & tr_group_softmask;
+    const bool is_page = groups.empty() && !is_mask && !std::exchange(page_group_seen, true);
+    const bool own = has_own_space(ctx, *begun, is_page);
     groups.push_back({is_page, own,
-                      own && !(process_space_of(params.space & cspace_ncomps).model & ctx->gs->process_models),
-                      draws_mask() || params.flags & tr_group_softmask});
+                      own && !(process_space_of(begun->space & cspace_ncomps).model & ctx->gs->process_models),
+                      draws_mask() || is_mask});
 }
 
 bool tr_open_spaces::makes_transparent(control request, const void* data, int64_t size) const {
@@ -328,7 +333,8 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     std::span<const ps_value> colorants = profiled_colorants(ctx);
     if (colorants.empty()) {
         const uint32_t model = ctx->gs->page_device->process_models;
-        colorants = colorants_of(model & model_gray ? 1 : model & (model_rgb | model_rgb_as_cmyk) ? 3 : 4);
+        const int32_t components = model & (model_rgb | model_rgb_as_cmyk) ? 3 : 4;
+        colorants = colorants_of(model & model_gray ? 1 : components);
     }
     own->set_family(colorants);
     own->layout.count = static_cast<int>(own->all.size());

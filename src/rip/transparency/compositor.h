@@ -30,9 +30,10 @@ tr_params tr_made_plain(tr_params params);
 // True if the control request means that the page needs a compositor.
 bool tr_makes_transparent(control request, const void* data, int64_t size);
 
+// True if the request begins a soft mask.
+bool tr_begins_mask(control request, const void* data, int64_t size);
 // True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
-bool tr_begins_mask(control request, const void* data, int64_t size);
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
@@ -47,8 +48,8 @@ public:
         return spaces;
     }
     void follow(rip_context* ctx, control request, const void* data, int64_t size);
-    rip_status answer(rip_context* ctx,
-                      const colorant_query& query) const; // `rangecheck` stands for the alternate colour.
+    // `rangecheck` stands for the alternate colour.
+    rip_status answer(rip_context* ctx, const colorant_query& query) const;
 
     struct group {
         bool is_page;       // It is the page's own group.

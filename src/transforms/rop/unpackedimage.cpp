@@ -29,6 +29,8 @@ CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, FrameSource openSource
       m_rowOffsets(m_height, notDecoded) {
     if (m_row.size() < uint64_t(m_numChannels) * m_width)
         throwError(errGeneral, "Unexpected raw bytes per row in image");
+    // Pages that are reserved but never written cost nothing.
+    m_pixels.reserve(std::min<uint64_t>(uint64_t(m_row.size()) * m_height, largestUnpackedImage));
 }
 
 shared_ptr<IImageFrame> CUnpackedImage::openFrame() const {

@@ -16,13 +16,12 @@ public:
     using FrameSource = std::function<DIZ::shared_ptr<DIZ::IImageFrame>()>;
 
     // The source opens the image at its first row. It is called again if rows are asked for that were passed over.
-    CUnpackedImage(DIZ::IEDLClassFactory* factory, FrameSource openFrame);
+    CUnpackedImage(DIZ::IEDLClassFactory* factory, FrameSource openSource);
 
-    // For its size and resolution only.
+    // The frame serves for its size and resolution only, because some of its rows have been read.
     DIZ::IImageFrame& getFrame() const { return *m_frame; }
-    // These throw errOutOfMemory if the rows need more than 1 GiB.
     // Returns the channels of the pixel at a point of the image, or null if the point lies outside. The pointer is
-    // valid until the next call.
+    // valid until the next call. Throws errOutOfMemory if the rows need more than 1 GiB, as does `blit`.
     const uint8_t* sample(const DIZ::Point& point);
     // Copies the image's pixels into the shape. The matrix leads from the device to the image.
     void blit(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
@@ -40,12 +39,12 @@ private:
     DIZ::IEDLClassFactory* const m_factory;
     const FrameSource m_openFrame;
     DIZ::shared_ptr<DIZ::IImageFrame> m_frame;
-    uint32_t m_nextRow = 0;       // of the frame
-    bool m_passesOverRows = true; // until somebody comes back for one of them
+    uint32_t m_nextRow = 0;       // The frame reads this row next.
+    bool m_passesOverRows = true; // This ends when somebody comes back for one of them.
     uint32_t m_width, m_height, m_numChannels;
-    bool m_hasMask; // the mask is the last channel
+    bool m_hasMask; // The mask is the last channel.
     std::vector<uint8_t> m_row, m_pixels;
-    std::vector<uint32_t> m_rowOffsets; // where each row begins in the pixels, or notDecoded
+    std::vector<uint32_t> m_rowOffsets; // These tell where each row begins in the pixels, or are notDecoded.
 };
 
 } // namespace DrunVexa

@@ -1,5 +1,6 @@
 #include "drunvexa/pcl5in/hpgl2/interpreter.h"
 
+#include "controller/text/ascii.h"
 #include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/units.h"
 
@@ -8,8 +9,6 @@ namespace DrunVexa::pcl5::hpgl2 {
 namespace {
 
 constexpr int32_t commandsBetweenAbortChecks = 1024;
-
-bool isLetter(int c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 
 // The low five bits of a letter are the same in both cases.
 size_t getMnemonicIndex(int first, int second) { return size_t((first & 0x1F) << 5 | (second & 0x1F)); }
@@ -29,7 +28,7 @@ CommandTable makeCommandTable() {
 // Takes the second letter if the two make a command.
 const HPGL2OpEntry* scanMnemonic(CJobReader& input, int first) {
     static const CommandTable table = makeCommandTable();
-    if (!isLetter(first) || !isLetter(input.peek()))
+    if (!DIZ::isLetter(first) || !DIZ::isLetter(input.peek()))
         return nullptr;
     const HPGL2OpEntry* entry = table[getMnemonicIndex(first, input.peek())];
     if (entry)

@@ -66,10 +66,6 @@ template<bool relative> void arc(CPlotter& plotter) {
     endVectorCommand(plotter);
 }
 
-double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
-double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
-double length(const Point& a) { return std::hypot(a.x, a.y); }
-
 // The points count from the pen, in user units.
 void plotArcThrough(CPlotter& plotter, const Point& middle, const Point& end, double chordAngle) {
     const Point start = plotter.toUser(plotter.getPen());

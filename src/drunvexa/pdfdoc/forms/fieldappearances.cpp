@@ -27,14 +27,14 @@ namespace {
 
 using eType = IAnnotationAppearance::eAppearanceType;
 
-// In units of the page, as the sizes of the text are.
+// These are in units of the page, as the sizes of the text are.
 constexpr double checkBoxFrame = 2.25, buttonLine = 1.125, gapAroundRadioDot = 3.375;
 constexpr double textMargin = 2, choiceMargin = 8.0 / 3;
 constexpr float automaticFontSize = 12;
 constexpr float lineSpacing = 1.2F; // in ems
 constexpr std::array selectionColor{0.6, 0.75, 0.85};
 
-// A form in the page's units whose box fills the widget's rectangle.
+// Holds a form in the page's units whose box fills the widget's rectangle.
 struct CFieldCanvas {
     shared_ptr<IDOMForm> form;
     shared_ptr<IDOMGroup> content; // in which y grows downwards
@@ -268,7 +268,7 @@ private:
         }
     }
 
-    // By their indices where the widget has any, else by their values.
+    // Finds them by their indices where the widget has any, and otherwise by their values.
     std::vector<uint32_t> findSelectedRows(const IFieldEntries::Options& options) const {
         const std::vector<uint32_t> indexList = m_widget->getSelectedIndices();
         const IFieldEntries::Texts valueList = m_request.form->getValue(m_widget);

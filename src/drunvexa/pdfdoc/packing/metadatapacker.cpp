@@ -153,8 +153,10 @@ void CMetadataPacker::packForm() {
     m_storage->setCatalogEntry("AcroForm", m_objects->packStore(store, false));
     for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
         m_objects->packRootAnew(fieldStore);
-    for (const shared_ptr<IFormField>& field : m_document->form->getFields())
-        m_topFields.push_back(field->getObjectStore()->getRootReference()->getValue());
+    for (const shared_ptr<IFormField>& field : m_document->form->getFields()) {
+        const CPDFFarReference identity = field->getObjectStore()->getRootReference()->getValue();
+        m_topFields.emplace_back(identity, m_objects->mapReference(identity));
+    }
 
     for (IFieldHolder::Fields waiting = m_document->form->getFields(); !waiting.empty();) {
         const shared_ptr<IFormField> field = std::move(waiting.back());
@@ -168,16 +170,17 @@ void CMetadataPacker::packForm() {
 
 // Viewers take fields of one name for one field, and show one value in all of them. So where pages of several documents
 // bring fields that share a name but not a value, only the first keeps the name; the document's own fields come first.
+// Fields of one document that shared a name go on sharing one.
 void CMetadataPacker::keepFieldsApart() {
     std::stable_partition(m_topFields.begin(), m_topFields.end(),
-                          [this](const CPDFFarReference& field) { return m_objects->keepsNumber(field); });
+                          [this](const auto& field) { return m_objects->keepsNumber(field.first); });
     struct CNamed {
         int64_t sourceId;
         uint64_t typeAndValue;
     };
     std::map<CEDLString, CNamed> named;
-    for (const CPDFFarReference& identity : m_topFields) {
-        const CPDFReference reference = m_objects->mapReference(identity);
+    std::map<std::pair<int64_t, CEDLString>, CEDLString> newNames;
+    for (const auto& [identity, reference] : m_topFields) {
         const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
         if (!name || name->getValue().empty())
@@ -190,7 +193,10 @@ void CMetadataPacker::keepFieldsApart() {
         const CNamed& first = named.try_emplace(name->getValue(), own).first->second;
         if (first.sourceId == own.sourceId || first.typeAndValue == own.typeAndValue)
             continue;
-        field->put("T", IPDFString::createTextString(platform::make_uuid_text()));
+        CEDLString& newName = newNames[{identity.sourceId, name->getValue()}];
+        if (newName.empty())
+            newName = platform::make_uuid_text();
+        field->put("T", IPDFString::createTextString(newName));
         m_storage->markChanged(IPDFReference::create(reference));
     }
 }

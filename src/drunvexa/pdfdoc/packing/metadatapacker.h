@@ -123,9 +123,11 @@ private:
     shared_ptr<IPageLabels> m_pageLabels; // This is null until a page has a label.
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
-    std::vector<CPDFFarReference> m_topFields; // These fields have none above them; many are widgets, too.
-    std::set<CPDFFarReference> m_placed;       // These are the pages and annotations that are in the output.
-    std::set<uint32_t> m_writtenPages;         // These are the pages whose content is written anew.
+    // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
+    // there twice has two copies of its fields.
+    std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;
+    std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
+    std::set<uint32_t> m_writtenPages;   // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;

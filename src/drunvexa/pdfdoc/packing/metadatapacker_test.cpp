@@ -97,6 +97,18 @@ TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
         storage->getChangedObjects().contains(dynamicCast<IPDFReference>(find(annotation(1, 0), {"Own"}))->getValue()));
 }
 
+TEST_F(Packer, copiesOfAFieldThatIsRenamedStayOneField) {
+    const auto readField = [&](const CEDLString& value) {
+        return read("/AcroForm << /Fields [5 0 R] >>", "/Annots [5 0 R]",
+                    "5 0 obj << /Subtype /Widget /Rect [0 0 9 9] /FT /Tx /T (name) /V (" + value + ") >> endobj");
+    };
+    const Source own = readField("Ann"), foreign = readField("Bob");
+    pack(own, {foreign.pages[0], own.pages[0], foreign.pages[0]});
+    EXPECT_EQ(show(find(annotation(2, 0), {"T"})), "(name)");
+    EXPECT_NE(show(find(annotation(1, 0), {"T"})), "(name)");
+    EXPECT_EQ(show(find(annotation(1, 0), {"T"})), show(find(annotation(3, 0), {"T"})));
+}
+
 TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     const auto page = CPageLevelMetadata::create(root);
     page->boxes.mediaBox = {20, 0, 600, 800};

@@ -20,7 +20,7 @@ CEDLString utf8Of(const CEDLWString& text) {
     return utf8;
 }
 
-// Empty when the key is absent.
+// Returns an empty value when the key is absent.
 PValue valueOf(const IDOMMetadata& information, uint32_t category, const CEDLString& key) {
     PValue value;
     information.getValue(category, key, value);

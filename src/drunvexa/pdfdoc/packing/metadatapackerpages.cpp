@@ -162,7 +162,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
         throwError(errUndefined);
     dictionary->put("P", record.reference);
     if (!parent && annotation.getType() == IAnnotation::eWidget)
-        m_topFields.push_back(annotation.getReference()->getIdentity());
+        m_topFields.emplace_back(annotation.getReference()->getIdentity(), reference->getValue());
     return reference;
 }
 

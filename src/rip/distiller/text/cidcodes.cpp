@@ -73,8 +73,7 @@ bool dist_cmap_is_predefined(dist_state& state, std::string_view name) {
 
 // The name of the CMap that the current font reads its text with, or nothing when that is no composite font.
 std::string_view current_cmap(rip_context* ctx) {
-    const ps_value cmap = dist_ps_get(ctx, ctx->gs->font, "CMap");
-    const ps_value name = dist_ps_get(ctx, ps_is_dict(cmap) ? cmap.as<ps_dict>() : nullptr, "CMapName");
+    const ps_value name = ps_dict_get(dist_ps_get(ctx, ctx->gs->font, "CMap"), "CMapName"_n);
     return name.is_name() ? ps_name_chars(ctx, name) : std::string_view();
 }
 

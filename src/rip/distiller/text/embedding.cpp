@@ -2,6 +2,7 @@
 #include "rip/distiller/text/fonts.h"
 
 #include "rip/fonts/description.h"
+#include "rip/fonts/entries.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/domjob.h"
 
@@ -39,13 +40,9 @@ bool dist_is_latin_name(dist_state& state, std::string_view name) {
 }
 
 std::string_view dist_font_name(rip_context* ctx, const ps_dict* font) {
-    for (const char* key : {"NewSubstFontName", "SubstFontName", "CIDFontName", "FontName"}) {
-        const ps_value name = dist_ps_get(ctx, font, key);
-        if (name.is_name())
-            return ps_name_chars(ctx, name);
-        if (ps_is_string(name))
-            return name.as<ps_string>()->text();
-    }
+    for (const ps_value key : {"NewSubstFontName"_n, "SubstFontName"_n, "CIDFontName"_n, "FontName"_n})
+        if (const std::string_view name = font_text_entry(ctx, font, key); !name.empty())
+            return name;
     return {};
 }
 
@@ -72,8 +69,7 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
     const bool resident = ctx->dom && !from_job;
     const bool substituted = resident && dist_ps_get(ctx, shown.font, "Substituted").is_true();
     if (shown.record()->by_cid()) {
-        const ps_value info = dist_ps_get(ctx, shown.font, "CIDSystemInfo");
-        const ps_value ordering = dist_ps_get(ctx, ps_is_dict(info) ? info.as<ps_dict>() : nullptr, "Ordering");
+        const ps_value ordering = ps_dict_get(ps_dict_get(shown.font, "CIDSystemInfo"_n), "Ordering"_n);
         const bool identity = !ps_is_string(ordering) || ordering.as<ps_string>()->text() == "Identity";
         if (from_job || (identity && !(resident && ctx->params.allow_unembedded_identity_cid_fonts)))
             return true;

@@ -217,9 +217,9 @@ template<class F> dist_array dist_cid_widths_array(const dist_face& face, bool w
     std::vector<std::pair<uint16_t, dist_array>> glyphs;
     for (const auto& [key, glyph] : face.glyphs)
         glyphs.emplace_back(glyph.code, numbers_of(glyph));
-    const auto count_alike = [&glyphs](size_t first) {
-        size_t end = first;
-        while (end < glyphs.size() && glyphs[end].second == glyphs[first].second)
+    const auto count_alike = [&glyphs, with_ranges](size_t first) {
+        size_t end = first + 1;
+        while (with_ranges && end < glyphs.size() && glyphs[end].second == glyphs[first].second)
             ++end;
         return end - first;
     };
@@ -229,7 +229,7 @@ template<class F> dist_array dist_cid_widths_array(const dist_face& face, bool w
         const size_t first = i, alike = count_alike(i);
         if (glyphs[i].second.empty()) {
             i += alike;
-        } else if (with_ranges && alike > 1) {
+        } else if (alike > 1) {
             i += alike;
             runs.insert(runs.end(), {glyphs[first].first, glyphs[i - 1].first});
             runs.insert(runs.end(), glyphs[first].second.begin(), glyphs[first].second.end());
@@ -239,7 +239,7 @@ template<class F> dist_array dist_cid_widths_array(const dist_face& face, bool w
                 list.insert(list.end(), glyphs[i].second.begin(), glyphs[i].second.end());
                 ++i;
             } while (i < glyphs.size() && glyphs[i].first == glyphs[i - 1].first + 1 && !glyphs[i].second.empty() &&
-                     (!with_ranges || count_alike(i) < worth_a_range));
+                     count_alike(i) < worth_a_range);
             runs.insert(runs.end(), {glyphs[first].first, std::move(list)});
         }
     }

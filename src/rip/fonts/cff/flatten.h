@@ -30,7 +30,7 @@ public:
     virtual void curve(t2_point first, t2_point second, t2_point to) = 0;
     // A flex is two curves that may be drawn as a line when they are flatter than `depth` hundredths of a pixel
     // (16.16).
-    virtual void flex(std::span<const t2_point, 6> points, int32_t) {
+    virtual void flex(std::span<const t2_point, 6> points, int32_t /* depth */) {
         curve(points[0], points[1], points[2]);
         curve(points[3], points[4], points[5]);
     }

@@ -167,7 +167,7 @@ bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font
         if (at + 6 > glyph.size() || parts.size() >= tt_most_parts)
             return false;
         flags = be16_at(glyph, at);
-        tt_component c{flags, be16_at(glyph, at + 2), 0, 0};
+        tt_component c{at, flags, be16_at(glyph, at + 2), 0, 0};
         at += 4;
         const bool words = flags & word_arguments;
         if (c.is_offset()) {

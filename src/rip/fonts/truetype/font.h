@@ -75,13 +75,15 @@ private:
 bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes* instructions = nullptr);
 
 struct tt_component {
+    static constexpr uint32_t metrics_flag = 0x200;
+    size_t place; // The flags stand here in the composite glyph's data, and the part's number follows them.
     uint32_t flags, glyph;
     int32_t first, second; // These are an offset, or the numbers of two points that are to meet.
     float xx = 1, yx = 0, xy = 0, yy = 1;
     bool is_offset() const { return flags & 2; }
     bool round_offset() const { return flags & 4; }
     bool is_transformed() const { return flags & 0xc8; }
-    bool gives_metrics() const { return flags & 0x200; }
+    bool gives_metrics() const { return flags & metrics_flag; }
     bool scales_offset() const { return (flags & 0x1800) == 0x0800; }
 };
 // Reads the components of a composite glyph. Returns false if it is damaged.

@@ -1,5 +1,6 @@
 #include "rip/fonts/truetype/writer.h"
 
+#include "rip/fonts/truetype/font.h"
 #include "rip/fonts/truetype/sfnt.h"
 
 #include <algorithm>
@@ -44,21 +45,11 @@ uint16_t new_number(const glyph_numbers& numbers, uint32_t glyph) {
     return found == numbers.end() ? 0 : found->second;
 }
 
-// Calls `change` with the place of each component, where its flags and its glyph's number stand.
-template<class F> void change_components(byte_buffer& glyph, F&& change) {
-    enum : uint32_t { word_arguments = 1, one_scale = 8, more = 0x20, two_scales = 0x40, two_by_two = 0x80 };
-    uint32_t flags = more;
-    for (size_t at = 10; (flags & more) && at + 4 <= glyph.size();) {
-        flags = be16_at(glyph, at);
-        change(at);
-        at += flags & word_arguments ? 8 : 6;
-        if (flags & one_scale)
-            at += 2;
-        else if (flags & two_scales)
-            at += 4;
-        else if (flags & two_by_two)
-            at += 8;
-    }
+std::vector<tt_component> parts_of(const exported_glyph& glyph) {
+    std::vector<tt_component> parts;
+    if (!glyph.components.empty())
+        tt_read_components(glyph.data, parts);
+    return parts;
 }
 
 // The last entry with an advance also tells that of the glyphs which follow, so these need only their bearings.
@@ -326,22 +317,18 @@ byte_buffer tt_assemble_for_directory(const tt_build& font) {
 
 byte_buffer tt_renumbered(const exported_glyph& glyph, const std::map<uint32_t, uint16_t>& numbers) {
     byte_buffer data = glyph.data;
-    if (!glyph.components.empty())
-        change_components(data,
-                          [&](size_t at) { set_field(data, at + 2, 2, new_number(numbers, be16_at(data, at + 2))); });
+    for (const tt_component& part : parts_of(glyph))
+        set_field(data, part.place + 2, 2, new_number(numbers, part.glyph));
     return data;
 }
 
 // Some interpreters misplace a composite glyph that takes its metrics from one of its parts when they stand in front of
 // the data. So no part gives them, and the glyph's own bearing leads to the same origin.
 byte_buffer tt_with_metrics(const exported_glyph& glyph) {
-    constexpr uint32_t gives_metrics = 0x200;
     byte_buffer data = glyph.data;
-    int32_t bearing = glyph.left_bearing;
-    if (!glyph.components.empty()) {
-        change_components(data, [&](size_t at) { set_field(data, at, 2, be16_at(data, at) & ~gives_metrics); });
-        bearing = sbe16_at(data, 2) - glyph.origin;
-    }
+    for (const tt_component& part : parts_of(glyph))
+        set_field(data, part.place, 2, part.flags & ~tt_component::metrics_flag);
+    const int32_t bearing = glyph.components.empty() ? glyph.left_bearing : sbe16_at(data, 2) - glyph.origin;
     data.insert(data.begin(), 4, 0);
     set_field(data, 0, 2, static_cast<size_t>(std::lround(glyph.advance)));
     set_field(data, 2, 2, static_cast<size_t>(bearing));

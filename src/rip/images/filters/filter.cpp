@@ -128,9 +128,7 @@ file_step encode_filter::close(rip_context* ctx, bool abandon) {
 
 namespace {
 
-bool asks_to_close(ps_value params, ps_value key) {
-    return ps_is_dict(params) && ps_dict_get(params.as<ps_dict>(), key).is_true();
-}
+bool asks_to_close(ps_value params, ps_value key) { return ps_dict_get(params, key).is_true(); }
 
 // The filter is made in the VM of what it refers to.
 ps_value finish_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode, ps_value under) {
