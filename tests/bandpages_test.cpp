@@ -436,6 +436,8 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
     const std::string half = grayImage(2, 2, "00ffff00") + "image", white = "1 setgray 0 0 1 1 rectfill 0 setgray ";
     const std::string eighth = "4 4 true [4 0 0 4 0 0] { <80002000> } imagemask";
     const std::string shades = grayImage(3, 3, "07d3917f2cf86e800e") + "image";
+    // All its copies together would be an image of 450 million dots.
+    const std::string many_dots = "120 120 true [120 0 0 120 0 0] { <FFFFFFFC0000000000000000000000> } imagemask";
     struct {
         std::string size; // pixels
         std::string cell;
@@ -451,6 +453,7 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
         {"1", "1 0 translate 90 rotate " + eighth, 0.125},
         {"1.37", shades, 0.549},
         {"1.91", shades, 0.549},
+        {"0.9", many_dots, 0.25},
     };
     for (const auto& c : cases)
         for (const auto& [type, matrix] :

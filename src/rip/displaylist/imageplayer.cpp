@@ -13,6 +13,8 @@
 namespace rip {
 namespace {
 
+constexpr int64_t most_dots = 1 << 20; // in a cell whose dots are averaged
+
 // True if the edges of an image are the steps between cells that are turned by any angle, and the cell shows all of it.
 // `cell` is the box around the cell.
 bool fills_slanted_cell(const rip_matrix& m, float width, float height, const device_box& cell, const dl_tiles& tiles) {
@@ -48,8 +50,8 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
         return fills_slanted_cell(m, static_cast<float>(width), static_cast<float>(height), cell, tiles);
     if (!((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))
         return false;
-    const double columns = double(width) * (double(tiles.i1) - tiles.i0 + 1);
-    const double rows = double(height) * (double(tiles.j1) - tiles.j0 + 1);
+    const double cells_by_i = double(tiles.i1) - tiles.i0 + 1, cells_by_j = double(tiles.j1) - tiles.j0 + 1;
+    const double columns = width * cells_by_i, rows = height * cells_by_j;
     const auto fills = [](float scale, int32_t samples, float start, float step, float low, float high) {
         constexpr float tolerance = 1.0F / 256;
         const float length = std::fabs(scale) * static_cast<float>(samples);
@@ -63,8 +65,15 @@ bool fills_cells(const dl_image& record, const device_box& cell, const dl_tiles&
                std::fabs((scale > 0 ? start : start - length) - low) < tolerance && sees_end;
     };
     const float across = tiles.a + tiles.c, up = tiles.b + tiles.d; // the cell's width and height
-    return columns * rows <= most_samples && std::max(columns, rows) <= longest_row &&
-           (m.a != 0
+    const bool by_rows = m.a != 0;
+    // Dots that are finer than the pixels are averaged, and their copies never become a large image.
+    const bool is_averaged = (dot_axis{.per_pixel = (by_rows ? width : height) / across}.is_fine() ||
+                              dot_axis{.per_pixel = (by_rows ? height : width) / up}.is_fine()) &&
+                             int64_t{width} * height <= most_dots;
+    const bool fits = is_averaged ? std::max(width, height) * std::max(cells_by_i, cells_by_j) <= INT32_MAX
+                                  : columns * rows <= most_samples && std::max(columns, rows) <= longest_row;
+    return fits &&
+           (by_rows
                 ? fills(m.a, width, m.tx, across, cell.x0, cell.x1) && fills(m.d, height, m.ty, up, cell.y0, cell.y1)
                 : fills(m.b, width, m.ty, up, cell.y0, cell.y1) && fills(m.c, height, m.tx, across, cell.x0, cell.x1));
 }
@@ -238,7 +247,6 @@ device_point image_player::repeat(const dl_tiles& cells) {
 // Where the dots are finer than the pixels, the image gets one sample for each pixel. The first cell differs from band
 // to band, but the one at (0, 0) doesn't, so the dots are counted from there.
 void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
-    constexpr int64_t most_dots = 1 << 20; // in a cell
     const bool stencil = image.kind == image_kind::stencil;
     const int32_t high = stencil ? own_mask_rows : own_rows,
                   wide = (stencil ? image.mask_width0 : image.width0) / copies;
