@@ -58,13 +58,13 @@ Pages drawnByGhostscript(const std::string& program) {
 }
 
 // The program must leave the stacks as it found them.
-Pages drawnByUs(const std::string& program) {
+Pages drawnByUs(const std::string& program, const std::string& told = "") {
     constexpr size_t header = 48;
     PsInstance instance("");
     instance.runJob("<< /OutputDevice (fileband;dpi=72;width=100p;height=100p;bits=24;format=vexaraw;"
                     "filename=%%diz%%%d) >> setpagedevice\n" +
                     program + "\ncount = countdictstack =\n");
-    EXPECT_EQ(instance.takeOutput(), "0\n3\n");
+    EXPECT_EQ(instance.takeOutput(), told + "0\n3\n");
     Pages pages;
     for (std::string file; !(file = instance.readFile(("%diz%" + std::to_string(pages.size() + 1)).c_str())).empty();)
         pages.push_back(file.substr(header));
@@ -398,7 +398,8 @@ TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {
         endstream endobj
         trailer << /Root 1 0 R /Size 6 >>)",
                                   "qpdf --no-warn $F -");
-    const Pages expected = drawnByUs(jobOfPDF(pdf));
+    const Pages expected =
+        drawnByUs(jobOfPDF(pdf), "%%[ Mincho CIDFont resource not found, using NimbusSansFallback-Japan1 ]%%\n");
     const std::string program = translate("level3", jobOfPDF(pdf));
     expectAlike(drawnByGhostscript(program), expected, "Ghostscript");
     expectAlike(drawnByUs(program), expected, "our interpreter");
