@@ -1061,6 +1061,17 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// A profile's own first colour is black.
+TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
+    const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
+    checkBothRoads({{"the first colour, chosen or not, and the second",
+                     "/A Do",
+                     {stream("/Subtype /Form /BBox [0 0 80 10] " + space,
+                             "/X cs" + cells(0) + "0 scn" + cells(1) + "1 scn" + cells(2) + "0 scn" + cells(3)),
+                      stream("/N 3", readProfile("srgb.icc"))},
+                     "RRBR...."}});
+}
+
 // Only masks of such data heed the array.
 TEST_F(PdfPages, decodeArraysOfJpeg2000ImagesAreIgnored) {
     const std::string red =

@@ -25,6 +25,9 @@ protected:
     ~outline_sink() = default;
 };
 
+// Stroke adjustment snaps a line on the border between two pixels to the same side, however its place was rounded.
+inline constexpr float stroke_snap_tolerance = 1.0F / 256;
+
 struct stroke_options {
     float half_width;         // in user space; 0 is replaced by the thinnest line
     bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
