@@ -1097,6 +1097,9 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    std::string tooManyLevels;
+    for (int i = 0; i < 66'000; ++i)
+        tooManyLevels += "q ";
     const std::string then = " 1 0 0 rg" + cells(7);
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
@@ -1194,6 +1197,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
          "r.......",
          "2 graphics settings"},
+        {"too many levels", tooManyLevels + cells(0), {}, "K.......", "4"}, // some 400 commands are ignored
         {"an unknown font",
          "BT /Z 90 Tf 2 -20 Td (I) Tj ET",
          {},
