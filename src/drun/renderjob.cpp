@@ -233,11 +233,8 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     m_pageContext->factory = m_factory;
     m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
     m_pageContext->cropsImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
-    m_pageContext->patternListLimit = 10 << 20;
-    if (int32_t bytes; dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", bytes) && bytes >= 0)
-        m_pageContext->patternListLimit = bytes;
+    m_pageContext->patternListLimit = int32_t(dizGetEnvCount("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", 0, 10 << 20));
     m_engine.startDrun({.pageContext = m_pageContext.get()});
-    setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
     takeColorDefaults();
 
