@@ -320,7 +320,8 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     if (!isSet("VEXA_DISABLE_SPOT_COLOR_RENAME")) {
         // An ink may be called like a process colorant, without being one.
         for (const char* name : processNames) {
-            if (contains(parameters.retainedSpots, CEDLString(name)))
+            if (contains(parameters.retainedSpots, CEDLString(name)) ||
+                contains(parameters.droppedSpots, CEDLString(name)))
                 context.spotNamesToRename.push_back(name);
         }
     }
@@ -328,7 +329,8 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     for (const CEDLString& spot : parameters.retainedSpots)
         plates.order.push_back(context.getPlateName(spot));
     plates.names = plates.order;
-    plates.names.insert(plates.names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
+    for (const CEDLString& spot : parameters.droppedSpots)
+        plates.names.push_back(context.getPlateName(spot));
     if (parameters.alpha) {
         plates.order.push_back(alphaSpot);
         plates.names.push_back(alphaSpot);
