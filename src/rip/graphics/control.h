@@ -23,7 +23,7 @@ enum class control : int32_t {
     output_over = 3,        // {} the page was output or dropped > also @transparency
     page_start = 4,         // {} erase: a new page begins
     device_keys = 5,        // {dictionary} device keys of setpagedevice > @page, @newfdn, colour management
-    deactivate = 6,         // {image base} this chain is being left > @page
+    deactivate = 6,         // {} this chain is being left > image merging, translator
     forget_page = 7,        // {} release what was kept for the page, its profiles included > @disclist ...
     make_page_params = 8,   // {^page dictionary} make the page-device dictionary and its record > @page, DOM
     band_setup = 9,         // {band_frame} set up the writers of a band
@@ -51,11 +51,9 @@ enum class control : int32_t {
     type3_capture = 48,         // {pdf_drawn_glyph} its marks follow > DOM
     type3_capture_glyph = 49,   // {floats of d0 or d1}, argument their number > DOM
     type3_capture_end = 50,     // {} > DOM
-    devicen_as_cmyk = 51,       // {colour_record} paintable as CMYK? handled = yes > @transparency
     invisible_text_begin = 52,  // {} > DOM
     invisible_text_end = 53,    // {} > DOM
     lab_profile = 54,           // {^int32} > DOM
-    cid_to_glyph = 55,          // {record} > DOM
     type3_procedure_begin = 56, // {} > DOM
     type3_procedure_end = 57,   // {} > DOM
     group_colour = 64,          // {8 bytes} > DOM
@@ -73,14 +71,7 @@ enum class control : int32_t {
     replay_grestore_end = 0x10007,   // {}
     list_is_pattern = 0x10008,       // {} the list that starts is a pattern cell > recorders
     takes_patterns = 0x10009,        // {^int32} does the device paint patterns itself? > recorders
-    list_image_colour = 0x1000A,     // {int32} colour default of images > recorders
-    set_colour_hook = 0x1000B,       // {colour_hook} > translator
-    get_colour_hook = 0x1000C,       // {^colour_hook*} > translator
-    list_gsave = 0x1000D,            // {} > translator
-    pattern_object = 0x1000E,        // {object} > translator
     list_identity = 0x1000F,         // {int32} > recorders, DOM
-    list_suspend = 0x10010,          // {} > recorders
-    list_resume = 0x10011,           // {list, with its clip levels} > recorders
 
     // The page's list
     page_list_get = 0x10101,          // {^list} > @disclist
@@ -89,8 +80,6 @@ enum class control : int32_t {
     page_list_pass_end = 0x10104,     // {band_frame}
     colour_conversion_here = 0x10105, // {} this colour is converted at the list's boundary
 
-    charpath_target = 0x10201, // {gstate} where charpath outlines go > @charpath
-
     // Patterns
     pattern_colour = 0x10301,     // {pattern_record} > @pattern, @transparency, colour management
     pattern_announced = 0x10302,  // {int32 kind or reason}
@@ -98,15 +87,11 @@ enum class control : int32_t {
     pattern_shrink_box = 0x10304, // {box} shrink to what can be marked > @transparency
     pattern_cie_colour = 0x10305, // {colour_record} a CIE colour to convert > colour management
     shading_space_set = 0x10306,  // {} > translator
-    softmask_hold_on = 0x10307,   // {} > @transparency
-    softmask_hold_off = 0x10308,  // {}
 
     // Glyphs being built
     glyph_begin = 0x10401,          // {glyph_bracket} see fonts/textrun.h > distiller, translator
     glyph_end = 0x10402,            // {glyph_bracket} handled = the marks were kept
     glyph_marks_complete = 0x10403, // {}
-    glyph_freed = 0x10404,          // {glyph_entry} the cache is about to free it
-    glyph_bounds_reset = 0x10405,   // {}
 
     // @page alone
     page_clip_from_gstate = 0x10501, // {}
@@ -150,15 +135,10 @@ enum class control : int32_t {
     content_page_begin = 0x10905, // {}
     content_page_end = 0x10906,   // {}
     content_reports = 0x10981,    // {^content_reports} which operators to report
-    font_to_unicode = 0x1098A,    // {record}
-    font_encoding = 0x1098B,      // {record}
     marked_colour = 0x1098C,      // {int32 index}
-    content_109CF = 0x109CF,      // listed among the codes that lists forward; nobody sends it
-    content_109D2 = 0x109D2,
 
-    // Profiles (> colour management; @transparency completes the first two)
+    // Profiles (> colour management)
     icc_for_cie = 0x10A00,        // {^int32} are CIE colours converted through profiles?
-    cie_convert = 0x10A01,        // {cie_request}
     colour_convert = 0x10A02,     // {cms_convert_request}
     blend_profile_grey = 0x10A03, // {profile_query: .., ^family, ^index}
     blend_profile_rgb = 0x10A04,
@@ -170,7 +150,6 @@ enum class control : int32_t {
     input_profile_rgb = 0x10A0A,
     input_profile_cmyk = 0x10A0B,
     xyz_profile = 0x10A0C,
-    pattern_device = 0x10A0E, // {^} a pattern device? > @newfdn
     final_profile = 0x10A10,
     profile_details = 0x10A11,
     spot_image = 0x10A12, // {}, argument: on or off > @page
@@ -181,17 +160,12 @@ enum class control : int32_t {
     translator_state = 0x12006,        // {^state}
     translator_colour_first = 0x12015, // to 0x12018: {colour index}
     translator_colour_last = 0x12018,
-    translator_pattern = 0x12021, // {pattern_record}
 
     // The distiller's own
-    distiller_type3_begin = 0x13801,
-    distiller_type3_glyph = 0x13802,
-    distiller_type3_end = 0x13803,
     distiller_state = 0x13804,   // {state}
     distiller_content = 0x13805, // {^content context}
 
     // Transparency (> @transparency, DOM, distiller)
-    cell_needs_rasters = 0x14000,
     transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
     another_page_pass = 0x14002,   // {^int32} does the chain want the page's content once more?
     group_begin = 0x14003,         // {group_params: space, profile, flags}
@@ -203,32 +177,19 @@ enum class control : int32_t {
     text_end = 0x1400C,            // {}
     pattern_stroke = 0x1400D,      // {}
     pattern_fill = 0x1400E,        // {}
-    text_clip_set = 0x1400F,       // {block, size}
-    text_clip_get = 0x14010,       // {^block}
-    one_pixel_region = 0x14011,
-    flush_begin = 0x14012, // > @page, translator
+    flush_begin = 0x14012,         // > @page, translator
     flush_end = 0x14013,
-    blend_overrides = 0x14015,        // {functions}
-    colour_managed = 0x14016,         // {^int32} > colour management
-    colorant_query = 0x14017,         // {colorant_query} done = renderable
-    colour_managed_rgb = 0x14018,     // {^int32}
-    colour_managed_cmyk = 0x14019,    // {^int32}
-    composited_image_begin = 0x1401A, // > translator
-    composited_image_end = 0x1401B,
-    output_question_1c = 0x1401C, // {^int32}
-    output_question_1d = 0x1401D, // {^int32}
-    levels_restart = 0x1401E,
-    reserved_1401F = 0x1401F,     // listed among the codes that lists forward; nobody sends it
-    front_converter_on = 0x14020, // > colour management
+    colour_managed = 0x14016,      // {^int32} > colour management
+    colorant_query = 0x14017,      // {colorant_query} done = renderable
+    colour_managed_rgb = 0x14018,  // {^int32}
+    colour_managed_cmyk = 0x14019, // {^int32}
+    front_converter_on = 0x14020,  // > colour management
     front_converter_off = 0x14021,
     raster_page = 0x14022,                // {^int32} > @page
-    output_by_region = 0x14023,           // {^} > translator
     force_alternates = 0x14024,           // {^int32} > @transparency
     softmask_transfer_function = 0x140A1, // {function_record}
 
     // The DOM adapter (> distiller, translator); the records are in adapterrequests.h
-    masked_out_begin = 0x20001,         // {} > MaskTrackDV
-    masked_out_end = 0x20002,           // {}
     aliased_begin = 0x20003,            // {} the marks up to aliased_end have hard edges
     aliased_end = 0x20004,              // {}
     adapter_last_image = 0x20005,       // {^int32} the number of the last image, or -1. Sent with -1, it is forgotten.
@@ -252,11 +213,7 @@ enum class control : int32_t {
     adapter_glyph_path = 0x20018,       // a glyph's path, to be kept as text
 
     // The DOM device (> DOM)
-    dom_device = 0x21001,   // {^device}
-    dom_instance = 0x21002, // {^instance}
-    dom_form = 0x21003,     // {form}
-    dom_font = 0x21004,     // {^font}
-    dom_accessor = 0x21005,
+    dom_form = 0x21003, // {form}
 };
 
 constexpr int32_t to_int(control code) { return static_cast<int32_t>(code); }

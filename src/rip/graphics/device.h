@@ -135,7 +135,6 @@ struct dev_class {
     rip_status (*control)(rip_context*, rip::control, void* data, int64_t argument, dev_node*) = nullptr;
     rip_status (*gstate_event)(rip_context*, int32_t event, dev_node*) = nullptr;
     rip_status (*flush)(rip_context*, int32_t, dev_node*) = nullptr; // before render threads start
-    rip_status (*copy_state)(rip_context*, dev_node* from, dev_node* to) = nullptr;
 
     bool enabled() const { return !(state & dev_disabled); }
     // Compares the device's name.

@@ -153,8 +153,6 @@ struct output_callbacks {
     rip_status (*end_page)(rip_context*, page_output*, int64_t argument) = nullptr;
     // For control::page_output it renders and writes the page.
     rip_status (*output_page)(rip_context*, page_output*, int32_t copies, bool erase, int32_t page) = nullptr;
-    // For control::deactivate it hears that the chain is being left.
-    rip_status (*image_hook)(rip_context*, page_output*, void* image_base, dev_node*) = nullptr;
     // For control::device_keys it removes the keys of setpagedevice that the device accepts.
     rip_status (*params_hook)(rip_context*, page_output*, page_params*, ps_dict* keys) = nullptr;
     void (*close)(rip_context*, page_output*) = nullptr; // frees `job`

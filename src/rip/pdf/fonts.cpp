@@ -540,6 +540,7 @@ private:
         }
         if (ctx->params.use_faux_fonts && descriptor)
             rip_tell(ctx, std::string(name) + " not found, using faux font substitution");
+        data.imitated = true;
         return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
     }
 

@@ -77,7 +77,6 @@ struct bw_ops {
     rip_status (*image_row16)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint16_t* samples,
                               int32_t count);
     rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);
-    rip_status (*pre_mark)(rip_context*, band_writer*, region* clip, const void* what);
     bw_paint (*set_colour)(rip_context*, band_writer*, bw_colour_phase, const region* clip, int32_t usage,
                            uint64_t* word, uint64_t* second_word);
     void (*release)(rip_context*, band_writer*); // frees the caches
