@@ -120,7 +120,7 @@ private:
 
     // Snapped lines lose half a pixel of width, the half that snapping may add.
     vec shortened(vec v) const {
-        if (!snaps)
+        if (!snaps || options.whole_pixels)
             return v;
         const float n = length(v);
         return n > 0.5F ? v * ((n - 0.5F) / n) : vec{0, 0};

@@ -26,11 +26,12 @@ protected:
 };
 
 struct stroke_options {
-    float half_width;         // in user space; 0 is replaced by the thinnest line
-    bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
-    bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
-                              // converted at once
-    float nudge_y = 0;        // it is added to every y in the outlines of glyphs
+    float half_width;          // in user space; 0 is replaced by the thinnest line
+    bool adjust = false;       // ends snap to half pixels, so that equal lines get equal widths
+    bool whole_pixels = false; // the width is one of whole pixels already, and stays so where ends snap
+    bool equal_phase = false;  // both edges of a thin slanting line cut the pixels alike: for outlines that are
+                               // converted at once
+    float nudge_y = 0;         // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };
