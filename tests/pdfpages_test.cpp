@@ -642,6 +642,41 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     EXPECT_NEAR(double(dark) / (planeSize / 2), (255 - 0x40) / 255.0 / 2, 0.02);
 }
 
+// The spot /Spot prints as cyan, here under the name of one of the page's own colorants.
+TEST_F(PdfPages, aSpotMayBeCalledLikeAProcessColour) {
+    Objects objects = onePage("/Spot cs 1 scn" + cells(0, 8), {});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Red");
+    const auto page = open(PdfText(objects).withTable())->getPage(0);
+    const auto draw = [&](bool keeps) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(root.get());
+        parameters.width = parameters.height = 1;
+        (keeps ? parameters.retainedSpots : parameters.droppedSpots) = {"Red"};
+        std::array<uint8_t, 4> pixel{};
+        std::vector<CFrameBufferInfo> planes;
+        for (size_t i = 0; i < (keeps ? 4 : 3); ++i)
+            planes.push_back({&pixel[i], 0, 1, 0});
+        renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+        return pixel;
+    };
+    EXPECT_EQ(draw(true), (std::array<uint8_t, 4>{255, 255, 255, 255}));
+    EXPECT_EQ(draw(false), (std::array<uint8_t, 4>{255, 255, 255, 0}));
+    const platform::scoped_environment setting("VEXA_DISABLE_SPOT_COLOR_RENAME", "1");
+    renderer = IDrunRenderer::create(root);
+    EXPECT_NE(draw(true), (std::array<uint8_t, 4>{255, 255, 255, 255}));
+}
+
+TEST_F(PdfPages, thinLinesHaveAnOlderRule) {
+    // The line is 1.45 pixels wide.
+    const auto page =
+        open(PdfText(onePage("/A gs .3625 w 5 1 m 75 9 l S", {"<< /SA true >>"})).withTable())->getPage(0);
+    const std::vector<uint8_t> now = render(*page);
+    const platform::scoped_environment setting("VEXA_USE_OLD_THIN_LINE_RENDERING", "1");
+    renderer = IDrunRenderer::create(root);
+    EXPECT_TRUE(render(*page) != now);
+}
+
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /op true >>"});
     std::string& resources = objects[4];

@@ -550,6 +550,22 @@ TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
     EXPECT_TRUE(picture.starts_with("........") && picture.find('#') != picture.npos) << picture;
 }
 
+TEST_F(PdfReader, textObjectsMayHoldWhatTheStandardForbids) {
+    const struct {
+        const char *variable, *content, *without, *with;
+    } cases[] = {
+        {"D_ALLOWGRAPHICSINTEXTOBJECTS", "BT 0 0 8 4 re f ET", "invalidcontext", "########"},
+        {"D_HONOUR_NESTED_BT_ET", "BT 4 0 Td BT /F 4 Tf (H) Tj ET", "\n....##", "\n##"},
+    };
+    const std::string font = "/Font << /F << /Subtype /Type1 /BaseFont /Courier >> >>";
+    for (const auto& c : cases) {
+        const std::string file = PdfText(onePage(c.content, font)).withTable();
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.without, draw(file, "1", "/RepairBrokenPDF false"));
+        const platform::scoped_environment setting(c.variable, "1");
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.with, draw(file, "1", "/RepairBrokenPDF false"));
+    }
+}
+
 // Field values may come with the subtypes of the annotations that are drawn beside the fields.
 TEST_F(PdfReader, fieldValuesNameTheOtherAnnotationsToDraw) {
     auto objects = onePage("n", "", "/Annots [5 0 R]");

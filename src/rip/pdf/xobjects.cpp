@@ -218,8 +218,9 @@ private:
         const ps_value procedure = ps_dict_get(dict, "PaintProc"_n);
         if (!ps_is_array(procedure))
             return rip_status::typecheck;
-        static const bool reuses = std::getenv("DV_REUSE_ENCAPSULATED_GROUPS") != nullptr;
-        if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
+        const bool reusable =
+            ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value && std::getenv("DV_REUSE_ENCAPSULATED_GROUPS");
+        if (ps_is_dict(group) && !reusable) {
             if (pdf_is_clear(state, pdf_paints::fill))
                 return drop_clear();
             ps_pop(ctx);
