@@ -196,7 +196,7 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
         PdfText({"<< /Pages 2 0 R >>",
                  "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 3 /MediaBox [0 0 20 10] /Rotate 450 >>",
                  "<< /Type /Pages /Kids [5 0 R 6 0 R] /Count 2 /Parent 2 0 R /CropBox [1 2 3 4] >>",
-                 "<< /Type /Page /Parent 2 0 R /UserUnit 2 /Rotate 90 >>",
+                 "<< /Type /Page /Parent 2 0 R /CropBox [5 5 5 5] /UserUnit 2 /Rotate 90 >>",
                  "<< /Type /Page /Parent 3 0 R /MediaBox [9 8 -7 -6.5] >>", "<< /Type /Page /Parent 3 0 R >>"})
             .withTable();
     EXPECT_EQ(run(pdf,
@@ -444,6 +444,12 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;
+}
+
+TEST_F(PdfReader, aBadDescriptionOfAMissingFontIsNoError) {
+    const std::string font = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
+                             "/BaseFont /Box /FontDescriptor (bad) >>]";
+    EXPECT_FALSE(draw(pageWithFont("<0001> Tj", font, "null")).starts_with("%%["));
 }
 
 TEST_F(PdfReader, substitutesOfAJobArePaintedLikeOtherFonts) {

@@ -55,6 +55,7 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.group_components = gs.group_components;
     fresh.in_translucent_group = gs.in_translucent_group;
     fresh.in_knockout_group = gs.in_knockout_group;
+    fresh.in_cell = gs.in_cell;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
     RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
