@@ -382,6 +382,20 @@ TEST_F(PageDevice, ColoursOfNothingButNoneLeaveNoMarks) {
         }
 }
 
+TEST_F(PageDevice, InksOutOfRangeMayStayAsTheyAre) {
+    const std::string page =
+        device("fileband;bits=32;format=vexaraw") + "true setoverprintmode 0.4 1 0 0 setcmykcolor 0 0 8 4 rectfill ";
+    const std::pair<std::string, std::string> cases[] = {
+        {"-1 0 0 0 setcmykcolor", {"\0\0\0", 3}},
+        {"-1 0 0 0 setcmykoverprint", {"\0\x66\0", 3}},
+        {"<< /CMYKPlaneMask true >> setuserparams -1 0 0 0 setcmykcolor", {"\0\x66\0", 3}},
+    };
+    for (const auto& [colour, pixel] : cases) {
+        EXPECT_EQ(run(page + colour + " 0 0 8 4 rectfill showpage"), "") << colour;
+        EXPECT_EQ(file("All").substr(rawHeader, 3), pixel) << colour; // black, cyan, magenta
+    }
+}
+
 // The process plates stand in for a spot colour, but its ink is printed once.
 TEST_F(PageDevice, SimulatedSpotColoursReplaceTheirOwnInkAndMixWithOthers) {
     EXPECT_EQ(

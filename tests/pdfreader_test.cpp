@@ -415,7 +415,10 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
     const std::string simple = "/Subtype /Type1 /FirstChar 97 /Widths [2000] /FontDescriptor << /Flags 32 >>",
                       composite = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
                                   "/BaseFont /Box /DW 2000 >>]",
-                      squares = blankRows + "#.#.....\n";
+                      squares = blankRows + "#.#.....\n",
+                      japanese =
+                          "/FontDescriptor << /Flags 3 >> /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) "
+                          "/Supplement 2 >> ";
     const struct {
         std::string font, text, job, told;
     } cases[] = {
@@ -434,6 +437,10 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
                                 "/Ordering (Identity) /Supplement 0 >>" +
                                     matrix + "/BuildGlyph" + square + ">> /CIDFont defineresource }"),
          ""},
+        {std::string(composite).insert(composite.find("/BaseFont"), japanese), "<00010001>",
+         "/MS-Mincho << /CIDFontType 1 " + japanese + matrix + "/BuildGlyph" + square +
+             ">> /CIDFont defineresource pop ",
+         "%%[ Box CIDFont resource not found, using MS-Mincho ]%%\n"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;

@@ -1,7 +1,7 @@
 // psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...: runs PostScript files as jobs of one engine instance and
 // prints what it writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render
 // do, with -d as a distiller, with -x as a translator. A job may choose other options for that one with an OutputDevice
-// that writes %diz%out.ps too. Ends with 1 when a job ends the job server.
+// that writes %diz%out.ps too. Ends with 1 when a job ends the job server, or nothing was written for OUT.
 //
 // Jobs read and write files in the current folder and below it, also by absolute names: /tmp/a.tif is ./tmp/a.tif,
 // unless the current folder is /tmp or lies above it. Folders are made as needed.
@@ -19,6 +19,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <string>
 
 namespace {
@@ -69,21 +70,27 @@ int run(int argc, char** argv) {
     }
     for (; i < argc; ++i) {
         std::ifstream file(argv[i], std::ios::binary);
-        if (!file) {
+        if (!file || std::filesystem::is_directory(argv[i])) {
             fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
             return 2;
         }
-        std::string text(std::filesystem::file_size(argv[i]), '\0');
-        file.read(text.data(), static_cast<std::streamsize>(text.size()));
+        std::string text(std::istreambuf_iterator<char>(file), {});
         if (startFile && std::string(startFile) == "%lib%xlatinit.ps")
             text.insert(0, "<< /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice\n");
         if (!instance.runJob(text))
             return 1;
     }
     root->getTempStore()->requireNoRefusalsSince(0); // What was written may lack something.
-    if (outputName && !writeFile(outputName, instance.readFile(written))) {
-        fprintf(stderr, "psrun: cannot write %s\n", outputName);
-        return 2;
+    if (outputName) {
+        const std::string bytes = instance.readFile(written);
+        if (bytes.empty()) {
+            fputs("psrun: the jobs have no pages\n", stderr);
+            return 1;
+        }
+        if (!writeFile(outputName, bytes)) {
+            fprintf(stderr, "psrun: cannot write %s\n", outputName);
+            return 2;
+        }
     }
     return 0;
 }

@@ -107,6 +107,34 @@ TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
         fontTools);
 }
 
+TEST(FontDictionaries, userParametersChangeHints) {
+    // A ladder of four unevenly spaced rungs, and a box of which one half is a step of 20 units higher.
+    const std::string
+        ladder = "8bfa7c0d8bbd01f798bd01f86abd01f950bd01ef16f95006f98207fd500609effd50158b04f76607f88806fb660709fc"
+                 "8816f79804f73407f88806fb340709fc8816f76604f74807f88806fb480709fc88160e",
+        box = "8bfa7c0d8bbd01f8749f01ef16f95006f87407fbf2069f07fbf206090e";
+    const auto letters = [&](const std::string& parameters, int group) {
+        PsInstance instance{""};
+        instance.runJob(
+            "<< " + parameters +
+            " >> setuserparams << /PageSize [400 40] /OutputDevice (filepage;dpi=72;bits=8;format=vexaraw;"
+            "filename=%%ram%%page) >> setpagedevice /X << /FontType 1 /PaintType 0 /FontMatrix [.001 0 0 .001 0 0] "
+            "/FontBBox [0 0 1 1] /Encoding StandardEncoding /Private << /lenIV -1 /LanguageGroup " +
+            std::to_string(group) + " >> /CharStrings << /.notdef <8b8b0d0e> /a <" + ladder + "> /b <" + box +
+            "> >> >> definefont pop 0 5 moveto 7 1 26 { /X exch selectfont (ab) show } for showpage\n");
+        EXPECT_EQ(instance.output, "");
+        return instance.readFile("%ram%page");
+    };
+    const std::string letter = letters("", 0), ideograph = letters("", 1);
+    EXPECT_NE(letter, ideograph);
+    EXPECT_EQ(letters("", 2), letter);
+    EXPECT_EQ(letters("/DisableCounterHintGeneration true", 0), letter);
+    EXPECT_NE(letters("/DisableCounterHintGeneration true", 1), ideograph);
+    EXPECT_NE(letters("/UsePositiveT1GhostHints true", 0), letter);
+    EXPECT_NE(letters("/CJKBadHints true", 0), letter);
+    EXPECT_EQ(letters("/CJKBadHints true", 2), letters("/CJKBadHints true", 1));
+}
+
 // The glyph is a square whose foot lies a pixel below the line that its alignment zone puts it on. The page shows a
 // row below that line.
 TEST(FontDictionaries, farTooLargeBlueScalesAreMistakes) {

@@ -5,12 +5,14 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/outputfile.h"
 #include "platform/file.h"
+#include "platform/pendingfile.h"
 
 #include <stdexcept>
 
 using namespace DrunVexa;
 
 int main(int argc, char** argv) {
+    platform::remove_pending_files_on_signals();
     if (argc < 3) {
         printMessage("Usage: sdkdistil SOURCE OUTPUT [key=value ...]");
         return 1;

@@ -161,25 +161,27 @@ bool refuse_nameless_files() {
 }
 
 TEST_F(FileTest, signalsRemoveHiddenFiles) {
-    const pid_t child = fork();
-    if (child == 0) {
-        signal(SIGHUP, SIG_IGN);
-        remove_pending_files_on_signals();
-        pending_file published, pending;
+    for (const int ending : {SIGTERM, SIGPIPE}) {
+        const pid_t child = fork();
+        if (child == 0) {
+            signal(SIGHUP, SIG_IGN);
+            remove_pending_files_on_signals();
+            pending_file published, pending;
+            std::vector<std::string> names;
+            if (!refuse_nameless_files() || !published.create(folder + "/published") || !published.publish() ||
+                !pending.create(folder + "/pending") || !list_directory(folder, names) || names.size() != 3)
+                _exit(1);
+            raise(SIGHUP);
+            raise(ending);
+            _exit(2);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == ending) << status;
         std::vector<std::string> names;
-        if (!refuse_nameless_files() || !published.create(folder + "/published") || !published.publish() ||
-            !pending.create(folder + "/pending") || !list_directory(folder, names) || names.size() != 3)
-            _exit(1);
-        raise(SIGHUP);
-        raise(SIGTERM);
-        _exit(2);
+        EXPECT_TRUE(list_directory(folder, names));
+        EXPECT_EQ(names, (std::vector<std::string>{"deep", "published"}));
     }
-    int status = 0;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) << status;
-    std::vector<std::string> names;
-    EXPECT_TRUE(list_directory(folder, names));
-    EXPECT_EQ(names, (std::vector<std::string>{"deep", "published"}));
 }
 
 TEST(Memory, reservedRangesAreZeroOnceCommitted) {

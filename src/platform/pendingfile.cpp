@@ -51,6 +51,28 @@ bool add_name(const std::string& path, const std::string& name) {
     return linkat(AT_FDCWD, path.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
+// These are the names of the hidden files. Whoever takes a name out of its slot owns it, so that a signal handler never
+// reads one that another thread has freed.
+constexpr size_t most_listed = 256; // Further files are only removed by their destructors.
+std::atomic<char*> hidden_names[most_listed];
+static_assert(std::atomic<char*>::is_always_lock_free);
+
+std::atomic<char*>* list_hidden_name(const std::string& path) {
+    char* const name = strdup(path.c_str());
+    for (std::atomic<char*>& slot : hidden_names) {
+        char* empty = nullptr;
+        if (name && slot.compare_exchange_strong(empty, name))
+            return &slot;
+    }
+    std::free(name);
+    return nullptr;
+}
+
+void unlist_hidden_name(std::atomic<char*>* slot) {
+    if (slot)
+        std::free(slot->exchange(nullptr));
+}
+
 // A link can't replace a file, so the new one takes a hidden name for a moment.
 bool add_name_replacing(const std::string& path, const std::string& name) {
     if (add_name(path, name))
@@ -58,14 +80,15 @@ bool add_name_replacing(const std::string& path, const std::string& name) {
     if (errno != EEXIST)
         return false;
     const std::string hidden = folder_around(name) + ".vexa" + make_uuid_text() + ".part";
-    if (!add_name(path, hidden))
-        return false;
-    if (rename_file(hidden, name))
-        return true;
-    const int reason = errno;
-    remove_file(hidden);
-    errno = reason;
-    return false;
+    std::atomic<char*>* const listed = list_hidden_name(hidden);
+    const bool is_replaced = add_name(path, hidden) && rename_file(hidden, name);
+    if (!is_replaced) {
+        const int reason = errno;
+        remove_file(hidden);
+        errno = reason;
+    }
+    unlist_hidden_name(listed);
+    return is_replaced;
 }
 
 bool may_overwrite(const std::string& name) {
@@ -91,23 +114,6 @@ bool overwrite(const std::string& name, const std::string& content) {
     return to.truncate(size) && to.close();
 }
 
-// These are the names of the hidden files. Whoever takes a name out of its slot owns it, so that a signal handler never
-// reads one that another thread has freed.
-constexpr size_t most_listed = 256; // Further files are only removed by their destructors.
-std::atomic<char*> hidden_names[most_listed];
-static_assert(std::atomic<char*>::is_always_lock_free);
-
-std::atomic<char*>* list_hidden_name(const std::string& path) {
-    char* const name = strdup(path.c_str());
-    for (std::atomic<char*>& slot : hidden_names) {
-        char* empty = nullptr;
-        if (name && slot.compare_exchange_strong(empty, name))
-            return &slot;
-    }
-    std::free(name);
-    return nullptr;
-}
-
 // The system has restored the signal's default action, which follows when this function returns.
 void remove_hidden_files(int signal) {
     for (std::atomic<char*>& slot : hidden_names)
@@ -119,7 +125,7 @@ void remove_hidden_files(int signal) {
 } // namespace
 
 void remove_pending_files_on_signals() {
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM, SIGXCPU, SIGXFSZ}) {
         struct sigaction action = {};
         if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL)
             continue;
@@ -141,8 +147,7 @@ void pending_file::discard() {
 
 void pending_file::forget_path() {
     m_path.clear();
-    if (m_listed)
-        std::free(std::exchange(m_listed, nullptr)->exchange(nullptr));
+    unlist_hidden_name(std::exchange(m_listed, nullptr));
 }
 
 bool pending_file::create(const std::string& name) {

@@ -74,7 +74,8 @@ struct CContentStore::COpened : Content {
 };
 
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package)
-    : m_root(root), m_abort(abort), m_package(package), m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
+    : m_root(root), m_abort(abort), m_package(package), m_annotationPrinter(root), m_pieces(keptBytes),
+      m_assemblies(0, keptAssemblies) {}
 
 CContentStore::~CContentStore() = default;
 
@@ -172,11 +173,12 @@ void CContentStore::openAllPages(const ContentFile& file, COpened& opened) {
     }
 }
 
-// The layers are settled here, since their configuration stays behind with the embedded document.
+// Annotations and layers are settled here, since what they need stays behind with the embedded document.
 void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened) {
     const shared_ptr<IDocument> document = assembly.getDocument(0);
     const shared_ptr<IPage> page = document->getPage(index);
     shared_ptr<IDOMFixedPage> content = page->getContent();
+    m_annotationPrinter.print(*document, *page);
     page->revert();
     page->releaseContent();
     if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {

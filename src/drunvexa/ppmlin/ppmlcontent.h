@@ -3,6 +3,8 @@
 
 #include "drunvexa/ppmlin/ppmldata.h"
 
+#include "drunvexa/annotationprinter.h"
+
 #include "controller/values/edlcache.h"
 #include "controller/messages/progressmonitor.h"
 
@@ -56,6 +58,7 @@ private:
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<IAbort> m_abort;
     CPackage& m_package;
+    CAnnotationPrinter m_annotationPrinter;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
 };

@@ -224,7 +224,7 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
     const size_t n = before & cspace_ncomps;
     float v[4] = {};
     std::copy_n(given.begin(), std::min(given.size(), n), v);
-    const bool special = before & colour_hsb_or_overprint;
+    const bool special = before & colour_hsb_or_overprint, spares_inks = special || ctx->params.cmyk_plane_mask;
     if (special && n == 3)
         hsb_to_rgb(v);
     c.flags &= ~uint32_t{colour_hsb_or_overprint};
@@ -257,7 +257,7 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
         uint16_t l;
         if (n == 4) {
             l = ink_level(v[i]);
-            if (special && (v[i] < 0 || v[i] > 1))
+            if (spares_inks && (v[i] < 0 || v[i] > 1))
                 l = level_unpainted;
             v[i] = std::clamp(v[i], 0.0F, 1.0F);
         } else if (n == 3) {

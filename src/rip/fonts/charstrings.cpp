@@ -13,7 +13,7 @@ namespace rip {
 namespace {
 
 // What a Private dictionary says about hints.
-cff_private private_values(const ps_dict* priv) {
+cff_private private_values(const rip_context* ctx, const ps_dict* priv) {
     cff_private p;
     p.nominal_width = t1_converter::nominal_width;
     const auto number = [&](ps_value key, float usual) {
@@ -42,7 +42,8 @@ cff_private private_values(const ps_dict* priv) {
     p.blue_scale = number("BlueScale"_n, p.blue_scale);
     p.blue_shift = static_cast<int32_t>(number("BlueShift"_n, 7));
     p.blue_fuzz = static_cast<int32_t>(number("BlueFuzz"_n, 1));
-    p.language_group = static_cast<uint8_t>(font_int_entry(priv, "LanguageGroup"_n, 255));
+    if (int32_t group; ps_get_int(font_entry(priv, "LanguageGroup"_n), &group))
+        p.language_group = t1_language_group(group, ctx->params.cjk_bad_hints);
     p.expansion_factor = number("ExpansionFactor"_n, p.expansion_factor);
     p.force_bold = font_entry(priv, "ForceBold"_n).is_true();
     return p;
@@ -50,10 +51,16 @@ cff_private private_values(const ps_dict* priv) {
 
 } // namespace
 
+void charstring_workspace::follow(const user_params& params) {
+    converter.finds_counters = !params.disable_counter_hint_generation;
+    converter.has_edges_by_width = params.use_positive_t1_ghost_hints;
+    hints.rounds_outer_edges = params.cjk_bad_hints;
+}
+
 dict_charstrings::dict_charstrings(rip_context* ctx, const ps_dict* font)
     : context(ctx), hidden(ctx, ps_ref(ps_value(font_dict_entry(font, "Private"_n)))) {
     const ps_dict* priv = hidden.get().as<ps_dict>();
-    values = private_values(priv);
+    values = private_values(ctx, priv);
     type2 = font_int_entry(font, "FontType"_n, 1) == 2 || font_int_entry(font, "CharstringType"_n, 1) == 2;
     skip = font_int_entry(priv, "lenIV"_n, type2 ? -1 : 4);
     masters = font_weight_vector(font);
@@ -134,6 +141,7 @@ void dict_charstrings::try_out(charstring_workspace& work, font_bytes charstring
 
 bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance) {
     work.shape.clear();
+    work.follow(context->params);
     const byte_buffer plain = t1_decrypt(charstring, skip);
     if (answers) {
         answers->used = 0;

@@ -11,6 +11,7 @@
 namespace rip {
 
 struct ps_dict;
+struct user_params;
 
 // The scratch space for drawing charstrings. A program keeps one for all its glyphs.
 struct charstring_workspace {
@@ -18,6 +19,9 @@ struct charstring_workspace {
     t2_machine machine;
     t2_hints hints;
     glyph_shape shape;
+
+    // Call this before each glyph: it brings what the job's user parameters say about hints.
+    void follow(const user_params& params);
 };
 
 // What the font's own OtherSubrs have answered to a glyph, call by call. They are PostScript, which a charstring cannot

@@ -1,8 +1,7 @@
 // Font files: TrueType, OpenType, CFF and Type 1, read by the readers in truetype/ and cff/.
 #include "rip/fonts/cff/flatten.h"
-#include "rip/fonts/cff/hints.h"
 #include "rip/fonts/cff/type1file.h"
-#include "rip/fonts/cff/type2.h"
+#include "rip/fonts/charstrings.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/font.h"
@@ -17,7 +16,7 @@
 
 namespace rip {
 
-struct face_program::state {
+struct face_program::state : charstring_workspace {
     std::shared_ptr<const std::vector<uint8_t>> storage; // null: `data` is kept alive by a derived class
     font_bytes data;
     int index_in_file = 0;
@@ -37,10 +36,6 @@ struct face_program::state {
     std::unordered_map<std::string_view, uint32_t> glyphs_by_name;
     std::unordered_map<uint32_t, uint32_t> glyphs_by_character; // fonts without a Unicode map
 
-    t2_machine machine;
-    t1_converter converter;
-    glyph_shape shape;
-    t2_hints hints;
     std::unique_ptr<tt_hinter> hinter;
     std::optional<bool> wants_instructions; // settled at definefont, or when the first glyph is fitted
     std::unique_ptr<program_description> description;
@@ -215,6 +210,11 @@ std::optional<uint32_t> face_program::state::charstring_of(uint32_t glyph) const
 bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& advance, outline_builder* device) {
     shape.clear();
     in_device = false;
+    if (ctx) {
+        follow(ctx->params);
+        if (type1)
+            type1->take_other_groups(ctx->params.cjk_bad_hints);
+    }
     if (truetype) {
         advance = static_cast<float>(truetype->advance(wanted));
         in_device = device && fit_truetype(ctx, wanted, *device);

@@ -301,6 +301,9 @@ TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {
     const byte_buffer start{0xf7, 0xf2, 0x8b, 0xbd, 0xf7, 0x8e, 0xb3}; // 350 0 50 250 40: from 0 to 50, and 300 to 340
     ASSERT_GT(converter.result().size(), start.size());
     EXPECT_EQ(byte_buffer(converter.result().begin(), converter.result().begin() + 7), start);
+    converter.finds_counters = false;
+    EXPECT_TRUE(converter.convert(font, glyph));
+    EXPECT_EQ(converter.result()[4], static_cast<uint8_t>(charstring_op::hstem));
 }
 
 TEST(CidMap, readsCodesOfSeveralKinds) {

@@ -284,7 +284,11 @@ bool t2_hints::place(stem& s, int extreme) const {
     if (s.by == none) {
         if (!extreme)
             return false;
-        row = std::round((double{1} * s.low + s.high) / 2 * y.scale + y.offset) - std::trunc(s.width / 2);
+        if (rounds_outer_edges)
+            row = extreme < 0 ? std::round(s.low * y.scale + y.offset)
+                              : std::round(s.high * y.scale + y.offset) - s.width;
+        else
+            row = std::round((double{1} * s.low + s.high) / 2 * y.scale + y.offset) - std::trunc(s.width / 2);
     }
     s.at_low = row;
     s.at_high = row + s.width;

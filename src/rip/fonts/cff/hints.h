@@ -27,6 +27,9 @@ public:
         sized = true;
         return this;
     }
+    // Where no alignment zone holds the lowest and the highest stem, their middle is rounded, or, with this, their
+    // outer edge.
+    bool rounds_outer_edges = false;
     bool hinting() const { return axes != other; }
     bool upright() const { return axes != exchanged; } // True when x of the charstring runs along device x.
 

@@ -420,9 +420,12 @@ void t1_converter::write_stems(bool with_masks) {
                 n = 0;
             }
             s->order = order++;
-            cff_put_fixed(out, type1_fixed(s->low - last));
-            cff_put_fixed(out, type1_fixed(s->high - s->low));
-            last = s->high;
+            const double width = s->high - s->low;
+            const bool is_edge = has_edges_by_width && axis == horizontal && (width == 20 || width == 21);
+            const double first = is_edge ? s->high : s->low, second = is_edge ? s->low : s->high;
+            cff_put_fixed(out, type1_fixed(first - last));
+            cff_put_fixed(out, type1_fixed(second - first));
+            last = second;
             ++n;
         }
         if (n)
@@ -813,7 +816,8 @@ bool t1_converter::convert(t1_font& f, font_bytes charstring) {
     open_op = run_state = charstring_op::none;
     operands = steps = 0;
     moving = true;
-    flexing = after_flex = hints_changed = done = accent = own_counters = false;
+    flexing = after_flex = hints_changed = done = accent = false;
+    own_counters = !finds_counters;
     width_x = width_y = 0;
     const bool fine = execute(charstring, 0);
     finish();

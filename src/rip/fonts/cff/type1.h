@@ -19,6 +19,10 @@ byte_buffer t1_encrypt(font_bytes plain, uint16_t key = 4330);
 // converter needs no procedure for them.
 constexpr bool t1_knows_procedure(int number) { return number < 4 || (number >= 12 && number <= 28 && number != 26); }
 
+// There are only the groups 0 and 1, which has the ideographs. `other` tells whether fonts of other groups have them,
+// too.
+constexpr uint8_t t1_language_group(int number, bool other) { return number == 1 || (number && other) ? 1 : 0; }
+
 // A font gives the converter what a charstring refers to, decrypted. The result is empty if the font lacks it.
 class t1_font {
 public:
@@ -49,6 +53,10 @@ public:
     // Converts a glyph. Returns false if it is damaged; the result then has what was drawn so far.
     bool convert(t1_font& font, font_bytes charstring);
     const byte_buffer& result() const { return out; }
+
+    // A job may forbid to find counter groups in the outlines of ideographs. It may also say that horizontal stems with
+    // a width of 20 or 21 units stand for a single edge, which they otherwise do only with a negative width.
+    bool finds_counters = true, has_edges_by_width = false;
 
     float default_width = 0;
     float width_x = 0, width_y = 0; // This is the advance of the last glyph.
@@ -114,7 +122,7 @@ private:
     charstring_op open_op = charstring_op::none, run_state = charstring_op::none;
     int operands = 0, steps = 0;
     bool moving = false, flexing = false, after_flex = false, hints_changed = false, done = false, accent = false,
-         own_counters = false;
+         own_counters = false; // Counter groups are not to be found in the outline.
 };
 
 } // namespace rip

@@ -171,7 +171,7 @@ void read_hint_value(std::string_view key, reader& r, cff_private& priv) {
     } else if (key == "/ForceBold") {
         priv.force_bold = r.next() == "true";
     } else if (key == "/LanguageGroup") {
-        priv.language_group = static_cast<uint8_t>(one_number(r));
+        priv.language_group = static_cast<uint8_t>(std::clamp(one_number(r), 0.0, 254.0));
     } else if (key == "/ExpansionFactor") {
         priv.expansion_factor = static_cast<float>(one_number(r, 0.06));
     }
@@ -286,7 +286,6 @@ void t1_file::read_private(std::string_view text) {
                 return;
         } else {
             read_hint_value(token, r, priv);
-            ideographic = priv.language_group == 1;
         }
     }
     // Damage before the glyphs may have led astray.
@@ -326,6 +325,8 @@ std::unique_ptr<t1_file> t1_file::open(font_bytes data) {
         place->second = 0;
     }
     f.priv.nominal_width = t1_converter::nominal_width;
+    f.given_group = f.priv.language_group;
+    f.take_other_groups(false);
     return made;
 }
 

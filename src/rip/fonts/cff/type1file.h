@@ -22,6 +22,12 @@ public:
     uint32_t glyph_named(std::string_view name) const; // Returns 0 if no glyph has the name.
     uint32_t glyph_of_code(uint32_t code) const;
     const cff_private& values() const { return priv; }
+    // Tells whether a LanguageGroup other than 0 and 1 is that of ideographs.
+    void take_other_groups(bool as_ideographs) {
+        if (given_group != no_group)
+            priv.language_group = t1_language_group(given_group, as_ideographs);
+        ideographic = priv.language_group == 1;
+    }
 
     // Converts a glyph to a Type 2 charstring, to be drawn with values(). Returns false if it is damaged.
     bool convert(uint32_t glyph, t1_converter& converter);
@@ -52,6 +58,8 @@ private:
     bool own_encoding = false, has_called_own = false;
     std::set<int> own_procedures; // These OtherSubrs are neither empty nor of the usual ones.
     int skip = 4;
+    static constexpr uint8_t no_group = 255;
+    uint8_t given_group = no_group;
     cff_private priv;
     std::vector<named_charstring> glyphs;
     std::unordered_map<int, byte_buffer> subroutines;
