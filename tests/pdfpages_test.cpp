@@ -675,6 +675,10 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /Pattern cs /B scn" + cells(0, 2),
          {inverting, gradient("/Coords [0 0 20 0] /Function " + ramp("1 0 0", "1 0 0"))},
          "CC......"},
+        {"a shading's background",
+         "/A gs /Pattern cs /B scn" + cells(0, 2),
+         {inverting, gradient("/Background [1 0 0] /Coords [0 0 1 0] /Function " + ramp("0 1 0", "0 1 0"))},
+         "CC......"},
         {"not the cells of a tiling pattern, which have their own",
          "/A gs /Pattern cs /B scn" + cells(0, 2) + "/C scn" + cells(2, 2),
          {inverting, tiles("1 0 0 rg" + cells(0, 2)), tiles("1 g" + cells(0, 2))},
@@ -778,6 +782,10 @@ TEST_F(PdfPages, cellsAreTheSameOnBothRoads) {
                  {cell("4.7 8.4", "/XStep 4.7 /YStep 8.4", "0 1 -1 0 1.3 .4",
                        "2 4.5 2 2 re W n 4.7 0 0 8.4 0 0 cm /B Do", "2"),
                   image(3, 8, "/ImageMask true", "40 A0 60 80 20 E0 40 20"), image(1, 1, "/ImageMask true", "00")})},
+        {"dots whose distance is now two pixels, now three",
+         onePage("/Pattern cs /A scn BT /B 60 Tf 8 -2 Td (ABWABW) Tj ET",
+                 {cell("2.125 2.125", "/XStep 2.125 /YStep 2.125", "-1 0 0 1 0 0", ".3 1 .2 .7 re f"), helvetica},
+                 "/MediaBox [0 0 320 40]")},
         {"a mark that is much smaller than its soft mask",
          onePage(fill, {cell(".7 .9", "/XStep .7 /YStep .9", "0 1 -1 0 .3 .4", "/B gs .33 .07 .1 .1 re f"),
                         "<< /SMask << /S /Luminosity /G 8 0 R /BC [.7] >> >>",
@@ -795,6 +803,19 @@ TEST_F(PdfPages, cellsAreTheSameOnBothRoads) {
         EXPECT_GT(std::ranges::count_if(pixels, [](uint8_t v) { return v < 255; }), 100) << c.what;
         EXPECT_TRUE(renderDirectly(c.objects) == pixels) << c.what;
     }
+}
+
+// The rule makes no difference to a rectangle.
+TEST_F(PdfPages, clipsMoveWithTurnedCellsWhateverTheirRule) {
+    std::vector<uint8_t> pictures[2];
+    for (const bool evenOdd : {false, true})
+        pictures[evenOdd] = render(
+            onePage("/Tinted cs 0 /A scn" + cells(0, 8),
+                    {stream("/PatternType 1 /TilingType 2 /PaintType 2 /BBox [0 0 2.4 2.4] /XStep 2.4 /YStep 2.4 "
+                            "/Matrix [-.26 .97 -.97 -.26 .5 -5]",
+                            std::string(".4 .9 .5 1.3 re ") + (evenOdd ? "W*" : "W") + " n .4 1.2 .9 1 re f")}));
+    EXPECT_NE(std::ranges::count(pictures[0], 0), 0);
+    EXPECT_TRUE(pictures[0] == pictures[1]);
 }
 
 // Both clips touch pixels that lie outside the area which they have in common.
@@ -847,6 +868,7 @@ TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
                                          "<< /OptionalContent true /OptionalContentInOldPDF true >> setuserparams ")),
                   "R.....R.")
             << more;
+        EXPECT_EQ(cellsOf(render(objects)), "R.....R.") << more << ", through the page model";
     }
 }
 
@@ -985,6 +1007,12 @@ TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     EXPECT_EQ(
         cellsOf(renderDirectly(onePage("0 g" + cells(0) + "/A gs 1 g" + cells(1), {inverting}), setup, "fileband;cc")),
         "KK......");
+    // The mask's group blends in its own space, where the backdrop is a middle gray.
+    const Objects masked =
+        onePage("/A gs" + cells(0), {"<< /SMask << /S /Luminosity /G 7 0 R /BC [.5] >> >>",
+                                     group("", "/CS [/CalGray << /WhitePoint [.9505 1 1.089] /Gamma 8 >>]")});
+    EXPECT_EQ(cellsOf(render(masked)), "k.......");
+    EXPECT_EQ(cellsOf(renderDirectly(masked, setup, "fileband;cc")), "k.......");
     setup += "<< /InstallPDFXDestOutputProfile true >> setuserparams ";
     EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc", "/Info 7 0 R")), "k.k.....");
 }

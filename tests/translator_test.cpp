@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <regex>
 #include <sstream>
 
 using testing::IsNotSubstring;
@@ -23,13 +24,18 @@ const std::string ghostscript = "gs -q -dBATCH -dNOPAUSE -dUseFastColor -r72 -g1
 
 bool has(const std::string& text, const char* part) { return text.find(part) != text.npos; }
 
+// What the job has printed, but for the fonts that were replaced.
+std::string takeComplaints(PsInstance& instance) {
+    return std::regex_replace(instance.takeOutput(), std::regex("%%\\[ \\S+ CIDFont resource not found.*\n"), "");
+}
+
 // The files that a job has written.
 class Translation {
 public:
     Translation(const std::string& device, const std::string& job, const std::string& keys = {}) {
         m_instance.runJob("<< /OutputDevice (" + device + (has(device, "filename=") ? "" : ";filename=%diz%out.ps") +
                           ") /PageSize [100 100] " + keys + " >> setpagedevice\n" + job + "\n");
-        EXPECT_EQ(m_instance.takeOutput(), "") << device;
+        EXPECT_EQ(takeComplaints(m_instance), "") << device;
     }
     std::string text(const std::string& name = "out.ps") { return m_instance.readFile(("%diz%" + name).c_str()); }
 
@@ -64,7 +70,7 @@ Pages drawnByUs(const std::string& program) {
     instance.runJob("<< /OutputDevice (fileband;dpi=72;width=100p;height=100p;bits=24;format=vexaraw;"
                     "filename=%%diz%%%d) >> setpagedevice\n" +
                     program + "\ncount = countdictstack =\n");
-    EXPECT_EQ(instance.takeOutput(), "0\n3\n");
+    EXPECT_EQ(takeComplaints(instance), "0\n3\n");
     Pages pages;
     for (std::string file; !(file = instance.readFile(("%diz%" + std::to_string(pages.size() + 1)).c_str())).empty();)
         pages.push_back(file.substr(header));

@@ -87,6 +87,12 @@ private:
 
 ps_dict* CDrunPtr::dictionary() const { return m_value.is_object() ? pdf_dict_of(m_value) : nullptr; }
 
+std::span<const ps_value> CDrunPtr::items() const {
+    if (!ps_is_array(m_value))
+        return {};
+    return {m_value.as<ps_array>()->items, m_value.as<ps_array>()->length};
+}
+
 CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* context, pdf_document* document,
                                        const shared_ptr<IRAInputStream>& input)
     : m_factory(factory), m_context(context), m_document(document), m_input(input) {

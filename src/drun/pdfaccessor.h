@@ -8,6 +8,7 @@
 #include "rip/kernel/value.h"
 
 #include <map>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -48,6 +49,8 @@ public:
     rip::ps_value get() const { return m_value; }
     // Returns the dictionary that the value is, or that of a stream. For any other value it returns null.
     rip::ps_dict* dictionary() const;
+    // Returns the values of an array. Any other value has none.
+    std::span<const rip::ps_value> items() const;
 
 private:
     rip::rip_context* m_context = nullptr;

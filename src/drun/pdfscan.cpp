@@ -17,12 +17,6 @@ namespace DrunVexa {
 
 namespace {
 
-std::span<const ps_value> itemsOf(const CDrunPtr& array) {
-    if (!ps_is_array(array.get()))
-        return {};
-    return {array.get().as<ps_array>()->items, array.get().as<ps_array>()->length};
-}
-
 // ----- what a font says of itself
 
 class CFontReader {
@@ -38,13 +32,13 @@ public:
         CDrunPtr descendant;
         if (composite) {
             const CDrunPtr list = m_accessor.getEntry(font, "DescendantFonts"_n);
-            if (itemsOf(list).size() != 1)
+            if (list.items().size() != 1)
                 return std::nullopt;
-            if (const ps_value reference = itemsOf(list).front(); pdf_is_ref(reference)) {
+            if (const ps_value reference = list.items().front(); pdf_is_ref(reference)) {
                 info.descendantObjectNumber = reference.as<pdf_reference>()->number;
                 info.descendantGeneration = reference.as<pdf_reference>()->generation;
             }
-            descendant = m_accessor.resolve(itemsOf(list).front());
+            descendant = m_accessor.resolve(list.items().front());
             info.type = getName(descendant.dictionary(), "Subtype"_n);
             info.name = getName(descendant.dictionary(), "BaseFont"_n, info.name);
         } else if (info.type == "Type3") {
@@ -78,7 +72,7 @@ private:
         const CDrunPtr encoding = m_accessor.getEntry(font, "Encoding"_n);
         if (!encoding.dictionary())
             return getName(font, "Encoding"_n, implicit);
-        if (!itemsOf(m_accessor.getEntry(encoding.dictionary(), "Differences"_n)).empty())
+        if (!m_accessor.getEntry(encoding.dictionary(), "Differences"_n).items().empty())
             return "Custom";
         return getName(encoding.dictionary(), "BaseEncoding"_n, implicit);
     }
@@ -173,7 +167,7 @@ private:
             queue(ps_dict_get(dictionary, key), role, from, isList);
     }
     void queueAll(const CDrunPtr& list, Role role, CNode& from) {
-        for (const ps_value item : itemsOf(list))
+        for (const ps_value item : list.items())
             queue(item, role, from);
         if (!ps_is_dict(list.get()))
             return;
@@ -198,11 +192,11 @@ private:
             return readFont(task.value, dictionary, node);
         case Role::graphicsState:
             queueEntry(m_accessor.getEntry(dictionary, "SMask"_n).dictionary(), "G"_n, Role::drawing, node);
-            if (const CDrunPtr font = m_accessor.getEntry(dictionary, "Font"_n); itemsOf(font).size() == 2)
-                queue(itemsOf(font).front(), Role::font, node);
+            if (const CDrunPtr font = m_accessor.getEntry(dictionary, "Font"_n); font.items().size() == 2)
+                queue(font.items().front(), Role::font, node);
             return;
         case Role::colourSpace:
-            return readColourSpace(itemsOf(object), node);
+            return readColourSpace(object.items(), node);
         case Role::shading:
             return queueEntry(dictionary, "ColorSpace"_n, Role::colourSpace, node);
         case Role::annotation:
@@ -254,7 +248,7 @@ private:
             recordInk(space[1], node);
         } else if (family == "DeviceN"_n) {
             const CDrunPtr names = m_accessor.resolve(space[1]);
-            for (const ps_value name : itemsOf(names))
+            for (const ps_value name : names.items())
                 recordInk(name, node);
         }
     }

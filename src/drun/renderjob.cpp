@@ -342,13 +342,6 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
 void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
     CPageContext& context = *m_pageContext;
     context.view = getView(page, parameters, resolution);
-    context.hasTransparency = -1;
-    if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
-        context.hasTransparency = true;
-    } else if (CPageFacts* facts = parameters.pageFacts.get()) {
-        std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, page); });
-        context.hasTransparency = facts->hasTransparency;
-    }
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
@@ -356,6 +349,14 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
+    context.hasTransparency = -1;
+    if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
+        context.hasTransparency = true;
+    } else if (CPageFacts* facts = parameters.pageFacts.get()) {
+        std::call_once(facts->found,
+                       [&] { facts->hasTransparency = hasTransparency(m_factory, page, context.isVisible); });
+        context.hasTransparency = facts->hasTransparency;
+    }
 }
 
 void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,

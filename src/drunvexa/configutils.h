@@ -23,6 +23,7 @@ struct CDownsampling {
     eDownsampleMethod method = eDownsampleMethod::bicubic;
 };
 
+void requireSetting(bool isAllowed);                   // It throws unless the value is allowed.
 bool configStringToBool(const DIZ::CEDLString& value); // It takes exactly "true" or "false".
 // White space may lead. Reals are finite; an integer beyond its type gives the nearest one that fits.
 double configStringToDouble(const DIZ::CEDLString& value);

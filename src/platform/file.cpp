@@ -150,6 +150,17 @@ bool file::lock(bool exclusive) {
     return errno == ENOLCK || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
 }
 
+std::vector<uint8_t> read_file(const std::string& path, int64_t most) {
+    file whole;
+    const int64_t size = whole.open(path, open_read) ? whole.size() : -1;
+    if (size < 0 || size > most)
+        return {};
+    std::vector<uint8_t> bytes(static_cast<size_t>(size));
+    if (whole.read(bytes.data(), bytes.size()) != size)
+        bytes.clear();
+    return bytes;
+}
+
 bool get_file_info(const std::string& path, file_info& info) {
     struct stat state;
     if (stat(path.c_str(), &state) != 0)

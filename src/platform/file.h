@@ -58,6 +58,9 @@ private:
     int m_handle = -1;
 };
 
+// Returns the file's bytes. There are none when it can't be read whole, or has more than `most`.
+std::vector<uint8_t> read_file(const std::string& path, int64_t most);
+
 struct file_info {
     bool directory = false;
     bool writable = false;

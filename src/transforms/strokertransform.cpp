@@ -78,11 +78,7 @@ public:
             text->getKind() == IDOMCharPathGroup::eStroked ? text->getStrokePath() : nullptr;
         if (!pen || !pen->getStroke())
             return CTransformCommon::transformCharPathGroup(text, changed, descend, state);
-        shared_ptr<IDOMPathNode> letters = getStrokedOutlines(getFactory(), *text);
-        if (letters->getFill()) { // Only the letters' strokes are painted.
-            letters = staticCast<IDOMPathNode>(letters->cloneNode(getFactory()));
-            letters->setFill(nullptr);
-        }
+        const shared_ptr<IDOMPathNode> letters = getStrokedOutlines(getFactory(), *text);
         text->setStrokePath(letters);
         const Node result = CTransformCommon::transformCharPathGroup(text, changed, descend, state);
         const shared_ptr<IDOMPathNode> stroked = text->getStrokePath();

@@ -1,5 +1,6 @@
 #include "common/libcmm/complexcolor.h"
 
+#include "common/support/simplecolor.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolor.h"
 
@@ -78,9 +79,8 @@ bool preserveBlack(IEDLClassFactory* factory, shared_ptr<IDOMColor>& color,
         throwError(errBadArguments);
     if (!isPureBlack(factory, color))
         return false;
-    const eColorSpaceType target = step.space->getColorSpaceType();
-    if (target == eColorSpaceIndexed || target == eColorSpaceDeviceN || target == eColorSpaceLAB ||
-        target == eColorSpaceDeviceCMY || isLab(step.space))
+    if (!isSimpleColorSpace(*step.space) || step.space->getColorSpaceType() == eColorSpaceDeviceCMY ||
+        isLab(step.space))
         return false;
 
     const float alpha = color->getAlpha();

@@ -249,10 +249,8 @@ private:
 };
 
 bool canConvertNaively(const IDOMColorSpace& space) {
-    const eColorSpaceType type = space.getColorSpaceType();
     const uint8_t components = space.getNumComponents();
-    return type != eColorSpaceIndexed && type != eColorSpaceDeviceN && type != eColorSpaceLAB &&
-           (components == 1 || components == 3 || components == 4);
+    return isSimpleColorSpace(space) && (components == 1 || components == 3 || components == 4);
 }
 
 } // namespace

@@ -84,14 +84,12 @@ template<class T> struct Formulas {
     }
 };
 
-bool isPlain(const shared_ptr<IDOMColorSpace>& space) {
-    if (!space)
-        return false;
-    eColorSpaceType type = space->getColorSpaceType();
+} // namespace
+
+bool isSimpleColorSpace(const IDOMColorSpace& space) {
+    const eColorSpaceType type = space.getColorSpaceType();
     return type != eColorSpaceIndexed && type != eColorSpaceDeviceN && type != eColorSpaceLAB;
 }
-
-} // namespace
 
 shared_ptr<IDOMSampledFunction> sampleFunction(IEDLClassFactory* factory, const shared_ptr<IDOMFunction>& function,
                                                const shared_ptr<IDOMColorSpace>& space) {
@@ -152,7 +150,8 @@ shared_ptr<IDOMSampledFunction> sampleFunction(IEDLClassFactory* factory, const 
 void naiveColourConvert(uint32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                         const shared_ptr<IDOMColorSpace>& destination, const uint8_t* sourceData,
                         uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) {
-    if (!isPlain(source) || !isPlain(destination) || !sourceData || !destinationData)
+    if (!source || !isSimpleColorSpace(*source) || !destination || !isSimpleColorSpace(*destination) || !sourceData ||
+        !destinationData)
         throwError(errBadArguments);
     const uint8_t from = source->getNumComponents(), to = destination->getNumComponents();
     if (sourceBits == 8 && destinationBits == 8)

@@ -5,6 +5,9 @@
 
 namespace DIZ {
 
+// Tells whether the space's components are amounts of gray, light or inks: no indices, spot colours or L*a*b* values.
+bool isSimpleColorSpace(const IDOMColorSpace& space);
+
 // Samples the function into a table of bytes, which is coarser the more inputs there are. When a space is given, the
 // outputs take its ranges.
 shared_ptr<IDOMSampledFunction> sampleFunction(IEDLClassFactory* factory, const shared_ptr<IDOMFunction>& function,

@@ -60,14 +60,19 @@ shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCh
 
 shared_ptr<IDOMPathNode> getStrokedOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group) {
     const shared_ptr<IDOMPathNode> pen = group.getStrokePath();
-    const shared_ptr<IDOMPathGeometry> geometry = pen ? pen->getGeometry() : nullptr;
+    if (!pen)
+        return nullptr;
+    const shared_ptr<IDOMPathGeometry> geometry = pen->getGeometry();
     const CDOMPointsList elements = geometry ? getSimpleElements(*geometry, false) : CDOMPointsList();
     Matrix toPen;
-    if (!pen || elements.contains(eLineTo) || elements.contains(eCurveTo) ||
-        !invertMatrix(pen->getRenderTransform(), toPen))
+    const bool lacksOutlines =
+        !elements.contains(eLineTo) && !elements.contains(eCurveTo) && invertMatrix(pen->getRenderTransform(), toPen);
+    if (!lacksOutlines && !pen->getFill())
         return pen;
     const auto path = staticCast<IDOMPathNode>(pen->cloneNode(factory));
-    path->setGeometry(getOutlines(factory, group, toPen));
+    path->setFill(nullptr);
+    if (lacksOutlines)
+        path->setGeometry(getOutlines(factory, group, toPen));
     return path;
 }
 

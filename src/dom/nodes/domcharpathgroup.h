@@ -33,8 +33,8 @@ public:
 // Returns the outlines of the group's runs in its own space, mapped by the matrix.
 shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group,
                                          const Matrix& matrix);
-// Returns the path that the group strokes. A stroke path that draws no segment is only the pen: the result is then a
-// copy of it along the outlines.
+// Returns the path that the group strokes, without a fill. A stroke path that draws no segment is only the pen: the
+// result is then a copy of it along the outlines.
 shared_ptr<IDOMPathNode> getStrokedOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group);
 
 } // namespace DIZ

@@ -1,5 +1,6 @@
 #include "dom/nodes/domgroup.h"
 
+#include "common/support/simplecolor.h"
 #include "dom/domrecord.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
@@ -121,10 +122,7 @@ public:
     }
 
 private:
-    static bool canBlendIn(const shared_ptr<IDOMColorSpace>& space) {
-        eColorSpaceType type = space ? space->getColorSpaceType() : eColorSpaceDeviceRGB;
-        return type != eColorSpaceIndexed && type != eColorSpaceDeviceN && type != eColorSpaceLAB;
-    }
+    static bool canBlendIn(const shared_ptr<IDOMColorSpace>& space) { return !space || isSimpleColorSpace(*space); }
 };
 
 shared_ptr<IDOMTransparencyGroup>

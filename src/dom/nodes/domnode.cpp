@@ -1,18 +1,14 @@
 #include "dom/nodes/domnode.h"
 
-#include "dom/nodes/domcharpathgroup.h"
-#include "dom/nodes/domform.h"
-#include "dom/nodes/domglyphs.h"
-#include "dom/paint/dommaskedbrush.h"
-#include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
-#include "dom/paint/domtilingbrush.h"
-#include "dom/paint/domvisualbrush.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/treewalk.h"
 
 #include "controller/edlerror.h"
 
+#include <algorithm>
 #include <thread>
-#include <unordered_set>
 
 namespace DIZ {
 
@@ -357,139 +353,8 @@ void IDOMNode::findNodesOfType(eDOMNodeType type, CEDLVector<shared_ptr<IDOMNode
     }
 }
 
-namespace {
-
-// What is left of a walk, the next step last.
-class Walk {
-public:
-    Walk(bool brushes, bool forms) : m_brushes(brushes), m_forms(forms) {}
-
-    // The node's contents, after the callback has seen it.
-    void addContents(const shared_ptr<IDOMNode>& node) {
-        size_t first = m_steps.size();
-        switch (node->getNodeType()) {
-        case eNodePath: {
-            auto& path = static_cast<IDOMPathNode&>(*node);
-            if (m_brushes) {
-                addBrush(path.getFill());
-                addBrush(path.getStroke());
-                addBrush(path.getOpacityMask());
-            }
-            break;
-        }
-        case eNodeGlyphs: {
-            auto& glyphs = static_cast<IDOMGlyphs&>(*node);
-            if (m_brushes) {
-                addBrush(glyphs.getFill());
-                addBrush(glyphs.getOpacityMask());
-            }
-            break;
-        }
-        case eNodeTransparencyGroup:
-        case eNodeCanvas:
-            if (m_brushes)
-                addBrush(static_cast<IDOMTransparencyGroup&>(*node).getOpacityMask());
-            break;
-        case eNodeFormInstance: {
-            auto& instance = static_cast<IDOMFormInstance&>(*node);
-            if (m_brushes)
-                addBrush(instance.getOpacityMask());
-            if (m_forms)
-                addStep(form, instance.getForm());
-            break;
-        }
-        case eNodeCharPathGroup: {
-            auto& group = static_cast<IDOMCharPathGroup&>(*node);
-            addStep(single, group.getStrokePath());
-            addStep(single, group.getClippedContent());
-            break;
-        }
-        default:
-            break;
-        }
-        addStep(children, node);
-        std::reverse(m_steps.begin() + first, m_steps.end());
-    }
-
-    // The node to visit next; null at the end.
-    shared_ptr<IDOMNode> next() {
-        while (!m_steps.empty()) {
-            Step& step = m_steps.back();
-            if (step.kind == siblings) {
-                shared_ptr<IDOMNode> node = std::move(step.node);
-                // Fetched now: the callback may take the node out of the tree.
-                step.node = node->getNextSibling();
-                if (!step.node)
-                    m_steps.pop_back();
-                return node;
-            }
-            Step taken = std::move(step);
-            m_steps.pop_back();
-            switch (taken.kind) {
-            case children:
-                addStep(siblings, taken.node->getFirstChild());
-                break;
-            case single:
-                return taken.node;
-            case form:
-                if (m_visited.insert(taken.node.get()).second)
-                    return taken.node;
-                break;
-            case brush:
-                if (shared_ptr<IDOMNode> content = getContent(taken.brush))
-                    return content;
-                break;
-            case siblings:
-                break;
-            }
-        }
-        return nullptr;
-    }
-
-private:
-    enum Kind { siblings, children, single, form, brush };
-    struct Step {
-        Kind kind;
-        shared_ptr<IDOMNode> node;
-        shared_ptr<IDOMBrush> brush;
-    };
-
-    void addStep(Kind kind, shared_ptr<IDOMNode> node) {
-        if (node)
-            m_steps.push_back({kind, std::move(node), nullptr});
-    }
-    void addBrush(shared_ptr<IDOMBrush> paint) {
-        if (!paint)
-            return;
-        eBrushType type = paint->getBrushType();
-        if (type >= eMaskedBrush && type <= eTilingPatternBrush)
-            m_steps.push_back({brush, nullptr, std::move(paint)});
-    }
-
-    // Returns null when the brush was there before.
-    shared_ptr<IDOMNode> getContent(shared_ptr<IDOMBrush> paint) {
-        while (paint->getBrushType() == eMaskedBrush)
-            paint = static_cast<IDOMMaskedBrush&>(*paint).getSubBrush();
-        eBrushType type = paint->getBrushType();
-        if (type < eVisualBrush || type > eTilingPatternBrush || !m_visited.insert(paint.get()).second)
-            return nullptr;
-        if (type == eVisualBrush)
-            return static_cast<IDOMVisualBrush&>(*paint).getVisual();
-        if (type == eSoftMaskBrush)
-            return static_cast<IDOMSoftMaskBrush&>(*paint).getTransparencyGroup();
-        return static_cast<IDOMTilingPatternBrush&>(*paint).getVisual();
-    }
-
-    bool m_brushes;
-    bool m_forms;
-    std::vector<Step> m_steps;
-    std::unordered_set<const IRCObject*> m_visited;
-};
-
-} // namespace
-
 void IDOMNode::walk(WalkFunction visit, void* context, bool descendIntoBrushes, bool descendIntoForms) {
-    Walk walk(descendIntoBrushes, descendIntoForms);
+    CTreeWalk walk(descendIntoBrushes, descendIntoForms);
     for (shared_ptr<IDOMNode> node = this; node && visit(context, node); node = walk.next())
         walk.addContents(node);
 }

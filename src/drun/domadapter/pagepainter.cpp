@@ -91,7 +91,9 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
     m_page.pageHasTransparency =
-        m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page);
+        m_page.hasTransparency >= 0
+            ? m_page.hasTransparency != 0
+            : hasTransparency(m_page.factory, page, [this](const auto& layers) { return !isHidden(layers); });
 
     m_page.transparency = {};
     sendTransparency(true);

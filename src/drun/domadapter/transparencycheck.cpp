@@ -12,6 +12,8 @@
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/nodes/treewalk.h"
+#include "dom/nodes/contentdetails.h"
 #include "drun/domadapter/painter.h"
 #include "dom/paint/domcolorspace.h"
 
@@ -91,15 +93,30 @@ bool hasTransparentStops(const IDOMGradientBrush& brush) {
     });
 }
 
-bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
-    bool found = false;
-    node.walkTree(
-        [&](const shared_ptr<IDOMNode>& visited) {
-            found = found || nodeIsComposited(factory, *visited, true);
-            return !found;
-        },
-        true, true);
-    return found;
+// Returns the layers that decide whether the node and all below it is drawn, or null.
+static shared_ptr<DrunVexa::IOptionalContentDetails> getLayersOf(IDOMNode& node) {
+    const eDOMNodeType type = node.getNodeType();
+    if (type >= eNodeGroup && type <= eNodeCanvas)
+        return static_cast<IDOMGroup&>(node).getOptionalContentDetails();
+    if (type != eNodePath)
+        return nullptr;
+    const auto& path = static_cast<IDOMPathNode&>(node);
+    const auto image = path.getStroke() ? nullptr : dynamicCast<IDOMImageBrush>(path.getFill());
+    return image ? image->getOptionalContent() : nullptr;
+}
+
+bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,
+                     const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible) {
+    CTreeWalk walk(true, true);
+    for (shared_ptr<IDOMNode> visited = &node; visited; visited = walk.next()) {
+        const auto layers = isVisible ? getLayersOf(*visited) : nullptr;
+        if (layers && !isVisible(*layers))
+            continue;
+        if (nodeIsComposited(factory, *visited, true))
+            return true;
+        walk.addContents(visited);
+    }
+    return false;
 }
 
 } // namespace DIZ

@@ -16,12 +16,6 @@ CPDFReference numberOf(rip::ps_value value) {
     return {uint32_t(reference->number), uint32_t(reference->generation)};
 }
 
-std::span<const rip::ps_value> itemsOf(const CDrunPtr& array) {
-    if (!rip::ps_is_array(array.get()))
-        return {};
-    return {array.get().as<rip::ps_array>()->items, array.get().as<rip::ps_array>()->length};
-}
-
 int32_t toKey(const CDrunPtr& number) {
     const rip::ps_value value = number.get();
     return value.is_int() && value.integer() >= 0 && value.integer() <= INT32_MAX ? int32_t(value.integer()) : -1;
@@ -49,10 +43,10 @@ void CParentTreeReader::readTree() {
         const CDrunPtr node = std::move(nodes.back());
         nodes.pop_back();
         const CDrunPtr numbers = getEntry(node.dictionary(), "Nums"), kids = getEntry(node.dictionary(), "Kids");
-        const std::span<const rip::ps_value> pairs = itemsOf(numbers);
+        const std::span<const rip::ps_value> pairs = numbers.items();
         for (size_t i = 0; i + 1 < pairs.size(); i += 2)
             m_entries.emplace(toKey(m_accessor.resolve(pairs[i])), CDrunPtr(m_context, rip::ps_ref(pairs[i + 1])));
-        for (const rip::ps_value kid : itemsOf(kids))
+        for (const rip::ps_value kid : kids.items())
             if (rip::pdf_is_ref(kid) && seen.insert(numberOf(kid)).second)
                 nodes.push_back(m_accessor.resolve(kid));
     }
@@ -71,7 +65,7 @@ std::vector<CPDFReference> CParentTreeReader::getElements(int32_t key) {
     if (value.dictionary() && rip::pdf_is_ref(stored))
         return {numberOf(stored)};
     std::vector<CPDFReference> elements;
-    for (const rip::ps_value item : itemsOf(value))
+    for (const rip::ps_value item : value.items())
         elements.push_back(numberOf(item));
     return elements;
 }

@@ -31,9 +31,13 @@ template<class T> T parseWhole(std::string_view text) {
 
 } // namespace
 
-bool configStringToBool(const CEDLString& value) {
-    if (value != "true" && value != "false")
+void requireSetting(bool isAllowed) {
+    if (!isAllowed)
         throwError(errGeneralConfiguration);
+}
+
+bool configStringToBool(const CEDLString& value) {
+    requireSetting(value == "true" || value == "false");
     return value == "true";
 }
 
@@ -46,8 +50,7 @@ uint64_t configStringToUInt64(const CEDLString& value) { return parseWhole<uint6
 
 uint32_t configStringToResolution(const CEDLString& value) {
     const double resolution = configStringToDouble(value);
-    if (resolution < 1 || resolution > INT32_MAX)
-        throwError(errGeneralConfiguration);
+    requireSetting(resolution >= 1 && resolution <= INT32_MAX);
     return uint32_t(resolution);
 }
 

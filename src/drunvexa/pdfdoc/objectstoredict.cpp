@@ -21,6 +21,20 @@ shared_ptr<IPDFObject> resolveIn(IPDFObjectStore& store, const shared_ptr<IPDFOb
     return store.hasObject(object) ? store.resolve(object) : shared_ptr<IPDFObject>();
 }
 
+// Entries go into the given dictionary, or else into the root of the store.
+static shared_ptr<IPDFDictionary> holderIn(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& dictionary) {
+    const shared_ptr<IPDFDictionary> holder = dictionary ? dictionary : asDictionary(store.getRoot());
+    if (!holder)
+        throwError(errUndefined);
+    return holder;
+}
+static void markHolderDirty(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& dictionary) {
+    if (dictionary)
+        store.markDirty(dictionary);
+    else
+        store.markRootDirty();
+}
+
 void CObjectStoreDictImplementation::setFactoryAndStore(IEDLClassFactory* factory,
                                                         const shared_ptr<IPDFObjectStore>& store) {
     if (!factory || !store)
@@ -64,10 +78,7 @@ PDFResolver CObjectStoreDictImplementation::getResolver() const {
 }
 
 void CObjectStoreDictImplementation::markDirty(const shared_ptr<IPDFDictionary>& dictionary) {
-    if (dictionary)
-        getStore()->markDirty(dictionary);
-    else
-        getStore()->markRootDirty();
+    markHolderDirty(*getStore(), dictionary);
 }
 
 void CObjectStoreDictImplementation::removeEntry(const CEDLString& key, const shared_ptr<IPDFDictionary>& dictionary) {
@@ -127,9 +138,7 @@ void CObjectStoreDictImplementation::setArray(const CEDLString& key,
         throwError(errBadArguments);
     CEDLLock lock(m_lock);
     IPDFObjectStore& target = store ? *store : *getStore();
-    const shared_ptr<IPDFDictionary> holder = dictionary ? dictionary : asDictionary(target.getRoot());
-    if (!holder)
-        throwError(errUndefined);
+    const shared_ptr<IPDFDictionary> holder = holderIn(target, dictionary);
     // References have their numbers in their hashes.
     const shared_ptr<IPDFArray> stored = dynamicCast<IPDFArray>(resolveIn(target, holder->get(key)));
     bool changed = force || !stored || stored->getLength() != elements.size();
@@ -141,10 +150,7 @@ void CObjectStoreDictImplementation::setArray(const CEDLString& key,
     for (uint32_t i = 0; i < elements.size(); ++i)
         array->set(i, elements[i]);
     holder->put(key, array);
-    if (dictionary)
-        target.markDirty(dictionary);
-    else
-        target.markRootDirty();
+    markHolderDirty(target, dictionary);
 }
 
 void CObjectStoreDictImplementation::setChildReference(const CEDLString& key, const shared_ptr<IPDFObjectStore>& child,
@@ -154,9 +160,7 @@ void CObjectStoreDictImplementation::setChildReference(const CEDLString& key, co
         throwError(errBadArguments);
     CEDLLock lock(m_lock);
     IPDFObjectStore& target = store ? *store : *getStore();
-    const shared_ptr<IPDFDictionary> holder = dictionary ? dictionary : asDictionary(target.getRoot());
-    if (!holder)
-        throwError(errUndefined);
+    const shared_ptr<IPDFDictionary> holder = holderIn(target, dictionary);
     const shared_ptr<IPDFObject> stored = holder->get(key);
     bool changed;
     if (child) {
@@ -175,10 +179,7 @@ void CObjectStoreDictImplementation::setChildReference(const CEDLString& key, co
     }
     if (!changed)
         return;
-    if (dictionary)
-        target.markDirty(dictionary);
-    else
-        target.markRootDirty();
+    markHolderDirty(target, dictionary);
 }
 
 void CObjectStoreDictImplementation::setColorEntry(const CEDLString& key, const shared_ptr<IDOMColor>& color) {

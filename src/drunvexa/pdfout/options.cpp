@@ -83,11 +83,6 @@ const Table<eInkNameEncoding> inkNameEncodings = {
     {"ShiftJIS", eInkNameEncoding::shiftJIS},
 };
 
-void require(bool holds) {
-    if (!holds)
-        throwError(errGeneralConfiguration);
-}
-
 template<class T> const T* find(const Table<T>& table, std::string_view key) {
     const auto row = std::ranges::find(table, key, &std::pair<std::string_view, T>::first);
     return row == table.end() ? nullptr : &row->second;
@@ -95,7 +90,7 @@ template<class T> const T* find(const Table<T>& table, std::string_view key) {
 
 template<class T> T choose(const Table<T>& table, std::string_view key) {
     const T* found = find(table, key);
-    require(found);
+    requireSetting(found);
     return *found;
 }
 
@@ -144,8 +139,8 @@ void IPDFOutput::setVersion(eVersion version) {
 
 void IPDFOutput::setEncryption(int32_t keyLength, int32_t permissions, bool encryptMetadata,
                                const CEDLString& ownerPassword, const CEDLString& userPassword) {
-    require(isKeyLength(keyLength) && (keyLength != 40 || encryptMetadata));
-    require(keyLength == 0 || !ownerPassword.empty() || !userPassword.empty());
+    requireSetting(isKeyLength(keyLength) && (keyLength != 40 || encryptMetadata));
+    requireSetting(keyLength == 0 || !ownerPassword.empty() || !userPassword.empty());
     const std::lock_guard lock(m_lock);
     m_options.keyLength = keyLength;
     m_options.permissions = permissions;
@@ -157,7 +152,7 @@ void IPDFOutput::setEncryption(int32_t keyLength, int32_t permissions, bool encr
 
 void IPDFOutput::setRecipientsEncryption(int32_t keyLength, const std::vector<CPDFRecipientsInfo>& recipients,
                                          bool encryptMetadata) {
-    require(isKeyLength(keyLength) && keyLength != 40);
+    requireSetting(isKeyLength(keyLength) && keyLength != 40);
     const std::lock_guard lock(m_lock);
     setEncryption(0, 0, encryptMetadata, {}, {});
     m_options.keyLength = keyLength;
@@ -198,7 +193,7 @@ void IPDFOutput::setOverrideMaximumICCVersion(uint32_t major, uint32_t minor) {
 }
 
 void IPDFOutput::setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling) {
-    require(downsampling.resolution >= 0 && downsampling.threshold >= 0);
+    requireSetting(downsampling.resolution >= 0 && downsampling.threshold >= 0);
     set(kind, downsampling);
 }
 
@@ -215,17 +210,17 @@ void IPDFOutput::setMonoImageDownsampling(float resolution, float threshold, eDo
 }
 
 void IPDFOutput::setColorImageCompression(ePDFCompression compression) {
-    require(compression != ePDFCompression::ccitt);
+    requireSetting(compression != ePDFCompression::ccitt);
     set(&Options::colorImageCompression, compression);
 }
 
 void IPDFOutput::setGrayImageCompression(ePDFCompression compression) {
-    require(compression != ePDFCompression::ccitt);
+    requireSetting(compression != ePDFCompression::ccitt);
     set(&Options::grayImageCompression, compression);
 }
 
 void IPDFOutput::setMonoImageCompression(ePDFCompression compression) {
-    require(compression != ePDFCompression::dct);
+    requireSetting(compression != ePDFCompression::dct);
     set(&Options::monoImageCompression,
         compression == ePDFCompression::automatic ? ePDFCompression::ccitt : compression);
 }
@@ -236,14 +231,14 @@ void IPDFOutput::setRenderedImageCompression(ePDFCompression compression) {
 }
 
 void IPDFOutput::setJPEGQuality(uint8_t quality) {
-    require(quality <= 5);
+    requireSetting(quality <= 5);
     const std::lock_guard lock(m_lock);
     m_options.jpegQuality = quality;
     m_options.jpegChromaSubsampling = quality < 4;
 }
 
 void IPDFOutput::setPreferredFormLanguage(eFormLanguage language) {
-    require(language >= eFormLanguage::japanese && language <= eFormLanguage::traditionalChinese);
+    requireSetting(language >= eFormLanguage::japanese && language <= eFormLanguage::traditionalChinese);
     set(&Options::preferredFormLanguage, language);
 }
 
@@ -265,8 +260,8 @@ void IPDFOutput::preserveLocked() {
 
 void IPDFOutput::setPreset(const CEDLString& name) {
     const ePDFVersion* standard = name.starts_with("PDF/") ? find(versions, name) : nullptr;
-    require(standard || name == "Preserve" || name == "PDF1.3" || name == "General" || name == "Print" ||
-            name == "Web");
+    requireSetting(standard || name == "Preserve" || name == "PDF1.3" || name == "General" || name == "Print" ||
+                   name == "Web");
     const std::lock_guard lock(m_lock);
     preserveLocked();
     Options& options = m_options;
@@ -361,7 +356,7 @@ void IPDFOutput::setParameter(const CEDLString& givenKey, const CEDLString& valu
         setVersion(choose(versions, value));
     } else if (key == "keylength") {
         const uint32_t bits = configStringToUInt32(value);
-        require(isKeyLength(bits));
+        requireSetting(isKeyLength(bits));
         m_options.keyLength = int32_t(bits);
     } else if (key == "permissions") {
         m_options.permissions = int32_t(configStringToInt64(value));
@@ -376,7 +371,7 @@ void IPDFOutput::setParameter(const CEDLString& givenKey, const CEDLString& valu
     } else if (key == "ttfinvalidhints") {
         m_options.ttfInvalidHints = stringToTTFInvalidHints(value);
     } else {
-        require(key == "nonutf8inknamefallbackencoding");
+        requireSetting(key == "nonutf8inknamefallbackencoding");
         setNonUTF8InkNameFallbackEncoding(choose(inkNameEncodings, value));
     }
 }

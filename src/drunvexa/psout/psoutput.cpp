@@ -18,11 +18,6 @@ namespace DrunVexa {
 
 namespace {
 
-void require(bool holds) {
-    if (!holds)
-        throwError(errGeneralConfiguration);
-}
-
 bool canBeTarget(IDOMColorSpace& space) {
     switch (space.getColorSpaceType()) {
     case eColorSpacescRGB:
@@ -80,7 +75,7 @@ IPSOutput::Options IPSOutput::getOptions() const {
 }
 
 void IPSOutput::setPreset(const CEDLString& name) {
-    require(name == "Preserve");
+    requireSetting(name == "Preserve");
     const shared_ptr<IDOMColorSpace> target = configStringToColorSpace(m_root.get(), "DeviceCMYK");
     const std::lock_guard lock(m_lock);
     m_options = {};
@@ -90,23 +85,23 @@ void IPSOutput::setPreset(const CEDLString& name) {
 // ----- setters that check
 
 void IPSOutput::setResolution(float resolution) {
-    require(resolution >= 1 && std::isfinite(resolution));
+    requireSetting(resolution >= 1 && std::isfinite(resolution));
     set(&Options::resolution, resolution);
 }
 
 void IPSOutput::setTargetColorSpace(const shared_ptr<IDOMColorSpace>& space) {
-    require(space && canBeTarget(*space));
+    requireSetting(space && canBeTarget(*space));
     set(&Options::targetColorSpace, space);
 }
 
 void IPSOutput::setTargetProfile(const shared_ptr<IDOMICCProfile>& profile) {
-    require(profile != nullptr);
+    requireSetting(profile != nullptr);
     setTargetColorSpace(IDOMColorSpaceICCBased::create(m_root.get(), profile));
 }
 
 void IPSOutput::setCompression(ePSCompression Options::*kind, ePSCompression compression,
                                std::initializer_list<ePSCompression> allowed) {
-    require(std::ranges::find(allowed, compression) != allowed.end());
+    requireSetting(std::ranges::find(allowed, compression) != allowed.end());
     set(kind, compression);
 }
 
@@ -129,12 +124,12 @@ void IPSOutput::setRenderedImageCompression(ePSCompression compression) {
 }
 
 void IPSOutput::setJpegQuality(uint32_t quality) {
-    require(quality >= 1 && quality <= 5);
+    requireSetting(quality >= 1 && quality <= 5);
     set(&Options::jpegQuality, uint8_t(quality));
 }
 
 void IPSOutput::setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling) {
-    require(downsampling.resolution >= 0 && downsampling.threshold >= 0);
+    requireSetting(downsampling.resolution >= 0 && downsampling.threshold >= 0);
     set(kind, downsampling);
 }
 
@@ -212,7 +207,7 @@ void IPSOutput::setParameter(const CEDLString& anyCaseKey, const CEDLString& val
     else if (key == "allowreusableimagestreams")
         setAllowReusableImageStreams(configStringToBool(value));
     else
-        require(setImageParameter(key, value));
+        requireSetting(setImageParameter(key, value));
 }
 
 } // namespace DrunVexa

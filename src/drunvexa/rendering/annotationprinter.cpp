@@ -36,12 +36,14 @@ CEDLString findStandardFontName(const CEDLString& resourceName) {
     return "Helvetica";
 }
 
+double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }
+
 // Chooses the size of a field's text, which the field leaves open, in whole units of the page.
 int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
                     const CEDLString& text) {
     constexpr double smallest = 4, largest = 12, margins = 4, lineSpacing = 1.2;
     const Rect rect = widget.getRect();
-    const double unit = pointsToPageUnits * widget.getUserUnit();
+    const double unit = pixelsPerUnit(widget);
     double width = rect.width / unit, height = rect.height / unit;
     if (const auto look = widget.getAppearanceCharacteristics(); look && look->getRotation() % 180)
         std::swap(width, height);
@@ -59,7 +61,7 @@ int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const 
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
 void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
-    const double width = widget.getBorderStyle().width / (pointsToPageUnits * widget.getUserUnit());
+    const double width = widget.getBorderStyle().width / pixelsPerUnit(widget);
     if (!look || !look->getBorderColor() || !(width > 0))
         return;
     const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
@@ -143,7 +145,7 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
         parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(named.name, caption);
     const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), *copy, font, caption);
-    copy->createBasicAppearances(form, {}, font, 0, float(size * pointsToPageUnits * copy->getUserUnit()));
+    copy->createBasicAppearances(form, {}, font, 0, float(size * pixelsPerUnit(*copy)));
     addFrame(m_root.get(), *copy);
 }
 

@@ -80,16 +80,18 @@ public:
     Node transformFixedPage(IImplementation* generic, Ref<IDOMFixedPage> page, bool& changed, bool descend,
                             const State& state) override {
         const shared_ptr<IDOMTransparencyGroup> group = page->getPageGroup();
-        if (group && blendsInInk(*group, *page))
+        State inside = state;
+        if (group && blendsInInk(*group, *page, inside))
             return page;
-        return generic->transformFixedPage(nullptr, page, changed, descend, state);
+        return generic->transformFixedPage(nullptr, page, changed, descend, inside);
     }
 
     Node transformTransparencyGroup(IImplementation* generic, Ref<IDOMTransparencyGroup> group, bool& changed,
                                     bool descend, const State& state) override {
-        if (group->getIsolated() && blendsInInk(*group, *group))
+        State inside = state;
+        if (group->getIsolated() && blendsInInk(*group, *group, inside))
             return group;
-        return generic->transformTransparencyGroup(nullptr, group, changed, descend, state);
+        return generic->transformTransparencyGroup(nullptr, group, changed, descend, inside);
     }
 
     shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space, const State&) override {
@@ -101,10 +103,16 @@ public:
     }
 
 private:
-    // Without transparency nothing is blended, in whatever space.
-    bool blendsInInk(const IDOMTransparencyGroup& group, IDOMNode& content) const {
+    // Without transparency nothing is blended, in whatever space. The state's extra is set while that is known, so that
+    // groups within groups aren't searched again and again.
+    bool blendsInInk(const IDOMTransparencyGroup& group, IDOMNode& content, State& inside) {
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
-        return space && space->getNumComponents() == 4 && checkNodeForTransparency(m_factory, content);
+        if (inside.extra || !space || space->getNumComponents() != 4)
+            return false;
+        if (checkNodeForTransparency(m_factory, content))
+            return true;
+        inside.extra = this;
+        return false;
     }
 
     IEDLClassFactory* const m_factory;

@@ -46,8 +46,7 @@ public:
         : m_root(root), m_monitor(monitor), m_openXPS(openXPS), m_options(root, getAbort()) {}
 
     void setPreset(const CEDLString& name) override {
-        if (name != "Preserve")
-            throwError(errGeneralConfiguration);
+        requireSetting(name == "Preserve");
         CEDLLock lock(m_lock);
         Options preset(m_root, getAbort());
         preset.imageDownsampler = m_options.imageDownsampler;
@@ -237,8 +236,7 @@ void CXPSOutput::setParameter(const CEDLString& givenKey, const CEDLString& valu
         setRenderResolution(configStringToResolution(value));
     } else if (key == "jpegquality") {
         const int32_t quality = configStringToInt32(value);
-        if (quality < 0 || quality > UINT8_MAX)
-            throwError(errGeneralConfiguration);
+        requireSetting(quality >= 0 && quality <= UINT8_MAX);
         setJpegQuality(uint8_t(quality));
     } else {
         throwError(errGeneralConfiguration);

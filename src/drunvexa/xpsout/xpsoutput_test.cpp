@@ -10,10 +10,12 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
+#include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
 
@@ -175,6 +177,27 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
     })));
     EXPECT_TRUE(
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
+}
+
+TEST_F(XPSOutput, nothingFillsStrokedText) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
+        {4, stream("BT 1 Tr /F 99 Tf 9 30 Td (I) Tj ET")},
+    });
+    const CEDLString hollow = getPart(write(source), "Documents/1/Pages/1.fpage");
+    bool isStroked = false;
+    pageOf(source)->editContent()->walkTree(
+        [&](const shared_ptr<IDOMNode>& node) {
+            if (const auto text = dynamicCast<IDOMCharPathGroup>(node)) {
+                text->getStrokePath()->setFill(
+                    IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0)));
+                isStroked = true;
+            }
+            return true;
+        },
+        true, true);
+    EXPECT_TRUE(isStroked);
+    EXPECT_EQ(getPart(write(source), "Documents/1/Pages/1.fpage"), hollow);
 }
 
 // Readers don't agree on where the glyphs of a sideways run hang when the font doesn't tell.

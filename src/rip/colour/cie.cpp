@@ -4,6 +4,7 @@
 #include "rip/colour/cms.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
+#include "rip/colour/profilespace.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/frame.h"
@@ -595,6 +596,41 @@ void cie_converter::operator()(const float* values, float* out) const {
     const triple adapted = cie_through(xyz, adaptation);
     for (size_t i = 0; i < 3; ++i)
         out[i] = std::max(adapted[i] / 2, 0.0F); // profiles hold values up to nearly 2
+}
+
+rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int32_t& profile) {
+    const cie_space_data* space;
+    if (const rip_status status = cie_prepare_space(ctx, given, code, space); status != rip_status::ok)
+        return status;
+    const bool is_gray = space->inputs == 1;
+    const auto has_procedure = [](ps_value p) { return p != ps_no_value; };
+    // Either the first stage decodes the components or the second does, and nothing mixes them in between.
+    const cie_stage &curves = is_gray ? space->abc : space->lmn, &other = is_gray ? space->lmn : space->abc;
+    const cie_matrix& other_matrix = is_gray ? space->lmn_matrix : space->abc_matrix;
+    if ((!is_gray && space->inputs != 3) || space->table.dimensions || other_matrix != cie_identity ||
+        std::ranges::any_of(other.procedures, has_procedure))
+        return rip_status::ok;
+
+    constexpr size_t samples = 1024;
+    cms_calibrated_space calibrated;
+    for (size_t i = 0; i < space->inputs; ++i) {
+        std::vector<float>& curve = calibrated.curves.emplace_back(samples);
+        for (size_t k = 0; k < samples; ++k)
+            curve[k] = curves(i, static_cast<float>(k) / (samples - 1));
+    }
+    const cie_matrix adaptation = cie_adaptation_from(space->white);
+    for (size_t i = 0; i < 3; ++i) {
+        const float* row = &space->lmn_matrix[3 * i];
+        calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
+    }
+    const std::vector<uint8_t> data = cms_calibrated_data(calibrated);
+    if (data.empty())
+        return rip_status::ok;
+    icc_registration request{data.data(), static_cast<int32_t>(data.size()), static_cast<int32_t>(space->inputs), -1};
+    RETURN_IF_FAILED(accepted(dev_control(ctx, control::icc_register, &request, sizeof request)));
+    if (request.index > 0)
+        profile = request.index;
+    return rip_status::ok;
 }
 
 // ----- the levels of one colour

@@ -26,6 +26,11 @@ void cie_component_ranges(rip_context* ctx, ps_value space, int code, float* ran
 // Finds the CIE-based array beneath Indexed, Separation, DeviceN and Pattern spaces, or answers ps_no_value.
 ps_value cie_find_space(ps_value space);
 
+// Introduces the space to the page's colour management as a profile, so that colours can be blended in it. `profile`
+// stays as it is when the page has none, or when the space isn't made of one curve for gray, or of one each for red,
+// green and blue. It answers `again` when procedures have to run first, and is then called once more.
+rip_status cie_register_profile(rip_context* ctx, ps_value space, int code, int32_t& profile);
+
 // Converts many colours of one CIE-based space for the devices of the current graphics state.
 class cie_converter {
 public:

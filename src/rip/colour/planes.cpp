@@ -1,11 +1,13 @@
 #include "rip/colour/planes.h"
 
+#include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <vector>
 
 namespace rip {
@@ -513,6 +515,47 @@ rip_status colour_pack_pixels(rip_context* ctx, const colour_record& colour, con
     else
         runs<1>::pack_three(ctx, *source, in, count, out, order, inks);
     return rip_status::ok;
+}
+
+void colour_derive_from_tables(rip_context* ctx, colour_record& c) {
+    const auto byte_of = [](uint16_t level) {
+        return static_cast<uint8_t>((std::min<uint32_t>(level, level_full_light) * 255 + 32767) / level_full_light);
+    };
+    const auto derive = [&](const colour_record& space, const uint8_t* sample, ps_value colorant, int model,
+                            uint16_t& level) {
+        uint8_t light = *sample;
+        if (level != level_unpainted &&
+            colour_to_device_values(ctx, space, sample, 1, &light, colorant, model, 8) != plane_values::untouched)
+            level = static_cast<uint16_t>(light * level_full_light / 255);
+    };
+    if (is_devicen(c) && !c.dn_not_rendered) {
+        std::vector<uint8_t> inks;
+        for (const uint16_t level : std::span(c.dn_levels, c.dn_count))
+            inks.push_back(static_cast<uint8_t>(255 - byte_of(level)));
+        for (int i = 0; i < c.dn_count; ++i) {
+            derive(c, inks.data(), c.dn_names[i], model_devicen, c.dn_levels_out[i]);
+            if (const int index = colorant_process_index(c.dn_names[i]); index >= 0)
+                c.derived[index] = c.dn_levels_out[i];
+        }
+        return;
+    }
+    if (is_separation(c)) {
+        const auto ink = static_cast<uint8_t>(255 - byte_of(c.tint_level));
+        derive(c, &ink, c.colorant, model_devicen, c.sep_level);
+    }
+    colour_record plain{};
+    plain.flags = c.flags & cspace_cie ? static_cast<uint32_t>(cie_rendered_components(ctx)) : c.flags & cspace_ncomps;
+    uint8_t sample[4];
+    for (size_t i = 0; i < std::size(sample); ++i)
+        sample[i] =
+            static_cast<uint8_t>(plain.flags == cspace_cmyk ? 255 - byte_of(c.levels[i]) : byte_of(c.levels[i]));
+    const int models = ctx->gs->process_models;
+    for (int i = 0; i < process_colorant_count; ++i) {
+        int model = i == colorant_gray ? model_gray : model_cmyk;
+        if (i <= colorant_blue)
+            model = models & model_rgb_as_cmyk ? model_rgb_as_cmyk : model_rgb;
+        derive(plain, sample, process_colorant_names[i], model, c.derived[i]);
+    }
 }
 
 } // namespace rip

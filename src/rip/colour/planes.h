@@ -27,4 +27,8 @@ plane_values colour_to_device_values(rip_context* ctx, const colour_record& colo
 rip_status colour_pack_pixels(rip_context* ctx, const colour_record& colour, const void* values, int32_t count,
                               void* pixels, const uint8_t (&order)[4], int model, int bits, uint64_t& painted);
 
+// Derives the levels of a colour once more, under the current tables. This serves colours that were set under other
+// transfer functions than those in force now, where no procedure can run any more.
+void colour_derive_from_tables(rip_context* ctx, colour_record& colour);
+
 } // namespace rip

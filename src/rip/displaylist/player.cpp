@@ -358,8 +358,9 @@ rip_status dl_player::apply_tile_clip(dl_position at) {
     RETURN_IF_FAILED(clip_region(at, tiles->cell, tile_clip));
     rip_status error = rip_status::ok;
     const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
-    if (!record || record->is_region || static_cast<fill_rule>(record->bits) != fill_rule::nonzero)
+    if (!record || record->is_region)
         return error;
+    tile_clip_rule = static_cast<fill_rule>(record->bits);
     return get_path(ctx, reinterpret_cast<const uint8_t*>(record + 1), 0, 0, tile_clip_path);
 }
 
@@ -494,7 +495,8 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
         rip_path* path = nullptr;
         status = read_path_of(mark, path);
         if (status == rip_status::ok && !tiles->is_upright() && (!tile_clip || tile_clip_path))
-            return tiles->fill_turned(ctx, path, rule, tile_clip ? tile_clip_path : list->clip, node);
+            return tile_clip ? tiles->fill_turned(ctx, path, rule, tile_clip_path, tile_clip_rule, node)
+                             : tiles->fill_turned(ctx, path, rule, list->clip, fill_rule::nonzero, node);
         if (status == rip_status::ok)
             status = path_to_region(ctx, path, rule, limit, limit, shape);
     } else {

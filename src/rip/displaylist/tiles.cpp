@@ -22,8 +22,12 @@
 namespace rip {
 namespace {
 
-// Halves go up on either side of 0. Otherwise the cells next to 0 would be a pixel too far apart.
-int32_t whole(double v) { return static_cast<int32_t>(std::clamp(std::floor(v + 0.5), -1e9, 1e9)); }
+// Halves go up on either side of 0. Otherwise the cells next to 0 would be a pixel too far apart. Steps such as 2.075
+// pixels often lead to a half, and what their last digit has lost to rounding mustn't decide where the cell lies.
+int32_t whole(double v) {
+    constexpr double half = 0.5 + 1.0 / 1024;
+    return static_cast<int32_t>(std::clamp(std::floor(v + half), -1e9, 1e9));
+}
 
 // The pixels that a box reaches into, at least one each way. Edges this close to the end of a pixel don't count.
 struct pixel_extent {

@@ -28,7 +28,8 @@ struct dl_tiles {
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
     // Paints the path of a turned cell in all cells, within the clip of each.
-    rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, dev_node* node) const;
+    rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
+                           dev_node* node) const;
 };
 
 // Makes a counted region of the pixels that a run of glyphs covers.

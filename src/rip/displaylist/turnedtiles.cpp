@@ -26,11 +26,11 @@ struct path_filler {
         const ps_holder held(ctx, pixels);
         return status == rip_status::ok && !pixels->empty() ? dev_fwd_content(ctx, pixels, node) : status;
     }
-    rip_status fill_within(rip_path* path, rip_path* clip) const {
+    rip_status fill_within(rip_path* path, rip_path* clip, fill_rule clip_rule) const {
         region *pixels = nullptr, *inner = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, pixels));
         const ps_holder held(ctx, pixels);
-        RETURN_IF_FAILED(path_to_region(ctx, clip, fill_rule::nonzero, limit, limit, inner));
+        RETURN_IF_FAILED(path_to_region(ctx, clip, clip_rule, limit, limit, inner));
         const ps_holder held_inner(ctx, inner);
         region* common = region_intersect(ctx, pixels, inner, region_result::owned);
         const ps_holder held_common(ctx, common);
@@ -103,7 +103,7 @@ rip_status fill_together(const path_filler& filler, const seen_cells& cells, con
 
 } // namespace
 
-rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip,
+rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
                                  dev_node* node) const {
     constexpr float margin = 2; // Rounding and the rules for thin shapes may add pixels.
     const gstate* gs = ctx->gs;
@@ -129,7 +129,7 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rul
             const ps_holder held_shape(ctx, shape);
             rip_path* const within = moved_copy(ctx, clip, x, y);
             const ps_holder held_clip(ctx, within);
-            return shape && within ? filler.fill_within(shape, within) : rip_status::VMerror;
+            return shape && within ? filler.fill_within(shape, within, clip_rule) : rip_status::VMerror;
         });
         if (status != rip_status::ok)
             return status;

@@ -16,9 +16,7 @@ constexpr float far_away = 1e6F;
 
 bool fits(const region* r, fill_rule rule) { return r && (r->rule == rule || r->rule == fill_rule::any); }
 
-bool is_rect(const rip_path* path, const region* shape, fill_rule rule) {
-    return shape ? shape->single_rect : rule != fill_rule::stroke && path_is_rect(path);
-}
+bool is_rect(const rip_path* path, const region* shape) { return shape ? shape->single_rect : path_is_rect(path); }
 
 void set_clip(rip_context* ctx, rip_path* path) { // takes over the reference
     gstate* gs = ctx->gs;
@@ -125,9 +123,8 @@ rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
                 : path_seg_alloc(ctx, clip->box.x0, clip->box.y0, clip->box.x1, clip->box.y1);
 }
 
-} // namespace
-
-rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+// The pixels are those of the whole path, if they are known already.
+rip_status clip_to_path(rip_context* ctx, rip_path* path, fill_rule rule, region* pixels) {
     gstate* gs = ctx->gs;
     if (path->flags & path_user_cached) {
         path = path_copy(ctx, path, false);
@@ -145,12 +142,23 @@ rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     // A list that is being recorded may never ask for the pixels.
     if (gs->device_flags & dev_interprets && !path_is_rect(path))
         return rip_status::ok;
+    if (pixels) {
+        ps_ref(pixels);
+        path->region = pixels;
+        return rip_status::ok;
+    }
     return path_to_region_plain(ctx, path, rule, nullptr, nullptr, path->region);
+}
+
+} // namespace
+
+rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return clip_to_path(ctx, path, rule, nullptr);
 }
 
 rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     gstate* gs = ctx->gs;
-    if (gs->device_flags & dev_keeps_geometry && rule != fill_rule::stroke)
+    if (gs->device_flags & dev_keeps_geometry)
         return clip_with_history(ctx, path, rule);
     rip_path* clip = gs->clip;
     region* shape = fits(path->region, rule) ? path->region : nullptr;
@@ -163,14 +171,13 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
         path->box = box_of(shape);
     const device_box &inner = path->box, &outer = clip->box;
     const fill_rule old_rule = gs->clip_rule();
-    if (is_rect(clip, clip->region, old_rule) && rule != fill_rule::stroke && !is_rect(path, shape, rule) &&
-        inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
+    if (is_rect(clip, clip->region) && !is_rect(path, shape) && inner.x0 >= outer.x0 && inner.x1 <= outer.x1 &&
+        inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
         return gs_clip_set_path(ctx, path, rule);
 
     // A cell, a form or an image is often clipped to its own box once more. As pixels, such a clip would no longer move
     // with a turned cell.
-    if (rule != fill_rule::stroke && !clip->empty() && !is_rect(clip, clip->region, old_rule) &&
-        quad_encloses(*path, *clip))
+    if (!clip->empty() && !is_rect(clip, clip->region) && quad_encloses(*path, *clip))
         return rip_status::handled;
 
     region* converted = nullptr;
@@ -201,7 +208,7 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     if (region_equal(common, clip->region))
         return rip_status::handled;
     if (region_equal(common, shape) && !path->empty() && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
-        return gs_clip_set_path(ctx, path, rule);
+        return clip_to_path(ctx, path, rule, converted);
 
     rip_path* result = path_new(ctx, 0);
     if (!result)

@@ -5,6 +5,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/fileglobals.h"
+#include "rip/kernel/filesystem.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -177,11 +178,61 @@ rip_status op_closefile(rip_context* ctx, ps_object*) {
     return run_or_wait(ctx, close, "closefile"_n);
 }
 
+// A part of another file, as a file of its own.
+class file_section final : public fs_handle {
+public:
+    // Takes the reference to the file over.
+    file_section(rip_context* ctx, ps_value whole, int64_t start, int64_t length)
+        : whole(ctx, whole), start(start), length(length) {}
+
+    int64_t read(rip_context* ctx, uint8_t* to, int64_t n) override {
+        n = std::min(n, start + length - ps_file_tell(file()));
+        const int64_t got = n > 0 ? ps_file_read_some(ctx, file(), to, n) : 0;
+        return got == 0 ? -1 : got;
+    }
+    bool write(rip_context*, const uint8_t*, int64_t) override { return false; }
+    bool seek(rip_context* ctx, int64_t position) override {
+        return ps_file_seek(ctx, file(), start + position) == rip_status::ok;
+    }
+    int64_t size(rip_context*) override { return length; }
+
+private:
+    ps_file* file() const { return ps_as_file(whole.get()); }
+
+    ps_holder whole;
+    const int64_t start, length;
+};
+
+// Opens a program. An EPS file may begin with a binary header, which tells where the PostScript lies beside the
+// previews.
+ps_value open_program(rip_context* ctx, std::string_view name) {
+    const ps_value opened = ps_file_open(ctx, name, mode_read);
+    if (!ps_is_file(opened) || !ps_as_file(opened)->body->can_seek)
+        return opened;
+    ps_holder file(ctx, opened);
+    file_body& body = *ps_as_file(opened)->body;
+    constexpr uint8_t magic[] = {0xC5, 0xD0, 0xD3, 0xC6};
+    constexpr int64_t header_bytes = 12;
+    if (body.avail == 0 && ps_file_fill(ctx, ps_as_file(opened)) != file_step::ready)
+        return file.release();
+    if (body.avail < header_bytes || !std::equal(std::begin(magic), std::end(magic), body.ptr))
+        return file.release();
+    const auto number = [&body](int at) {
+        const uint8_t* p = body.ptr + at;
+        return p[0] | int64_t{p[1]} << 8 | int64_t{p[2]} << 16 | int64_t{p[3]} << 24;
+    };
+    const int64_t start = number(4), length = number(8);
+    if (rip_status status = ps_file_seek(ctx, ps_as_file(opened), start); failed(status))
+        return status;
+    const std::string full_name = body.file_name;
+    return fs_file_new(ctx, std::make_unique<file_section>(ctx, file.release(), start, length), full_name, mode_read);
+}
+
 rip_status op_run(rip_context* ctx, ps_object*) {
     std::string_view name;
     if (rip_status status = file_name(ctx, ctx->op, name); failed(status))
         return status;
-    ps_holder file(ctx, ps_file_open(ctx, name, mode_read));
+    ps_holder file(ctx, open_program(ctx, name));
     if (!ps_is_file(file.get()))
         return file.get().status();
     file.get().object()->attributes |= attr_exec;

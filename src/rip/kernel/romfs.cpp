@@ -119,12 +119,9 @@ protected:
 // Returns the CFF table of an OpenType file, which is empty if there is none.
 byte_buffer read_cff_table(const std::string& path) {
     constexpr int64_t most_bytes = 1 << 26;
-    platform::file file;
-    if (!file.open(path, platform::open_read) || file.size() < 0 || file.size() > most_bytes)
-        return {};
-    byte_buffer bytes(static_cast<size_t>(file.size()));
+    const byte_buffer bytes = platform::read_file(path, most_bytes);
     sfnt_file tables;
-    if (file.read(bytes.data(), bytes.size()) != std::ssize(bytes) || !tables.open(bytes))
+    if (!tables.open(bytes))
         return {};
     const font_bytes outlines = tables.table(sfnt_tag("CFF "));
     return {outlines.begin(), outlines.end()};

@@ -1,5 +1,6 @@
 // Transparency as the devices are told of it: opacities, blend modes and soft masks before each mark that they change,
 // and groups around the marks of pages, forms and masks.
+#include "rip/colour/cie.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -194,7 +195,7 @@ rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool trans
 namespace {
 
 struct group_begin_frame {
-    enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };
+    enum step : uint8_t { save, read, introduce_space, begin, enter, transfer, backdrop, backdrop_set, done };
     pdf_exec_state* state;
     // The frame owns references to all of these.
     ps_value dict;      // This is the group, or the soft mask.
@@ -231,8 +232,14 @@ struct group_begin_frame {
                 skip_backdrop();
             return rip_status::ok;
         case read:
-            next = begin;
+            next = introduce_space;
             return read_group(ctx);
+        case introduce_space: {
+            const rip_status status = register_space(ctx);
+            if (status != rip_status::again)
+                next = begin;
+            return pdf_tolerate(ctx, status, loss_setting);
+        }
         case begin:
             next = enter;
             if (changes_nothing()) {
@@ -356,6 +363,16 @@ struct group_begin_frame {
         if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & tr_group_isolated)
             params.flags |= tr_group_converts;
         return rip_status::ok;
+    }
+
+    // The colours of a calibrated space are blended in that space, as those of one with a profile are.
+    rip_status register_space(rip_context* ctx) {
+        ps_value plain = space;
+        static_cast<void>(pdf_icc_unwrap(plain));
+        if (!state->document->composited || !(state->flags & exec_device_takes_icc) || params.profile > 0 ||
+            !(space_code & cspace_cie))
+            return rip_status::ok;
+        return cie_register_profile(ctx, plain, space_code, params.profile);
     }
 
     rip_status enter_group(rip_context* ctx) {

@@ -1,6 +1,7 @@
 // "@pattern": stands in front of the devices that mark while the colour is a pattern. It clips to the shape of each
 // mark and paints the pattern there.
 #include "rip/colour/colour.h"
+#include "rip/colour/planes.h"
 #include "rip/displaylist/tiles.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/overprint.h"
@@ -84,15 +85,18 @@ rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node*
     return dev_fwd_shape(ctx, path, rule, node);
 }
 
-// Transfer functions and their kin belong to the marks of a coloured cell, not to the shape that the cells fill.
+// True while transfer functions, black generation or undercolour removal are in force.
+bool has_sampled_functions(const gstate& gs) {
+    if (!gs.params)
+        return false;
+    const auto* const tables = gs.params->entries;
+    return std::any_of(tables + param_transfer_red, tables + param_undercolor_removal + 1,
+                       [](const slot_table* table) { return table != nullptr; });
+}
+
+// They belong to the marks of a coloured cell, not to the shape that the cells fill.
 rip_status drop_sampled_functions(rip_context* ctx) {
-    gstate* gs = ctx->gs;
-    if (!gs->params)
-        return rip_status::ok;
-    const auto* const tables = gs->params->entries;
-    const bool has_any = std::any_of(tables + param_transfer_red, tables + param_undercolor_removal + 1,
-                                     [](const slot_table* table) { return table != nullptr; });
-    return has_any ? gs_params_invalidate(ctx, gs, sampled_param_bits) : rip_status::ok;
+    return has_sampled_functions(*ctx->gs) ? gs_params_invalidate(ctx, ctx->gs, sampled_param_bits) : rip_status::ok;
 }
 
 // ----- one mark painted with the pattern
@@ -196,6 +200,8 @@ struct paint_frame {
         gsave_guard guard(ctx);
         RETURN_IF_FAILED(guard.status());
         RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
+        if (has_sampled_functions(*gs)) // The pattern may have been made before them.
+            colour_derive_from_tables(ctx, gs->colour);
         RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
         rip_path* clip = gs->clip;
         RETURN_IF_FAILED(clip->empty() && clip->region ? dev_fwd_content(ctx, clip->region, node)

@@ -1,6 +1,7 @@
 #include "transforms/renderer/settings.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/support/simplecolor.h"
 #include "controller/edlerror.h"
 #include "dom/resources/domiccprofile.h"
 
@@ -67,10 +68,7 @@ void CRendererConfiguration::setFragmentResolution(uint32_t resolution) {
 }
 
 void CRendererConfiguration::setTargetColorSpace(const shared_ptr<IDOMColorSpace>& space) {
-    require(bool(space));
-    const eColorSpaceType kind = space->getColorSpaceType();
-    require(kind != eColorSpacescRGB && kind != eColorSpaceIndexed && kind != eColorSpaceDeviceN &&
-            kind != eColorSpaceLAB);
+    require(space && isSimpleColorSpace(*space) && space->getColorSpaceType() != eColorSpacescRGB);
     set(&CRenderSettings::targetColorSpace, space);
 }
 

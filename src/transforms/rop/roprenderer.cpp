@@ -143,6 +143,7 @@ void CRopRenderer::renderCharPathGroup(IDOMCharPathGroup& group, const Matrix& o
             const shared_ptr<IDOMPathNode> stroked = dynamicCast<IDOMPathNode>(pen->cloneNode(m_factory));
             outline->setTransform(concat(outline->getTransform(), toPen));
             stroked->setGeometry(outline);
+            stroked->setFill(nullptr);
             renderPathNode(*stroked, matrix, clip);
         }
     }

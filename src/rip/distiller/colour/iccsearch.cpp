@@ -62,15 +62,6 @@ bool tag_says(rip_context* ctx, std::string_view tag, std::u16string_view wanted
              from_mac_roman(ctx, text_of(part_of(script, 3, number_at(script, 2, 1)), 1)) == wanted));
 }
 
-std::string bytes_of_file(const std::string& path) {
-    constexpr int64_t largest_profile = 1 << 26;
-    platform::file file;
-    if (!file.open(path, platform::open_read) || file.size() < 0 || file.size() > largest_profile)
-        return {};
-    std::string bytes(static_cast<size_t>(file.size()), '\0');
-    return file.read(bytes.data(), bytes.size()) == std::ssize(bytes) ? bytes : "";
-}
-
 struct profile_search {
     rip_context* ctx;
     std::u16string_view description;
@@ -101,10 +92,12 @@ struct profile_search {
     }
 
     std::string in_system() const {
+        constexpr int64_t largest_profile = 1 << 26;
         for (const std::string& folder : platform::profile_folders())
             for (const std::string& path : platform::find_files(folder))
-                if (std::string bytes = bytes_of_file(path); matches(bytes))
-                    return bytes;
+                if (const std::vector<uint8_t> bytes = platform::read_file(path, largest_profile);
+                    matches({reinterpret_cast<const char*>(bytes.data()), bytes.size()}))
+                    return {bytes.begin(), bytes.end()};
         return {};
     }
 };

@@ -88,9 +88,9 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
     // What a job has put in the place of a standard font is as good as that one. But the stand-in for a missing font
     // has to go along: its widths fit no other.
     const bool keeps_equals = params.off_drun_optimizations & font_embeds_equals_of_base14 && params.embed_base14_fonts;
-    if (const ps_value equal = dist_ps_get(ctx, shown.font, "SubstFontName");
-        !ctx->dom && !keeps_equals && !dist_ps_get(ctx, shown.font, "Substituted").is_true() && equal.is_name() &&
-        ps_name_chars(ctx, equal) != name && dist_is_base14_name(ps_name_chars(ctx, equal)))
+    if (const ps_value equal = ps_dict_get(shown.font, "SubstFontName"_n);
+        !ctx->dom && !keeps_equals && equal.is_name() && ps_name_chars(ctx, equal) != name &&
+        dist_is_base14_name(ps_name_chars(ctx, equal)) && !dist_ps_get(ctx, shown.font, "Substituted").is_true())
         wanted = false;
     return (wanted || is_listed(params.always_embed, name)) && !is_listed(params.never_embed, name);
 }

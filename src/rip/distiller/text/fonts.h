@@ -8,6 +8,7 @@
 #include <deque>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace rip {
 
@@ -179,7 +180,7 @@ struct dist_font_table {
     // The glyphs of the page model's fonts that this page has shown. Those fonts neither change nor go within a page.
     std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown_on_page;
     int32_t pages_before = 0; // `shown_on_page` belongs to the page after these.
-    std::set<std::string, std::less<>> latin_names;
+    std::unordered_set<std::string, text_hash, std::equal_to<>> latin_names;
     std::set<std::string> base_names; // These names have been written with a subset tag.
     int32_t anonymous = 0;
 };

@@ -172,6 +172,12 @@ struct jpx_file {
     int palette_columns = 0;       // Without a palette this is 0.
     std::vector<uint16_t> palette; // The columns of one entry lie side by side.
     std::vector<uint8_t> palette_depths;
+    struct mapping { // One for each channel: the samples of a component, or what a column of the palette has for them.
+        int component;
+        bool uses_palette;
+        int column;
+    };
+    std::vector<mapping> mappings; // Without them, each column is a channel of the first component.
 };
 
 // ----- code-blocks and wavelets

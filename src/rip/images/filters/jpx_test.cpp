@@ -75,11 +75,14 @@ protected:
         return data.size() < size ? bytes() : bytes(data.end() - static_cast<ptrdiff_t>(size), data.end());
     }
 
-    // A width of 0 isn't given to the decoder.
-    bytes decoded(const bytes& data, ps_value* values = nullptr, int image_width = 0) const {
+    // A width of 0 isn't given to the decoder. The soft mask is that of the file's opacity channel.
+    bytes decoded(const bytes& data, ps_value* values = nullptr, int image_width = 0,
+                  bytes* soft_mask = nullptr) const {
         ps_dict* params = ps_dict_new(ctx, 4, 0);
         if (image_width)
             EXPECT_EQ(ps_dict_put(ctx, params, "Width"_n, ps_value::of_int(image_width)), rip_status::ok);
+        if (soft_mask)
+            EXPECT_EQ(ps_dict_put(ctx, params, "SMaskInData"_n, ps_value::of_int(1)), rip_status::ok);
         ps_value filter = filter_create_by_name(ctx, ps_file_of_bytes(ctx, data), "JPXDecode"_n, params);
         bytes out;
         if (ps_is_file(filter)) {
@@ -91,6 +94,10 @@ protected:
             EXPECT_TRUE(ps_is_dict(found));
             if (values && ps_is_dict(found))
                 *values = ps_dict_get(found.as<ps_dict>(), "ColorSpace"_n);
+            if (const ps_value mask = ps_dict_get(found, "SMask"_n); soft_mask && ps_is_dict(mask)) {
+                const std::string_view samples = ps_dict_get(mask, "DataSource"_n).as<ps_string>()->text();
+                soft_mask->assign(samples.begin(), samples.end());
+            }
         }
         ps_unref(ctx, filter);
         return out;
@@ -224,24 +231,50 @@ TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
     std::remove(packed.c_str());
 }
 
-TEST_F(OpenJPEG, columnsOfAPaletteAreChannels) {
-    bytes data = compressed(1, "");
-    static_cast<void>(reference(1)); // removes the file
-    const bytes boxes{
-        0, 0, 0, 19, 'p', 'c', 'l', 'r', 0, 1, 4, 7, 7, 7, 7, 10, 20, 30, 40,          // one entry for all indices
-        0, 0, 0, 34, 'c', 'd', 'e', 'f', 0, 4, 0, 0, 0, 0, 0, 3,  0,  1,  0,  0, 0, 2, // blue, green
-        0, 2, 0, 0,  0,   1,   0,   3,   0, 1, 0, 0,                                   // red, opacity
-    };
+void add_to_header(bytes& data, const bytes& boxes) {
     const bytes name{'j', 'p', '2', 'h'};
     const auto header = std::search(data.begin(), data.end(), name.begin(), name.end());
     ASSERT_NE(header, data.end());
     header[-1] = static_cast<uint8_t>(header[-1] + std::ssize(boxes));
     data.insert(header + 4, boxes.begin(), boxes.end());
+}
+
+TEST_F(OpenJPEG, columnsOfAPaletteAreChannels) {
+    bytes data = compressed(1, "");
+    static_cast<void>(reference(1)); // removes the file
+    add_to_header(data,
+                  {
+                      0, 0, 0, 19, 'p', 'c', 'l', 'r', 0, 1, 4, 7, 7, 7, 7, 10, 20, 30, 40,          // for all indices
+                      0, 0, 0, 34, 'c', 'd', 'e', 'f', 0, 4, 0, 0, 0, 0, 0, 3,  0,  1,  0,  0, 0, 2, // blue, green
+                      0, 2, 0, 0,  0,   1,   0,   3,   0, 1, 0, 0,                                   // red, opacity
+                  });
     ps_value space = rip_status::ok;
     const bytes samples = decoded(data, &space);
     EXPECT_TRUE(space == "DeviceRGB"_n);
     ASSERT_EQ(samples.size(), size_t{width} * height * 3);
     EXPECT_EQ(bytes(samples.begin(), samples.begin() + 4), (bytes{30, 20, 10, 30}));
+}
+
+// The first component has indices, the second is the opacity itself.
+TEST_F(OpenJPEG, channelsMayPassThePaletteBy) {
+    const std::string plain = path(".raw"), packed = path(".jp2");
+    std::ofstream(plain, std::ios::binary) << std::string("\0\1aA", 4);
+    const std::string command =
+        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,2,8,u -n 1 -mct 0 >/dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    bytes data = read_file(packed);
+    std::remove(plain.c_str());
+    std::remove(packed.c_str());
+    add_to_header(data,
+                  {
+                      0, 0, 0, 20, 'p', 'c', 'l', 'r', 0, 2, 3, 7, 7, 7, 'b', 'g', 'r', 'B', 'G', 'R',             //
+                      0, 0, 0, 24, 'c', 'm', 'a', 'p', 0, 0, 1, 2, 0, 0, 1,   1,   0,   0,   1,   0,   0, 1, 0, 0, //
+                      0, 0, 0, 34, 'c', 'd', 'e', 'f', 0, 4, 0, 0, 0, 0, 0,   1,   0,   1,   0,   0,   0, 2,       //
+                      0, 2, 0, 0,  0,   3,   0,   3,   0, 1, 0, 0,
+                  });
+    bytes opacity;
+    EXPECT_EQ(decoded(data, nullptr, 0, &opacity), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
+    EXPECT_EQ(opacity, (bytes{'a', 'A'}));
 }
 
 TEST_F(OpenJPEG, luminanceBecomesRed) {

@@ -47,6 +47,16 @@ void read_palette_box(jpx_reader in, jpx_file& file) {
             file.palette.push_back(static_cast<uint16_t>(in.number((depth + 7U) / 8)));
 }
 
+void read_mapping_box(jpx_reader in, jpx_file& file) {
+    constexpr size_t entry_bytes = 4;
+    while (in.data.size() >= entry_bytes) {
+        jpx_file::mapping& mapping = file.mappings.emplace_back();
+        mapping.component = static_cast<int>(in.number(2));
+        mapping.uses_palette = in.number(1) == 1;
+        mapping.column = static_cast<int>(in.number(1));
+    }
+}
+
 void read_boxes(std::span<const uint8_t> rest, jpx_file& file, bool in_header) {
     while (rest.size() >= 8 && file.codestream.empty()) {
         jpx_reader in{rest};
@@ -80,6 +90,9 @@ void read_boxes(std::span<const uint8_t> rest, jpx_file& file, bool in_header) {
             break;
         case box_type("pclr"):
             read_palette_box(in, file);
+            break;
+        case box_type("cmap"):
+            read_mapping_box(in, file);
             break;
         default:
             break;

@@ -79,6 +79,8 @@ private:
             return 1;
         if (space == "DeviceRGB"_n)
             return 3;
+        if (indexed && file->palette_columns == 0)
+            return 1;
         return space == "DeviceCMYK"_n ? 4 : 0;
     }
 
@@ -106,51 +108,75 @@ private:
         return c;
     }
 
-    // The file counts its channels behind the palette, where each column is one.
+    // A channel's samples are those of a component, or what a column of the palette has for them.
+    struct channel {
+        int component;
+        int column; // -1 without a palette
+        int depth;
+    };
+    channel component_channel(int number) const {
+        return {number, -1, image->components[static_cast<size_t>(number)].precision};
+    }
+    channel palette_channel(int number, int column) const {
+        return {number, column, file->palette_depths[static_cast<size_t>(column)]};
+    }
+
+    // The file counts its channels behind the palette.
+    std::vector<channel> channels_of_file() const {
+        const int components = static_cast<int>(image->components.size());
+        std::vector<channel> all;
+        if (file->palette_columns == 0) {
+            for (int i = 0; i < components; ++i)
+                all.push_back(component_channel(i));
+            return all;
+        }
+        const bool is_sound = std::ranges::all_of(file->mappings, [&](const jpx_file::mapping& m) {
+            return m.component < components && (!m.uses_palette || m.column < file->palette_columns);
+        });
+        if (is_sound && !file->mappings.empty()) {
+            for (const jpx_file::mapping& m : file->mappings)
+                all.push_back(m.uses_palette ? palette_channel(m.component, m.column) : component_channel(m.component));
+            return all;
+        }
+        for (int i = 0; i < file->palette_columns; ++i)
+            all.push_back(palette_channel(0, i));
+        return all;
+    }
+
     void choose_channels(int expected) {
-        has_palette = file->palette_columns > 0 && !indexed;
-        const int count = has_palette ? file->palette_columns : static_cast<int>(image->components.size());
-        std::vector<std::pair<int, int>> places; // and components
+        const std::vector<channel> all = channels_of_file();
+        const int count = static_cast<int>(all.size());
+        std::vector<std::pair<int, int>> places; // and numbers of channels
         for (const jpx_file::channel& c : file->channels) {
             if (c.number >= count)
                 continue;
             if (c.kind == jpx_channel_kind::colour)
                 places.emplace_back(c.place, c.number);
             else if (c.kind == jpx_channel_kind::opacity || c.kind == jpx_channel_kind::premultiplied_opacity)
-                opacity = c.number;
+                opacity = all[static_cast<size_t>(c.number)];
         }
         std::stable_sort(places.begin(), places.end());
         for (const auto& [place, number] : places)
-            channels.push_back(number);
+            channels.push_back(all[static_cast<size_t>(number)]);
         if (channels.empty()) {
+            channels = all;
             // Some encoders add an opacity channel without defining it.
-            const bool has_extra = expected > 0 && count == expected + 1;
-            if (has_extra)
-                opacity = expected;
-            for (int i = 0; i < (has_extra ? expected : count); ++i)
-                channels.push_back(i);
+            if (expected > 0 && count == expected + 1) {
+                opacity = all.back();
+                channels.pop_back();
+            }
         }
+        if (indexed && file->palette_columns > 0) // The caller has a palette of its own.
+            channels = {component_channel(channels[0].component)};
         int depth = 1;
-        for (int channel : channels)
-            depth = std::max(depth, depth_of(channel));
+        for (const channel& c : channels)
+            depth = std::max(depth, c.depth);
         sample_bytes = depth > 8 ? 2 : 1;
-        if (has_palette) {
-            columns = std::exchange(channels, {0});
-            opacity_column = opacity;
-            opacity = opacity < 0 ? -1 : 0;
-        }
+        if (indexed) // Other samples are brought to the full range.
+            for (channel& c : channels)
+                c.depth = static_cast<int>(8 * sample_bytes);
     }
-    int depth_of(int channel) const {
-        const auto i = static_cast<size_t>(channel);
-        return has_palette ? file->palette_depths[i] : image->components[i].precision;
-    }
-    size_t colours() const { return has_palette ? columns.size() : channels.size(); }
-
-    void put_column(uint8_t* to, int32_t index, int column) const {
-        const size_t width = file->palette_depths.size(), last = file->palette.size() / width - 1;
-        const size_t entry = std::min(static_cast<size_t>(std::max(index, 0)), last);
-        put(to, file->palette[entry * width + static_cast<size_t>(column)], depth_of(column));
-    }
+    size_t colours() const { return channels.size(); }
 
     // Large tiles are decoded a part at a time. This many rows of a tile, and of the image, take a bounded memory.
     int32_t rows_at_once(const jpx_rect& tile) const {
@@ -191,6 +217,9 @@ private:
         const int32_t top = first.y0 + rows_done, end = std::min(first.y1, top + rows_at_once(first));
         const bool in_parts = end - top < first.height();
         rows.resize(width * static_cast<size_t>(end - top) * pixel);
+        std::vector<int> shown; // components
+        for (const channel& c : channels)
+            shown.push_back(c.component);
         for (int i = 0; i < image->tiles_across; ++i) {
             const int number = tile_row * image->tiles_across + i;
             jpx_rect strip = tile_area(number);
@@ -199,21 +228,15 @@ private:
             if (rows_done == 0)
                 tiles.push_back(image->begin_tile(number));
             jpx_tile_decoder& tile = in_parts ? tiles[static_cast<size_t>(i)] : tiles.back();
-            const std::vector<jpx_samples> samples = decode_strip(tile, strip, channels);
+            const std::vector<jpx_samples> samples = decode_strip(tile, strip, shown);
             damaged |= tile.is_damaged;
             if (!in_parts)
                 tiles.clear();
             for (size_t c = 0; c < channels.size(); ++c) {
-                const size_t from = static_cast<size_t>(channels[c]);
+                const size_t from = static_cast<size_t>(channels[c].component);
                 for_each_pixel(strip, samples[from], component(from), [&](int x, int y, int32_t value) {
-                    uint8_t* to = rows.data() +
-                                  (static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0)) * pixel;
-                    if (has_palette) {
-                        for (size_t k = 0; k < columns.size(); ++k)
-                            put_column(to + k * sample_bytes, value, columns[k]);
-                    } else {
-                        put(to + c * sample_bytes, value, image->components[from].precision);
-                    }
+                    const size_t at = static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0);
+                    put(rows.data() + at * pixel + c * sample_bytes, value, channels[c]);
                 });
             }
         }
@@ -263,11 +286,15 @@ private:
         }
     }
 
-    // Other depths are brought to the full range, but for indices.
-    void put(uint8_t* to, int64_t value, int depth) const {
+    void put(uint8_t* to, int64_t value, const channel& of) const {
+        if (of.column >= 0) {
+            const size_t width = file->palette_depths.size(), last = file->palette.size() / width - 1;
+            const size_t entry = std::min(static_cast<size_t>(std::max<int64_t>(value, 0)), last);
+            value = file->palette[entry * width + static_cast<size_t>(of.column)];
+        }
         const int bits = static_cast<int>(8 * sample_bytes);
-        if (depth != bits && !indexed) {
-            const int64_t most = (int64_t{1} << depth) - 1;
+        if (of.depth != bits) {
+            const int64_t most = (int64_t{1} << of.depth) - 1;
             value = (value * ((1 << bits) - 1) + most / 2) / most;
         }
         if (sample_bytes == 2)
@@ -341,12 +368,12 @@ private:
         if (!indexed)
             make.put(values, "ColorSpace"_n, colour_space(make));
 
-        if (mask.is_int() && mask.integer() > 0 && opacity >= 0)
-            add_soft_mask(make, values);
+        if (mask.is_int() && mask.integer() > 0 && opacity)
+            add_soft_mask(make, values, *opacity);
         return rip_status::ok;
     }
 
-    void add_soft_mask(const maker& make, ps_dict* values) const {
+    void add_soft_mask(const maker& make, ps_dict* values, const channel& mask) const {
         const jpx_rect whole = image_area();
         const size_t width = static_cast<size_t>(whole.width()), height = static_cast<size_t>(whole.height());
         if (width * height > most_pixels)
@@ -355,20 +382,16 @@ private:
         ps_dict* dict = make.dict();
         make.put(values, "SMask"_n, dict);
         make.put(dict, "DataSource"_n, samples);
-        const jpx_component mask = component(static_cast<size_t>(opacity));
+        const size_t from = static_cast<size_t>(mask.component);
         for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
             const jpx_rect area = tile_area(i);
             jpx_tile_decoder tile = image->begin_tile(i);
             for (jpx_rect strip = area; strip.y0 < area.y1; strip.y0 = strip.y1) {
                 strip.y1 = std::min(area.y1, strip.y0 + rows_at_once(area));
-                const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&opacity, 1});
-                for_each_pixel(strip, decoded[static_cast<size_t>(opacity)], mask, [&](int x, int y, int32_t value) {
+                const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&mask.component, 1});
+                for_each_pixel(strip, decoded[from], component(from), [&](int x, int y, int32_t value) {
                     const size_t at = static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0);
-                    uint8_t* to = samples->bytes + at * sample_bytes;
-                    if (has_palette)
-                        put_column(to, value, opacity_column);
-                    else
-                        put(to, value, mask.precision);
+                    put(samples->bytes + at * sample_bytes, value, mask);
                 });
             }
         }
@@ -382,13 +405,11 @@ private:
     std::vector<uint8_t> data;
     std::optional<jpx_file> file;
     std::optional<jpx_codestream> image;
-    std::vector<int> channels; // the components that are shown, in order
-    int opacity = -1;          // the component that holds it
-    std::vector<int> columns;  // Of a palette, these are shown, in order.
-    int opacity_column = -1;
+    std::vector<channel> channels; // that are shown, in order
+    std::optional<channel> opacity;
     int common_dx = 1, common_dy = 1; // The subsampling that all components share isn't undone.
-    bool indexed = false, has_palette = false;
-    bool has_luminance = false; // The samples are converted, as there is no such colour space in PDF.
+    bool indexed = false;             // The caller wants the samples as they are, as indices of a palette.
+    bool has_luminance = false;       // The samples are converted, as there is no such colour space in PDF.
     size_t sample_bytes = 1;
 
     std::vector<uint8_t> rows; // of one row of tiles, or of a part of it
