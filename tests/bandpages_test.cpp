@@ -117,6 +117,17 @@ std::string grayImage(int width, int height, const std::string& data, const std:
            " 0 0 " + h + " 0 0] /DataSource <" + data + "> " + more + " >> ";
 }
 
+TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
+    const std::string pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                                "/PaintProc { begin later 0 0 5 10 rectfill end } >> [1 0 0 1 2 0] makepattern def ",
+                      fill = "[/Pattern] setcolorspace P setcolor 0 0 50 211 rectfill ";
+    EXPECT_TRUE(page("fileband", "", pattern + "/later { 0.5 setgray } def " + fill) ==
+                page("fileband", "", "/later { 0.5 setgray } def " + pattern + fill));
+    instance.runJob(pattern + "countdictstack count " + fill);
+    EXPECT_EQ(instance.takeOutput(), "%%[ Error: undefined; OffendingCommand: later ]%%\n"
+                                     "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
+}
+
 TEST_F(BandPages, SlantedImagesEndAtTheirOutline) {
     expectSame("[62 -6 0 46 55 35] concat" + grayImage(1, 1, "00") + "image");
 }

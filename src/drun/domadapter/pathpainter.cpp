@@ -66,19 +66,6 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool 
              strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
 }
 
-// Then a document needs no clip for the image.
-bool holdsWholeImage(IDOMPathGeometry& geometry, const IDOMBrush& brush) {
-    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
-    Rect shape;
-    if (!image || !geometry.getRect(shape))
-        return false;
-    Rect covered = image->getViewport();
-    transformRectBounds(image->getTransform(), covered);
-    const double tolerance = 1e-6 * (shape.width + shape.height);
-    return covered.x >= shape.x - tolerance && covered.x + covered.width <= shape.x + shape.width + tolerance &&
-           covered.y >= shape.y - tolerance && covered.y + covered.height <= shape.y + shape.height + tolerance;
-}
-
 } // namespace
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
@@ -157,8 +144,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
-        const bool cuts = clipChanges(*outline) &&
-                          !(m_page.output ? holdsWholeImage(geometry, brush) : enclosesImage(*outline, brush));
+        const bool cuts = clipChanges(*outline) && !enclosesImage(*outline, brush);
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
             clip(outline, geometry.getFillRule());

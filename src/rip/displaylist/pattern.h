@@ -31,6 +31,7 @@ struct tiling_data {
     // It leads from pattern space to the default user space of the device that the pattern was made on.
     rip_matrix to_page;
     display_list* cell; // The list is counted.
+    bool waits;         // The PaintProc used names that weren't defined yet, so there is no cell.
 };
 
 // It holds what each of the seven types has beyond the common part: see shading/shading.h.
@@ -88,7 +89,7 @@ rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, 
 // A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It
 // calls this function when it opens, when it closes and between its jobs.
 void pattern_expire_cells(rip_context* ctx);
-// True if the value is the instance of a tiling pattern whose cell has expired.
+// True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
 bool pattern_has_expired(const rip_context* ctx, ps_value instance);
 // Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
 // and then executes `next`. Answers `again`, unless it fails.

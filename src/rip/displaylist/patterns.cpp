@@ -82,8 +82,10 @@ struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
     ps_dict* dictionary; // counted
+    uint32_t dictionaries;
     step at;
     bool restore_due;
+    bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -93,11 +95,22 @@ struct cell_frame {
             RETURN_IF_FAILED(ps_push(ctx, ps_mark));
             RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
             gs->procedure_use = (gs->procedure_use | 1) & ~2U;
-            return ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+            dictionaries = ctx->dstack.count;
+            const ps_value paint = ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+            if (!may_wait)
+                return paint;
+            RETURN_IF_FAILED(ps_push(ctx, paint));
+            return ps_dict_get(ctx->systemdict, "stopped"_n);
         }
         if (at == step::restored)
             return rip_status::ok;
         at = step::restored;
+        if (may_wait) {
+            const bool stopped = *ctx->op == ps_true;
+            ps_pop(ctx);
+            if (stopped)
+                return stop_or_wait(ctx);
+        }
         RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
         gs->procedure_use &= ~1U;
         const gstate* below = gs;
@@ -115,6 +128,20 @@ struct cell_frame {
         if (!failed(status))
             account(ctx, pattern);
         return status;
+    }
+
+    // Drawing programs make their patterns at the head of a file, with procedures that use names which are defined only
+    // further down. Such a cell is recorded when the pattern is first used. Any other error ends the operator.
+    ps_value stop_or_wait(rip_context* ctx) {
+        if (ps_dict_get(ctx->error_state, "newerror"_n) != ps_true ||
+            ps_to_name(ctx, ps_dict_get(ctx->error_state, "errorname"_n)) != "undefined"_n)
+            return ps_dict_get(ctx->systemdict, "stop"_n);
+        while (ctx->dstack.count > dictionaries)
+            RETURN_IF_FAILED(ps_dstack_pop(ctx));
+        RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
+        ctx->gs->procedure_use &= ~1U;
+        pattern->tiling->waits = true;
+        return ps_dict_put(ctx, ctx->error_state, "newerror"_n, ps_false);
     }
 
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
@@ -163,7 +190,7 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     return status == rip_status::limitcheck ? rip_status::ok : status; // A boundless box has no neighbours to meet.
 }
 
-rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
+rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
     if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) ||
@@ -229,6 +256,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     frame->pattern = pattern;
     frame->dictionary = pattern->dictionary;
     ps_ref(frame->dictionary);
+    frame->may_wait = may_wait;
     const auto record = [&]() -> rip_status {
         mark_context_guard guard(ctx->gs);
         ps_ref(pattern->box_path);
@@ -269,7 +297,7 @@ struct renewal_frame {
         }
         if (at == step::record) {
             at = step::deliver;
-            return tiling_new(ctx, expired.as<ps_dict>(), record_of(expired).tiling->to_page, instance);
+            return tiling_new(ctx, expired.as<ps_dict>(), record_of(expired).tiling->to_page, instance, false);
         }
         if (at == step::deliver) {
             at = step::finished;
@@ -341,6 +369,19 @@ rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given,
 
 // ----- the operator
 
+rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance, bool may_wait) {
+    float v[6] = {1, 0, 0, 1, 0, 0};
+    if (!(matrix == ps_no_value) && !ps_get_float_array(matrix, v, 6))
+        return rip_status::typecheck;
+    if (std::all_of(v, v + 6, [](float x) { return x == 0; }))
+        return rip_status::undefinedresult;
+    const rip_matrix m{v[0], v[1], v[2], v[3], v[4], v[5]};
+    int32_t type;
+    if (!ps_get_int(ps_dict_get(dictionary, "PatternType"_n), &type) || type < 1 || type > 2)
+        return rip_status::typecheck;
+    return type == 1 ? tiling_new(ctx, dictionary, m, instance, may_wait) : shading_new(ctx, dictionary, m, instance);
+}
+
 struct makepattern_frame {
     enum class step : uint8_t { start, set_space, tell, restore, make, finished };
     ps_value dictionary, matrix; // counted
@@ -391,7 +432,7 @@ struct makepattern_frame {
             return gs_pop(ctx);
         case step::make:
             at = step::finished;
-            return pattern_make(ctx, dict, matrix, instance);
+            return make(ctx, dict, matrix, instance, true);
         case step::finished:
             return ps_push(ctx, std::exchange(instance, rip_status::ok));
         }
@@ -414,16 +455,7 @@ struct makepattern_frame {
 } // namespace
 
 rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance) {
-    float v[6] = {1, 0, 0, 1, 0, 0};
-    if (!(matrix == ps_no_value) && !ps_get_float_array(matrix, v, 6))
-        return rip_status::typecheck;
-    if (std::all_of(v, v + 6, [](float x) { return x == 0; }))
-        return rip_status::undefinedresult;
-    const rip_matrix m{v[0], v[1], v[2], v[3], v[4], v[5]};
-    int32_t type;
-    if (!ps_get_int(ps_dict_get(dictionary, "PatternType"_n), &type) || type < 1 || type > 2)
-        return rip_status::typecheck;
-    return type == 1 ? tiling_new(ctx, dictionary, m, instance) : shading_new(ctx, dictionary, m, instance);
+    return make(ctx, dictionary, matrix, instance, false);
 }
 
 rip_status op_makepattern(rip_context* ctx, ps_object*) {
@@ -446,8 +478,9 @@ void pattern_expire_cells(rip_context* ctx) {
 
 bool pattern_has_expired(const rip_context* ctx, ps_value instance) {
     const ps_object* record = ps_is_dict(instance) ? instance.as<ps_dict>()->represents : nullptr;
-    return record && record->type == type_pattern && record_of(instance).tiling &&
-           record_of(instance).id < ctx->lists->first_usable_cell;
+    if (!record || record->type != type_pattern || !record_of(instance).tiling)
+        return false;
+    return record_of(instance).tiling->waits || record_of(instance).id < ctx->lists->first_usable_cell;
 }
 
 rip_status pattern_renew(rip_context* ctx, ps_value next) {

@@ -2,6 +2,7 @@
 
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/stroke.h"
 #include "rip/images/image.h"
@@ -59,12 +60,8 @@ rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
 }
 
 rip_status keep_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
-    glyph_device_state& state = state_of(node);
-    ps_ref(path);
-    ps_unref(ctx, std::exchange(state.path, path));
-    ps_unref(ctx, std::exchange(state.shape, nullptr));
-    state.rule = rule;
-    return rip_status::ok;
+    ps_unref(ctx, std::exchange(state_of(node).shape, nullptr));
+    return dev_keep_path<glyph_device_state>(ctx, path, rule, node);
 }
 
 rip_status keep_region(rip_context* ctx, region* shape, dev_node* node) {

@@ -6,6 +6,7 @@
 #include "rip/fonts/entries.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/keptpath.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
 #include "rip/translator/blends.h"
@@ -24,13 +25,6 @@ rip_status screening_changed(rip_context*, dev_reason reason, dev_node* node) {
 }
 
 // ----- paths
-
-rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
-    ps_ref(path);
-    ps_unref(ctx, std::exchange(xlat_node_of(node).path, path));
-    xlat_node_of(node).rule = rule;
-    return rip_status::ok;
-}
 
 rip_status fill(rip_context* ctx, dev_node* node) {
     const xlat_node& own = xlat_node_of(node);
@@ -140,7 +134,7 @@ xlat_canvas& xlat_canvas_of(const dev_node* node) {
 }
 
 dev_node* xlat_chain_node(dev_node* node) {
-    while (node && !(node->dev.set_path == set_path && node->data))
+    while (node && !(node->dev.set_path == dev_keep_path<xlat_node> && node->data))
         node = node->next;
     return node;
 }
@@ -199,7 +193,7 @@ dev_class xlat_marking_device(const char* name) {
         .overprint = ignore_change,
         .halftone = screening_changed,
         .transfer = screening_changed,
-        .set_path = set_path,
+        .set_path = dev_keep_path<xlat_node>,
         .set_region = dev_set_region_as_path,
         .fill = fill,
         .stroke = stroke,

@@ -5,6 +5,7 @@
 #include "rip/distiller/areas.h"
 #include "rip/distiller/job/job.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
 
 namespace rip {
@@ -23,13 +24,6 @@ node_data& data_of(const dev_node* node) { return *static_cast<node_data*>(node-
 // ----- operations
 
 rip_status ignore_change(rip_context*, dev_reason, dev_node*) { return rip_status::ok; }
-
-rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
-    ps_ref(path);
-    ps_unref(ctx, std::exchange(data_of(node).path, path));
-    data_of(node).rule = rule;
-    return rip_status::ok;
-}
 
 rip_status fill(rip_context* ctx, dev_node* node) {
     rip_path* path = data_of(node).path;
@@ -140,7 +134,7 @@ rip_path* dist_node_path(const dev_node* node) { return data_of(node).path; }
 dist_content& dist_content_of(const dev_node* node) { return dist_innermost(dist_own_content(node)); }
 
 dist_content* dist_chain_content(const dev_node* node) {
-    while (node && !(node->dev.set_path == set_path && node->data))
+    while (node && !(node->dev.set_path == dev_keep_path<node_data> && node->data))
         node = node->next;
     return node ? &dist_content_of(node) : nullptr;
 }
@@ -172,7 +166,7 @@ dev_class dist_capture_class(const char* name) {
         .overprint = ignore_change,
         .halftone = ignore_change,
         .transfer = ignore_change,
-        .set_path = set_path,
+        .set_path = dev_keep_path<node_data>,
         .set_region = dev_set_region_as_path,
         .fill = fill,
         .stroke = stroke,
