@@ -1040,6 +1040,41 @@ TEST_F(PdfPages, imagesOfAnInkShowWhereTheDefaultSpaceHasAProfile) {
     EXPECT_EQ(cellsOf(renderDirectly(objects)), "RRRRRRRR");
 }
 
+// The samples of such fonts are much smaller than the pixels of small text.
+TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
+    std::string rows;
+    for (int row = 0; row < 32; ++row)
+        rows += "10000000"; // One column of 32 is ink: an eighth of a pixel.
+    const std::string letter =
+        stream("", "1 0 0 0 1 1 d1 BI /W 32 /H 32 /IM true /D [1 0] /F /AHx ID " + rows + "> EI");
+    const auto inkOf = [](const std::vector<uint8_t>& pixels) {
+        return std::count_if(pixels.begin(), pixels.begin() + planeSize, [](uint8_t v) { return v < 200; });
+    };
+    for (const char* before : {"", "/C gs ", "/Pattern cs /D scn "}) {
+        for (const char* layers : {"", " /OCProperties << /OCGs [] /D << >> >>"}) {
+            Objects objects = onePage(std::string(before) + "BT /A 1 Tf 3.1 3.1 Td (aaaaaaaa) Tj ET",
+                                      {drawnFont(7), letter, "<< /ca 0.5 >>", tiles("0 0 1 rg" + cells(0, 2))});
+            objects[0] = "<< /Type /Catalog /Pages 2 0 R" + std::string(layers) + " >>";
+            EXPECT_EQ(inkOf(render(objects)), 8 * 4) << before << layers;
+            EXPECT_EQ(inkOf(renderDirectly(objects)), 8 * 4) << before << layers;
+        }
+    }
+}
+
+// Only masks of such data heed the array.
+TEST_F(PdfPages, decodeArraysOfJpeg2000ImagesAreIgnored) {
+    const std::string red =
+        "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
+        "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
+        "801809667FDF801809667FFFD9";
+    checkBothRoads({{"an image of red samples",
+                     "q" + overPage + "/A Do Q",
+                     {stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + rgb +
+                                 "/Decode [1 0 1 0 1 0]",
+                             red + ">")},
+                     "RRRRRRRR"}});
+}
+
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({

@@ -98,78 +98,13 @@ private:
     bool m_hintedOpened = false;
 };
 
-struct CExtent {
-    Point low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
-};
-
-CExtent findExtent(const CDOMPointsList& outline, const Matrix& matrix) {
-    CExtent extent;
-    for (uint32_t i = 0; i < outline.size(); ++i) {
-        if (outline.kind(i) == eClosePath)
-            continue;
-        const Point point = matrix.map(outline.point(i));
-        extent.low = {std::min(extent.low.x, point.x), std::min(extent.low.y, point.y)};
-        extent.high = {std::max(extent.high.x, point.x), std::max(extent.high.y, point.y)};
-    }
-    return extent;
-}
-
-// True if a bitmap looks like the cell of a pattern, and not like a letter: it is a solid block, or has many parts and
-// paint along each of its sides.
-bool isPatternCell(const CDOMPointsList& outline) {
-    constexpr int mostPartsOfLetter = 7;
-    constexpr double leastPaint = 0.25; // of a side
-    const auto [low, high] = findExtent(outline, Matrix());
-    const Point size{high.x - low.x, high.y - low.y};
-    double left = 0, right = 0, bottom = 0, top = 0;
-    int parts = 0;
-    Point first, last;
-    for (uint32_t i = 0; i < outline.size(); ++i) {
-        const Point point = outline.kind(i) == eClosePath ? first : outline.point(i);
-        if (outline.kind(i) == eMoveTo) {
-            first = last = point;
-            ++parts;
-        }
-        const double width = std::abs(point.x - last.x), height = std::abs(point.y - last.y);
-        left += point.x == low.x && last.x == low.x ? height : 0;
-        right += point.x == high.x && last.x == high.x ? height : 0;
-        bottom += point.y == low.y && last.y == low.y ? width : 0;
-        top += point.y == high.y && last.y == high.y ? width : 0;
-        last = point;
-    }
-    const double paint = std::min(std::min(left, right) / size.y, std::min(bottom, top) / size.x);
-    const bool isBar = std::max(size.x, size.y) > 2 * std::min(size.x, size.y); // like an I or a dash
-    return parts > mostPartsOfLetter ? paint >= leastPaint : parts == 1 && paint == 1 && !isBar;
-}
-
-// Some drivers send the cells of a pattern as glyphs. Glyphs are placed by whole pixels, so cells that aren't as large
-// as the longest step to the next one would leave gaps. Letters of the larger size don't mind the fraction of a pixel.
-void coverWholePixels(const CDOMPointsList& outline, outline_builder& out) {
-    constexpr double smallestCell = 8, largestLetter = 64, tolerance = 1.0 / 64; // pixels
-    const Matrix toDevice = toMatrix(out.to_device());
-    const auto [low, high] = findExtent(outline, toDevice);
-    const Point size{high.x - low.x, high.y - low.y};
-    const double least = std::min(size.x, size.y);
-    if (!(least >= largestLetter || (least >= smallestCell && isPatternCell(outline))))
-        return;
-    const Point first{std::floor(low.x + tolerance), std::floor(low.y + tolerance)};
-    const Point scale{(std::ceil(high.x - tolerance) - first.x) / size.x,
-                      (std::ceil(high.y - tolerance) - first.y) / size.y};
-    out.in_device_space();
-    out.enter(
-        engineMatrix(concat(toDevice, {scale.x, 0, 0, scale.y, first.x - low.x * scale.x, first.y - low.y * scale.y})));
-}
-
 // This program has the bitmap glyphs of all Type 3 fonts.
 class CMaskGlyphProgram final : public glyph_program, public CMaskGlyphs {
 public:
     using CMaskGlyphs::CMaskGlyphs;
 
     bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point&) override {
-        const CDOMPointsList& outline = getOutline(glyph);
-        if (out.for_pixels)
-            coverWholePixels(outline, out);
-        drawElements(outline, out);
+        getOutline(glyph).draw(out);
         return true;
     }
 };

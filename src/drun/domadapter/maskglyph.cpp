@@ -9,13 +9,10 @@
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
+#include "drun/engineterms.h"
 
 namespace DIZ::domadapter {
 namespace {
-
-// Beyond these, drawing the mask as an image is no slower.
-constexpr uint64_t mostDots = 1 << 20;
-constexpr uint32_t mostCorners = 1 << 14;
 
 struct CMask {
     int32_t width, height;
@@ -27,68 +24,6 @@ struct CMask {
         const double head[] = {double(width), toGlyph.a, toGlyph.b, toGlyph.c, toGlyph.d, toGlyph.e, toGlyph.f};
         return std::string(reinterpret_cast<const char*>(head), sizeof head) + rows;
     }
-};
-
-// A bitmap with a blank border of one dot around it.
-class CDots {
-public:
-    explicit CDots(const CMask& mask)
-        : m_width(mask.width), m_height(mask.height), m_dots(size_t(m_width + 2) * size_t(m_height + 2), blank) {
-        for (int32_t y = 0; y < m_height; ++y) {
-            const char* row = &mask.rows[size_t(y) * mask.getRowBytes()];
-            for (int32_t x = 0; x < m_width; ++x)
-                at(x, y) = row[x / 8] & 0x80 >> x % 8 ? ink : blank;
-        }
-    }
-
-    // Every contour has an upper edge of an inked dot in it. False when there are too many corners.
-    bool trace(const Matrix& transform, CDOMPointsList& outline) {
-        for (int32_t y = 0; y < m_height; ++y) {
-            for (int32_t x = 0; x < m_width; ++x) {
-                if (at(x, y) == ink && at(x, y - 1) == blank)
-                    traceContour(x, y, transform, outline);
-                if (outline.size() > mostCorners)
-                    return false;
-            }
-        }
-        return true;
-    }
-
-private:
-    enum eDot : uint8_t { blank, ink, inkWithTracedTop };
-
-    eDot& at(int32_t x, int32_t y) { return m_dots[size_t(y + 1) * size_t(m_width + 2) + size_t(x + 1)]; }
-
-    // Walks along the edges between dots with the ink on its right, from a dot's top left corner until it is back
-    // there.
-    void traceContour(int32_t startX, int32_t startY, const Matrix& transform, CDOMPointsList& outline) {
-        enum : int { east, south, west, north, directions };
-        // For each direction: the step, and which of the four dots around a corner lies ahead on the right.
-        constexpr int32_t stepX[] = {1, 0, -1, 0}, stepY[] = {0, 1, 0, -1};
-        constexpr int32_t rightX[] = {0, -1, -1, 0}, rightY[] = {0, 0, -1, -1};
-        int32_t x = startX, y = startY;
-        int direction = east;
-        outline.append(eMoveTo, true, transform.map(x, y));
-        while (true) {
-            if (direction == east)
-                at(x, y) = inkWithTracedTop;
-            x += stepX[direction];
-            y += stepY[direction];
-            const int before = direction, left = (direction + directions - 1) % directions;
-            if (at(x + rightX[direction], y + rightY[direction]) == blank)
-                direction = (direction + 1) % directions;
-            else if (at(x + rightX[left], y + rightY[left]) != blank)
-                direction = left;
-            if (x == startX && y == startY && direction == east)
-                break;
-            if (direction != before)
-                outline.append(eLineTo, true, transform.map(x, y));
-        }
-        outline.append(eClosePath, true, {});
-    }
-
-    const int32_t m_width, m_height;
-    std::vector<eDot> m_dots;
 };
 
 // The one path below a glyph, with the transform from its space to the glyph's; null when there is more to the glyph.
@@ -130,7 +65,8 @@ std::optional<CMask> readMask(IEDLClassFactory* factory, const IDOMPathNode& pat
     const shared_ptr<IImageFrame> frame = brush->getImageSource()->getImageFrame(factory);
     const double width = frame->getWidth(), height = frame->getHeight();
     const Rect whole{0, 0, width * 96 / frame->getXResolution(), height * 96 / frame->getYResolution()};
-    if (frame->getBitsPerComponent() != 1 || frame->getNumChannels() != 1 || width * height > mostDots ||
+    if (frame->getBitsPerComponent() != 1 || frame->getNumChannels() != 1 ||
+        width * height > rip::dot_outline::most_dots ||
         !(brush->getViewbox().isEmpty() || areAlike(brush->getViewbox(), whole)))
         return std::nullopt;
     const Matrix toViewport{viewport.width / width, 0, 0, viewport.height / height, viewport.x, viewport.y};
@@ -181,10 +117,11 @@ std::optional<uint32_t> CMaskGlyphs::numberByContent(const IDOMGlyph& glyph) {
     if (!isNew)
         return entry->second;
     m_byteCount += entry->first.size();
-    if (CDOMPointsList outline; CDots(*mask).trace(mask->toGlyph, outline)) {
-        m_byteCount += outline.size() * sizeof(Point);
+    const std::span rows(reinterpret_cast<const uint8_t*>(mask->rows.data()), mask->rows.size());
+    if (auto outline = rip::dot_outline::trace(rows, mask->width, mask->height, engineMatrix(mask->toGlyph))) {
+        m_byteCount += outline->byte_count();
         entry->second = uint32_t(m_outlines.size());
-        m_outlines.push_back(std::move(outline));
+        m_outlines.push_back(std::move(*outline));
     }
     return entry->second;
 }

@@ -2,7 +2,7 @@
 // edges of their dots, so that the engine can draw and cache them like the glyphs of any other font.
 #pragma once
 
-#include "dom/geometry/domcompactgeometry.h"
+#include "rip/fonts/dots.h"
 
 #include <optional>
 #include <string>
@@ -24,9 +24,8 @@ public:
 
     // A glyph has no number if it is missing, has colours or other content, or if its bitmap is damaged or very large.
     std::optional<uint32_t> findNumber(const IDOMType3Font& font, uint16_t glyph);
-    // The outline has moves, lines and closes in glyph space, and is filled by the non-zero rule. A blank glyph's is
-    // empty.
-    const CDOMPointsList& getOutline(uint32_t number) const { return m_outlines[number]; }
+    // The outline lies in glyph space. A blank glyph's is empty.
+    const rip::dot_outline& getOutline(uint32_t number) const { return m_outlines[number]; }
     // Returns about how much memory all glyphs take.
     size_t getByteCount() const { return m_byteCount; }
 
@@ -34,7 +33,7 @@ private:
     std::optional<uint32_t> numberByContent(const IDOMGlyph& glyph);
 
     IEDLClassFactory* const m_factory;
-    std::vector<CDOMPointsList> m_outlines; // The first one is that of blank glyphs.
+    std::vector<rip::dot_outline> m_outlines; // The first one is that of blank glyphs.
     std::unordered_map<std::string, std::optional<uint32_t>> m_byContent;
     // The keys are made of the font's identity and the glyph's index.
     std::unordered_map<uint64_t, std::optional<uint32_t>> m_byPlace;

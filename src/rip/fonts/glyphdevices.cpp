@@ -1,5 +1,6 @@
 #include "rip/fonts/glyphdevices.h"
 
+#include "rip/fonts/dots.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/keptpath.h"
@@ -8,6 +9,7 @@
 #include "rip/images/image.h"
 #include "rip/kernel/memory.h"
 #include "rip/raster/marks.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,6 +41,9 @@ struct glyph_device_state {
     std::shared_ptr<mask_capture> capture; // "@cache"
     rip_matrix image_matrix;               // from mask samples to pixels that count from the glyph's origin
     std::vector<float> coverage;           // of each pixel of the entry, by an image mask whose samples are smaller
+
+    std::shared_ptr<dots_capture> dots;    // "@glyphdots"
+    const rip_path* widest_clip = nullptr; // It is compared, never followed.
 };
 
 glyph_device_state& state_of(dev_node* node) { return node->state<glyph_device_state>(); }
@@ -246,6 +251,57 @@ rip_status mask_end(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
+// ----- glyphs that are bitmaps
+
+constexpr float farthest_dot = 30000; // pixels
+
+rip_status find_more(rip_context*, dev_node* node) {
+    state_of(node).dots->has_more = true;
+    return rip_status::ok;
+}
+
+// A clip of the glyph's own may hide dots, and the widest one does where a bitmap reaches its edge.
+bool is_clipped(const rip_context* ctx, dev_node* node, const image_record& image, const rip_matrix& to_device) {
+    glyph_box box{0, 0, static_cast<float>(image.mask_width), static_cast<float>(image.mask_height)};
+    return ctx->gs->clip != state_of(node).widest_clip ||
+           !mtx_transform_rect(to_device, box.x0, box.y0, box.x1, box.y1) ||
+           std::max({-box.x0, -box.y0, box.x1, box.y1}) > farthest_dot - 1;
+}
+
+rip_status dots_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    dots_capture& dots = *state_of(node).dots;
+    const rip_matrix to_device = image_matrix_from(image->matrix, image->mask_origin);
+    dots.has_more |= image->kind != image_kind::stencil || !dots.rows.empty() || !mtx_is_usable(to_device) ||
+                     int64_t{image->mask_width} * image->mask_height > dot_outline::most_dots ||
+                     is_clipped(ctx, node, *image, to_device);
+    if (dots.has_more) {
+        image->skip_data = true;
+        return rip_status::handled;
+    }
+    dots.width = image->mask_width;
+    dots.height = image->mask_height;
+    dots.to_device = to_device;
+    dots.rows.assign((static_cast<size_t>(dots.width) + 7) / 8 * static_cast<size_t>(dots.height), 0);
+    return rip_status::ok;
+}
+
+rip_status dots_data(rip_context*, image_record* image, dev_node* node) {
+    dots_capture& dots = *state_of(node).dots;
+    const size_t stride = (static_cast<size_t>(dots.width) + 7) / 8;
+    if (image->has_mask_row && image->mask_row >= 0 && image->mask_row < dots.height)
+        std::copy_n(image->mask_row_data, stride, &dots.rows[static_cast<size_t>(image->mask_row) * stride]);
+    return rip_status::ok;
+}
+
+rip_status dots_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    dots_capture& dots = *state_of(node).dots;
+    constexpr int64_t operands_of_d1 = 6;
+    if (code == control::type3_capture_glyph)
+        dots.has_colour_of_text = argument == operands_of_d1;
+    dots.has_more |= tr_makes_transparent(code, data, argument);
+    return glyph_device_control(ctx, code, data, argument, node);
+}
+
 } // namespace
 
 rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> capture) {
@@ -264,6 +320,24 @@ rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> cap
         return status;
     const ps_holder held(ctx, box);
     return gs_clip_set_path(ctx, box, fill_rule::nonzero);
+}
+
+rip_status push_dots_device(rip_context* ctx, std::shared_ptr<dots_capture> capture) {
+    dev_class device = glyph_device("@glyphdots", dev_glyph_cache);
+    device.fill = device.stroke = find_more;
+    device.glyphs = [](rip_context* c, glyph_run, dev_node* node) { return find_more(c, node); };
+    device.image_begin = dots_begin;
+    device.image_data = dots_data;
+    device.control = dots_control;
+    if (rip_status status = dev_push(ctx, device); failed(status))
+        return status;
+    glyph_device_state& state = state_of(ctx->gs->device_chain);
+    state.dots = std::move(capture);
+    rip_path* box = path_seg_alloc(ctx, -farthest_dot, -farthest_dot, farthest_dot, farthest_dot);
+    const ps_holder held(ctx, box);
+    const rip_status status = box ? gs_clip_set_path(ctx, box, fill_rule::nonzero) : rip_status::VMerror;
+    state.widest_clip = ctx->gs->clip;
+    return status;
 }
 
 rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline_strokes) {

@@ -4,6 +4,7 @@
 #include "rip/fonts/font.h"
 
 #include <memory>
+#include <vector>
 
 namespace rip {
 
@@ -21,6 +22,19 @@ struct mask_capture {
 };
 // Pushes "@cache" and makes the mask's box the clip. The capture is shared because a gstate object may keep the device.
 rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> capture);
+
+// The device "@glyphdots" finds out whether a glyph is one bitmap and nothing else.
+struct dots_capture {
+    std::vector<uint8_t> rows; // Each has whole bytes, in which a set bit is ink.
+    int32_t width = 0, height = 0;
+    rip_matrix to_device; // from columns and rows
+    bool has_colour_of_text = false, has_more = false;
+
+    // A glyph without marks counts as an empty bitmap.
+    bool is_bitmap() const { return has_colour_of_text && !has_more; }
+};
+// Pushes "@glyphdots" and makes a very large box the clip.
+rip_status push_dots_device(rip_context* ctx, std::shared_ptr<dots_capture> capture);
 
 // Pushes "@charpath" or "@charpathstroke". Paths that are filled or stroked are appended to `target`; with
 // `outline_strokes` a stroke is appended as its outline.

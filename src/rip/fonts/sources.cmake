@@ -20,6 +20,7 @@ rip_folder(fonts
     decode.cpp
     definefont.cpp
     description.cpp
+    dots.cpp
     emulation.cpp
     encodings.cpp
     face.cpp

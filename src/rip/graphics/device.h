@@ -74,9 +74,10 @@ enum dev_flags : uint32_t {
 // These are the bits of dev_class::state, which devices may change while they are in a chain.
 enum dev_state_bits : uint32_t {
     dev_converts_colour = 0x1,
-    dev_disabled = 0x2,      // marks and control requests pass it by
-    dev_skips_colour = 0x4,  // calls of `colour` pass it by
-    dev_skips_objects = 0x8, // calls of `paint_object` and `pattern` pass it by
+    dev_disabled = 0x2,       // marks and control requests pass it by
+    dev_skips_colour = 0x4,   // calls of `colour` pass it by
+    dev_skips_objects = 0x8,  // calls of `paint_object` and `pattern` pass it by
+    dev_hands_text_on = 0x10, // its `text` leaves the text to the devices behind it
 };
 
 // A text frame offers text to devices that keep it as text, before it is turned into glyph masks or outlines. One of

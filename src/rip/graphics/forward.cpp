@@ -143,7 +143,9 @@ rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend)
 }
 rip_status dev_gstate_event_current(rip_context* ctx, int32_t event) { return dev_fwd_slot23(ctx, event, chain(ctx)); }
 rip_status dev_text_frame(rip_context* ctx, const text_frame& text) { return dev_fwd_slot17(ctx, text, chain(ctx)); }
-bool dev_text_possible(const rip_context* ctx) { return find(chain(ctx), &dev_class::text) != nullptr; }
+bool dev_text_possible(const rip_context* ctx) {
+    return find(chain(ctx), &dev_class::text, dev_disabled | dev_hands_text_on) != nullptr;
+}
 
 rip_status dev_paint_object_current(rip_context* ctx, display_list* object) {
     return dev_fwd_slot18(ctx, object, &object->recorded, &object->replayed, chain(ctx));

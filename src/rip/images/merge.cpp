@@ -335,7 +335,7 @@ rip_status merge_control(rip_context* ctx, control code, void* data, int64_t arg
 const dev_class merge_device = {
     .name = stage_name,
     .flags = dev_filter,
-    .state = 0,
+    .state = dev_hands_text_on,
     .colour = merge_colour,
     .overprint = after_images<dev_fwd_slot1, dev_reason>,
     .halftone = after_images<dev_fwd_slot2, dev_reason>,

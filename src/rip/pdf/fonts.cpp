@@ -25,6 +25,7 @@ namespace rip {
 pdf_font_data::~pdf_font_data() {
     ps_unref(context, record);
     ps_unref(context, fallback);
+    ps_unref(context, bitmaps);
     ps_unref(context, source);
     ps_unref(context, shown_by);
     ps_unref(context, char_procs);

@@ -111,6 +111,9 @@ public:
     ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // The font holds references to both.
     std::array<ps_value, 256> names{};
     bool type3 = false;
+    // This font has the glyphs that are bitmaps; its program is a pdf_bitmap_glyphs. It is made when a device of pixels
+    // first shows the font, which holds a reference to it.
+    mutable font_record* bitmaps = nullptr;
 
 private:
     uint32_t glyph_of_cid(uint32_t cid) const { return pdf_glyph_of_cid(cid_to_gid, cid); }

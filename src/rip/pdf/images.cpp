@@ -143,6 +143,8 @@ struct image_frame {
             if (const ps_value decode = ps_dict_get(values, "Decode"_n);
                 decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
                 RETURN_IF_FAILED(ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)));
+            else if (!soft_mask) // Only masks of JPEG 2000 data heed the image's own array.
+                ps_dict_remove(ctx, image, "Decode"_n);
         }
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)

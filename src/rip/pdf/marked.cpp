@@ -317,7 +317,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
 const dev_class pdf_optional_content_device = {
     .name = device_name,
     .flags = 0, // The flags of the chain behind it hold.
-    .state = 0,
+    .state = dev_hands_text_on,
     .fill = layers_fill,
     .stroke = layers_stroke,
     .glyphs = layers_glyphs,

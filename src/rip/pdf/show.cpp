@@ -9,6 +9,7 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/bitmapglyphs.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -16,6 +17,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <memory>
+#include <optional>
 #include <utility>
 
 namespace rip {
@@ -55,6 +58,10 @@ struct text_job {
     ps_value text;               // counted
     rip_matrix matrix;           // from text space, with the horizontal scaling, to device space
     device_point end;            // where the next glyph goes, in device space
+
+    // While a Type 3 glyph is drawn to see if it is a bitmap, the content's own state waits here.
+    std::optional<pdf_gstate> of_text;
+    std::shared_ptr<dots_capture> dots;
 
     text_job(rip_context* c, pdf_exec_state& s, ps_value t)
         : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
@@ -217,6 +224,8 @@ private:
 struct show_op_frame {
     enum step : uint8_t {
         begin,
+        bitmaps, // Type 3
+        bitmap_end,
         group,
         fill_colour,
         fill,
@@ -233,9 +242,10 @@ struct show_op_frame {
         procedure_end,
         end
     };
-    text_job* job;    // owned
-    size_t index;     // of the next procedure
-    size_t run_index; // of the next run, where they are painted one by one
+    text_job* job;      // owned
+    size_t index;       // of the next procedure
+    size_t run_index;   // of the next run, where they are painted one by one
+    uint32_t looked_at; // the code of the glyph that may be a bitmap
     step next;
     bool saved, capturing, bracketed, in_group;
     tr_params of_text; // is put aside while a glyph is captured
@@ -248,6 +258,9 @@ struct show_op_frame {
                 return rip_status::ok;
             if (result.is_error()) {
                 end_capture(ctx);
+                if (job->dots)
+                    job->dots->has_more = true;
+                static_cast<void>(end_bitmap(ctx));
                 static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
                 if (std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
@@ -260,6 +273,8 @@ struct show_op_frame {
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore) {
             end_capture(frame.ctx);
+            if (job)
+                static_cast<void>(end_bitmap(frame.ctx));
             if (job)
                 static_cast<void>(pdf_end_mark_group(frame.ctx, job->state, in_group));
             delete std::exchange(job, nullptr);
@@ -285,6 +300,64 @@ private:
         job->state.gs->transparency = of_text;
         static_cast<void>(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
         static_cast<void>(dev_control(ctx, control::type3_capture_end));
+    }
+
+    // Draws a glyph that isn't known yet, apart from the page.
+    ps_value look_for_bitmap(rip_context* ctx, uint32_t code) {
+        const pdf_font_data& font = job->data();
+        if (!font.bitmaps) {
+            font.bitmaps = font_record_new(ctx, font_type::type3);
+            if (!font.bitmaps)
+                return rip_status::VMerror;
+            font.bitmaps->program = new pdf_bitmap_glyphs;
+        }
+        if (bitmaps_of(font).knows(code))
+            return rip_status::ok;
+        pdf_gstate& gs = *job->state.gs;
+        pdf_gstate own;
+        RETURN_IF_FAILED(pdf_gstate_copy(ctx, gs, own));
+        own.saved = gs.saved;
+        job->of_text = own;
+        job->dots = std::make_shared<dots_capture>();
+        looked_at = code;
+        const ps_value result = begin_procedure(ctx, {code, {}}, bitmap_end, nullptr);
+        if (result != rip_status::ok)
+            return result;
+        job->dots->has_colour_of_text = true; // A missing glyph is blank.
+        return end_bitmap(ctx);
+    }
+
+    static pdf_bitmap_glyphs& bitmaps_of(const pdf_font_data& font) {
+        return *static_cast<pdf_bitmap_glyphs*>(font.bitmaps->program);
+    }
+
+    rip_status end_bitmap(rip_context* ctx) {
+        if (!job->of_text)
+            return rip_status::ok;
+        pdf_gstate_release(ctx, *job->state.gs);
+        *job->state.gs = *std::exchange(job->of_text, std::nullopt);
+        bitmaps_of(job->data()).add(looked_at, *std::exchange(job->dots, nullptr));
+        return pdf_transparency_state_flush(ctx, job->state, pdf_paints::fill);
+    }
+
+    // Where all glyphs are bitmaps, they are filled like those of other fonts.
+    rip_status show_bitmaps(rip_context* ctx) {
+        const pdf_font_data& font = job->data();
+        for (const placed_procedure& p : job->procedures)
+            if (!bitmaps_of(font).has(p.code))
+                return rip_status::ok;
+        const rip_matrix& m = job->matrix;
+        const float size = job->state.gs->text.size;
+        for (const placed_procedure& p : job->procedures) {
+            font_instance* sized =
+                font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
+            if (!sized)
+                return rip_status::VMerror;
+            ps_ref(sized);
+            job->glyphs.push_back({sized, p.code, p.at});
+        }
+        next = group;
+        return rip_status::ok;
     }
 
     // The strings of a text object are one mark, unless its state says otherwise.
@@ -320,7 +393,22 @@ private:
             if (paints != pdf_paints::nothing)
                 RETURN_IF_FAILED(join_text_group(ctx, paints));
             next = job->data().type3 ? drawn_run : group;
+            if (job->data().type3 && fills && !dev_text_possible(ctx) && text_takes_masks(ctx))
+                next = bitmaps;
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+        case bitmaps:
+            while (index < job->procedures.size())
+                if (const ps_value result = look_for_bitmap(ctx, job->procedures[index++].code);
+                    result != rip_status::ok)
+                    return result;
+            index = 0;
+            next = drawn_run;
+            return show_bitmaps(ctx);
+        case bitmap_end:
+            next = bitmaps;
+            saved = false;
+            RETURN_IF_FAILED(gs_pop(ctx));
+            return end_bitmap(ctx);
         case group: // The fill and the stroke of a glyph are one mark.
             next = fill_colour;
             return fills && strokes && !(state.flags & exec_text_group)
@@ -548,6 +636,8 @@ private:
         const float size = job->state.gs->text.size;
         rip_matrix m = job->matrix;
         m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        if (job->dots)
+            m = {pdf_bitmap_glyphs::capture_size, 0, 0, pdf_bitmap_glyphs::capture_size, 0, 0};
         mtx_concat(m, font.matrix, m);
         if (m.a * m.d == m.b * m.c)
             return rip_status::ok;
@@ -564,7 +654,7 @@ private:
             bracketed = true;
         }
         // The marks of a glyph don't knock out each other, as glyphs do.
-        if (!captured && job->state.flags & exec_text_group)
+        if (!captured && !job->dots && job->state.flags & exec_text_group)
             RETURN_IF_FAILED(pdf_begin_mark_group(ctx, job->state, in_group, pdf_paints::nothing, false));
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
@@ -572,6 +662,10 @@ private:
         gs_set_ctm(ctx, m);
         if (captured)
             RETURN_IF_FAILED(begin_capture(ctx, *captured));
+        if (job->dots) {
+            RETURN_IF_FAILED(push_dots_device(ctx, job->dots));
+            RETURN_IF_FAILED(pdf_gstate_reset(ctx, *job->state.gs));
+        }
         next = after;
         return ps_exec(ctx, paint);
     }

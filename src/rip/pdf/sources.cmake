@@ -4,6 +4,7 @@ find_package(OpenSSL REQUIRED COMPONENTS Crypto)
 rip_folder(pdf
   SOURCES
     annotations.cpp
+    bitmapglyphs.cpp
     cipher.cpp
     colours.cpp
     colourspaces.cpp
