@@ -1,5 +1,6 @@
 // Fonts from TrueType and CFF data: in Type 42 dictionaries, and as whole files.
 #include "psfonts.h"
+#include "platform/testhost.h"
 #include "rip/fonts/cff/writer.h"
 
 #include <map>
@@ -206,6 +207,14 @@ TEST(SfntSets, baseFontsGetNamesAndCodes) {
           "x g2 300 false"},
          {"currentfile readhexsfnt " + hex(sfnt()) + " dup /FID known = 1000 use (A) width", "false 200"}},
         tools);
+}
+
+TEST(SfntSets, namesBeyondTheirTableMayBeAnError) {
+    const platform::scoped_environment setting("VEXA_ERROR_ON_OUT_OF_BOUNDS_POST_STRING", "1");
+    const std::string post = words({2, 0}) + std::string(28, 0) + words({5, 0, 36, 258, 3, 3}) + "\7cut";
+    check({{"{ << /DataSource" + withTables({{"post", post}}) + " >> one } stopped { $error /errorname get = } if",
+            "%%[ Error: TrueType 'post' table glyph names point beyond the table. ]%% invalidfont"}},
+          tools);
 }
 
 TEST(SfntSets, optionsChooseAndCompleteFonts) {

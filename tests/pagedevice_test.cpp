@@ -1,6 +1,8 @@
 // The page device and the output types that write planes, under the real start-up library.
 #include "pdftext.h"
 #include "psinstance.h"
+
+#include "platform/testhost.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 
@@ -336,6 +338,22 @@ TEST_F(PageDevice, TiffRefusesAStripOfMoreThanFourGigabytes) {
                   "filename=%%ram%%large) /PageSize [66000 66000] >> setpagedevice showpage } stopped "
                   "{ $error /errorname get = $error /errorinfo get { type = } forall } if"),
               "limitcheck\nstringtype\nstringtype\n");
+}
+
+// A ramp runs from the middle of the page outwards.
+TEST_F(PageDevice, shapedBlendsGetAsManySamplesAsTheEnvironmentSays) {
+    const auto draw = [this](const char* samplesPerInch) {
+        const platform::scoped_environment setting("D_AA_LPICONTROL", samplesPerInch);
+        EXPECT_EQ(run(device("filebandseparationaa;bits=8;aafactor=8;format=vexaraw",
+                             "/ProcessColorModel /DeviceGray /Separations true") +
+                      "<00204060 80A0C0FF> 8 /custom 1 0 [8 0 0 8 0 -2] /radial ##_drunblend_## showpage"),
+                  "");
+        return picture("Gray");
+    };
+    EXPECT_EQ(draw("300"), "#864468#/97422479/97422479/#864468#");
+    EXPECT_EQ(draw("18"), "77777777/77777777/77777777/77777777");
+    for (const char* ignored : {"", "abc", "-18", "99999999999"}) // That leaves half the resolution.
+        EXPECT_EQ(draw(ignored), "#865568#/97522579/97522579/#865568#") << ignored;
 }
 
 TEST_F(PageDevice, BlackOverprintSparesOnlyTheProcessColours) {

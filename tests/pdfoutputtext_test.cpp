@@ -16,7 +16,10 @@
 #include "drunvexa/output.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "platform/testhost.h"
+#include "rip/fonts/cff/flatten.h"
+#include "rip/fonts/cff/writer.h"
 
+#include <bitset>
 #include <gtest/gtest.h>
 
 using namespace DIZ;
@@ -260,7 +263,113 @@ TEST_F(PDFOutputText, aMissingIdentityFontIsRemappedUnlessToldOtherwise) {
     const PDFFile remapped = write(input->open(streamOf(source)));
     EXPECT_EQ(wordsOf(remapped), "x ");
     input->setRemapIdentityFonts(false);
-    EXPECT_NE(write(input->open(streamOf(source))).picture(), remapped.picture());
+    const std::string unmapped = write(input->open(streamOf(source))).picture();
+    EXPECT_NE(unmapped, remapped.picture());
+    const platform::scoped_environment setting("VEXA_DONT_REMAP_IDENTITY_TYPE11", "1");
+    EXPECT_EQ(write(open(source)).picture(), unmapped);
+}
+
+TEST_F(PDFOutputText, theEnvironmentChangesHowFontsAreWritten) {
+    const struct {
+        const char *variable, *value;
+        std::vector<std::string> pages;
+        const char *without, *with; // what pdffonts lists
+    } cases[] = {
+        {"VEXA_DONT_USE_RAW_REQUESTED_FONT_NAME",
+         "1",
+         {"BT /M 9 Tf 9 9 Td (a) Tj ET"},
+         "Odd Face Type 1 no;",
+         "Odd-Face Type 1 no;"},
+        {"VEXA_EMBED_ALL_CIDFONT",
+         "1",
+         {"BT /V 9 Tf 9 9 Td <0022> Tj ET"},
+         "Mincho-UniJIS-UTF16-V CID Type 0 UniJIS-UTF16-V no;",
+         "Mincho-Identity-V CID Type 0C yes;"},
+        {"D_STALE_FONT_DISCARD_THRESH",
+         "1",
+         {"BT /S 9 Tf (a) Tj ET", "", "", "BT /S 9 Tf (a) Tj ET"},
+         "Mono TrueType yes;",
+         "Mono TrueType yes;Mono TrueType yes;"},
+    };
+    for (const auto& c : cases) {
+        const std::string source = documentOf(c.pages);
+        EXPECT_EQ(fontsOf(write(open(source))), c.without);
+        const platform::scoped_environment setting(c.variable, c.value);
+        EXPECT_EQ(fontsOf(write(open(source))), c.with) << c.variable;
+    }
+}
+
+// Each of the two subsets has a triangle for one CID.
+TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
+    std::vector<std::string> objects;
+    std::string fonts, text;
+    for (const int cid : {1, 2}) {
+        rip::cff_build font;
+        font.name = "Triangle";
+        font.registry = "Adobe";
+        font.ordering = "Identity";
+        font.top.cid_keyed = true;
+        font.dicts.emplace_back();
+        rip::t2_writer triangle;
+        triangle.move({0, 0});
+        triangle.line({500 << 16, 0});
+        triangle.line({0, 700 << 16});
+        font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})}, {"", cid, 0, triangle.finish(600, {})}};
+        const rip::byte_buffer program = rip::cff_assemble(font);
+        const std::string name = std::string(6, char('@' + cid)) + "+Triangle", number = std::to_string(cid);
+        const auto reference = [&objects](int after) {
+            return std::to_string(5 + std::ssize(objects) + after) + " 0 R";
+        };
+        fonts += "/F" + number + " " + reference(0);
+        text += "/F" + number + " 30 Tf <000" + number + "> Tj ";
+        objects.push_back("<< /Type /Font /Subtype /Type0 /BaseFont /" + name +
+                          " /Encoding /Identity-H /DescendantFonts "
+                          "[<< /Type /Font /Subtype /CIDFontType0 /DW 600 /BaseFont /" +
+                          name +
+                          " /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> /FontDescriptor "
+                          "<< /Type /FontDescriptor /FontName /" +
+                          name + " /Flags 4 /FontFile3 " + reference(1) + " >> >>] >>");
+        objects.push_back(stream("/Subtype /CIDFontType0C", {program.begin(), program.end()}));
+    }
+    const std::string source =
+        PdfText(onePage("BT " + text + "ET", "/Font << " + fonts + " >>", "", objects)).withTable();
+    const std::string one = "Triangle-Identity-H CID Type 0C yes;";
+    EXPECT_EQ(fontsOf(write(open(source))), one);
+    const platform::scoped_environment setting("VEXA_DONT_MERGE_CIDCFF", "1");
+    EXPECT_EQ(fontsOf(write(open(source))), one + one);
+}
+
+// Images that have to be decoded get Flate, whatever their source had.
+TEST_F(PDFOutputText, theEnvironmentKeepsTheFilterOfAnImage) {
+    std::string runs, codes = "100000000"; // LZW codes of nine bits: clear the table, then ever longer runs
+    for (int i = 0; i < 32; ++i)
+        runs += "\x81@";
+    const auto add = [&codes](unsigned code) { codes += std::bitset<9>(code).to_string(); };
+    add('@');
+    for (unsigned run = 258; run < 347; ++run)
+        add(run);
+    add('@');
+    add(257); // the end
+    codes.resize((codes.size() + 7) / 8 * 8, '0');
+    std::string packed;
+    for (size_t i = 0; i < codes.size(); i += 8)
+        packed += char(std::bitset<8>(codes, i, 8).to_ulong());
+    const struct {
+        const char* variable;
+        std::string filter, data;
+    } cases[] = {{"VEXA_ALLOW_RLE_PREFERRED", "/RunLengthDecode", runs},
+                 {"VEXA_ALLOW_LZW_PREFERRED", "/LZWDecode", packed}};
+    for (const auto& [variable, filter, data] : cases) {
+        const std::string image = stream("/Subtype /Image /Width 64 /Height 64 /BitsPerComponent 8 /ColorSpace "
+                                         "/DeviceGray /Filter " +
+                                             filter,
+                                         data);
+        const std::string source = PdfText(onePage("/I Do", "/XObject << /I 5 0 R >>", "", {image})).withTable();
+        const Settings settings = {{"reencodeimages", "true"}, {"compressobjects", "false"}};
+        EXPECT_PRED_FORMAT2(IsNotSubstring, filter, write(open(source), settings).bytes);
+        const platform::scoped_environment setting(variable, "1");
+        EXPECT_PRED_FORMAT2(IsSubstring, filter, write(open(source), settings).bytes);
+    }
 }
 
 // Nothing here knows these characters, but the reader of the written file may have their font.

@@ -447,6 +447,11 @@ TEST_F(PdfPages, featuresWorkTogether) {
          rowsAcross + "/A Do",
          {image(1, 3, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000"), image(1, 4, "/ImageMask true", "00000000")},
          "RRRRRRRR"},
+        {"a gray image in the place of a mask",
+         rowsAcross + "/A Do",
+         {image(1, 1, rgb + "/Mask 7 0 R", "FF0000"),
+          image(1, 2, "/ColorSpace /DeviceGray /BitsPerComponent 1", "80 00")},
+         "RRRR...."},
         {"a mask with fewer, under opacity",
          "/C gs" + rowsAcross + "/A Do",
          {image(1, 4, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000FF0000"), image(1, 3, "/ImageMask true", "000000"),
@@ -470,6 +475,11 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A Do",
          {group("1 0 0 rg" + cells(0, 2) + "/B Do", "/K true"), group("/C gs 0 g" + cells(0)), "<< /ca 0 >>"},
          ".R......"},
+        {"clear marks in a pattern's cells, in a knockout group and in a stroke over its fill",
+         "/A Do 1 0 0 rg /Pattern CS /B SCN /D gs 20 w 40 0 20 10 re B",
+         {group("1 0 0 rg" + cells(0, 2) + "/Pattern cs /B scn" + cells(0, 2), "/K true"),
+          tiles("/C gs 0 g" + cells(0)), "<< /ca 0 >>", "<< /ca .5 /CA .5 >>"},
+         ".R...r.."},
         {"clear images, masks and letters in a knockout group",
          "/A Do",
          {group("1 0 0 rg" + cells(0, 4) + "/B gs 0 g" + cells(0) + "q 10 0 0 10 10 0 cm /C Do Q q 10 0 0 10 20 0 cm " +
@@ -642,6 +652,41 @@ TEST_F(PdfPages, transparencyReachesEveryOneOfManyPlates) {
     EXPECT_NEAR(double(dark) / (planeSize / 2), (255 - 0x40) / 255.0 / 2, 0.02);
 }
 
+// The spot /Spot prints as cyan, here under the name of one of the page's own colorants.
+TEST_F(PdfPages, aSpotMayBeCalledLikeAProcessColour) {
+    Objects objects = onePage("/Spot cs 1 scn" + cells(0, 8), {});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Red");
+    const auto page = open(PdfText(objects).withTable())->getPage(0);
+    const auto draw = [&](bool keeps) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(root.get());
+        parameters.width = parameters.height = 1;
+        (keeps ? parameters.retainedSpots : parameters.droppedSpots) = {"Red"};
+        std::array<uint8_t, 4> pixel{};
+        std::vector<CFrameBufferInfo> planes;
+        for (size_t i = 0; i < (keeps ? 4 : 3); ++i)
+            planes.push_back({&pixel[i], 0, 1, 0});
+        renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+        return pixel;
+    };
+    EXPECT_EQ(draw(true), (std::array<uint8_t, 4>{255, 255, 255, 255}));
+    EXPECT_EQ(draw(false), (std::array<uint8_t, 4>{255, 255, 255, 0}));
+    const platform::scoped_environment setting("VEXA_DISABLE_SPOT_COLOR_RENAME", "1");
+    renderer = IDrunRenderer::create(root);
+    EXPECT_NE(draw(true), (std::array<uint8_t, 4>{255, 255, 255, 255}));
+}
+
+TEST_F(PdfPages, thinLinesHaveAnOlderRule) {
+    // The line is 1.45 pixels wide.
+    const auto page =
+        open(PdfText(onePage("/A gs .3625 w 5 1 m 75 9 l S", {"<< /SA true >>"})).withTable())->getPage(0);
+    const std::vector<uint8_t> now = render(*page);
+    const platform::scoped_environment setting("VEXA_USE_OLD_THIN_LINE_RENDERING", "1");
+    renderer = IDrunRenderer::create(root);
+    EXPECT_TRUE(render(*page) != now);
+}
+
 TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/A gs /Spot cs 1 scn" + cells(0, 8), {"<< /op true >>"});
     std::string& resources = objects[4];
@@ -679,6 +724,11 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs /Pattern cs /B scn" + cells(0, 2),
          {inverting, gradient("/Background [1 0 0] /Coords [0 0 1 0] /Function " + ramp("0 1 0", "0 1 0"))},
          "CC......"},
+        {"and without the functions that were in force before",
+         "/A gs /B Do",
+         {inverting, form("/D gs /Pattern cs /C scn" + cells(0, 2)),
+          gradient("/Background [1 0 0] /Coords [0 0 1 0] /Function " + ramp("0 1 0", "0 1 0")), "<< /TR /Identity >>"},
+         "RR......"},
         {"not the cells of a tiling pattern, which have their own",
          "/A gs /Pattern cs /B scn" + cells(0, 2) + "/C scn" + cells(2, 2),
          {inverting, tiles("1 0 0 rg" + cells(0, 2)), tiles("1 g" + cells(0, 2))},
@@ -786,6 +836,10 @@ TEST_F(PdfPages, cellsAreTheSameOnBothRoads) {
          onePage("/Pattern cs /A scn BT /B 60 Tf 8 -2 Td (ABWABW) Tj ET",
                  {cell("2.125 2.125", "/XStep 2.125 /YStep 2.125", "-1 0 0 1 0 0", ".3 1 .2 .7 re f"), helvetica},
                  "/MediaBox [0 0 320 40]")},
+        {"letters through a clip in turned cells",
+         onePage(fill, {cell("2.4 2.4", "/XStep 2.4 /YStep 2.4", "-.26 .97 -.97 -.26 .5 -5",
+                             ".2 .2 1.4 1.3 re W n BT /B 1.4 Tf .1 .4 Td (Wg8) Tj ET"),
+                        helvetica})},
         {"a mark that is much smaller than its soft mask",
          onePage(fill, {cell(".7 .9", "/XStep .7 /YStep .9", "0 1 -1 0 .3 .4", "/B gs .33 .07 .1 .1 re f"),
                         "<< /SMask << /S /Luminosity /G 8 0 R /BC [.7] >> >>",
@@ -1061,6 +1115,17 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// A profile's own first colour is black.
+TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
+    const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
+    checkBothRoads({{"the first colour, chosen or not, and the second",
+                     "/A Do",
+                     {stream("/Subtype /Form /BBox [0 0 80 10] " + space,
+                             "/X cs" + cells(0) + "0 scn" + cells(1) + "1 scn" + cells(2) + "0 scn" + cells(3)),
+                      stream("/N 3", readProfile("srgb.icc"))},
+                     "RRBR...."}});
+}
+
 // Only masks of such data heed the array.
 TEST_F(PdfPages, decodeArraysOfJpeg2000ImagesAreIgnored) {
     const std::string red =
@@ -1132,6 +1197,9 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    std::string tooManyLevels;
+    for (int i = 0; i < 66'000; ++i)
+        tooManyLevels += "q ";
     const std::string then = " 1 0 0 rg" + cells(7);
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
@@ -1229,11 +1297,27 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
          "r.......",
          "2 graphics settings"},
+        {"too many levels", tooManyLevels + cells(0), {}, "K.......", "4"}, // some 400 commands are ignored
         {"an unknown font",
          "BT /Z 90 Tf 2 -20 Td (I) Tj ET",
          {},
          ".K......",
          "1 font is used but not defined; another one was used (/Z)"},
+        {"a font without the program that it names",
+         "BT /A 90 Tf 2 -20 Td (I) Tj ET",
+         {"<< /Subtype /TrueType /BaseFont /Lost /FontDescriptor << /FontFile2 99 0 R >> >>"},
+         ".K......",
+         "1 font is damaged; another one was used (Lost)"},
+        {"an image without the mask that it names",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, gray + "/SMask 99 0 R", "00")},
+         "KKKKKKKK",
+         "1 image lacks its mask"},
+        {"a glyph without its procedure",
+         "BT /A 10 Tf (a) Tj ET" + then,
+         {drawnFont(99)},
+         ".......R",
+         "1 font is damaged; some of its characters could not be drawn"},
         {"a form that runs itself", "/A Do" + then, {form(cells(0) + "/A Do /A Do")}, "K......R", "A form, pattern"},
         {"a glyph that does",
          "BT /A 10 Tf (a) Tj ET",

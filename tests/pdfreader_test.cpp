@@ -196,7 +196,7 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
         PdfText({"<< /Pages 2 0 R >>",
                  "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 3 /MediaBox [0 0 20 10] /Rotate 450 >>",
                  "<< /Type /Pages /Kids [5 0 R 6 0 R] /Count 2 /Parent 2 0 R /CropBox [1 2 3 4] >>",
-                 "<< /Type /Page /Parent 2 0 R /UserUnit 2 /Rotate 90 >>",
+                 "<< /Type /Page /Parent 2 0 R /CropBox [5 5 5 5] /UserUnit 2 /Rotate 90 >>",
                  "<< /Type /Page /Parent 3 0 R /MediaBox [9 8 -7 -6.5] >>", "<< /Type /Page /Parent 3 0 R >>"})
             .withTable();
     EXPECT_EQ(run(pdf,
@@ -446,6 +446,12 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
         EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;
 }
 
+TEST_F(PdfReader, aBadDescriptionOfAMissingFontIsNoError) {
+    const std::string font = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
+                             "/BaseFont /Box /FontDescriptor (bad) >>]";
+    EXPECT_FALSE(draw(pageWithFont("<0001> Tj", font, "null")).starts_with("%%["));
+}
+
 TEST_F(PdfReader, substitutesOfAJobArePaintedLikeOtherFonts) {
     const std::string job = "/FauxFontInit << /FontDictionary << /FontType 3 /Encoding StandardEncoding /FontMatrix "
                             "matrix /FontBBox [0 0 1 1] /BuildChar { pop pop 1 0 0 0 1 1 setcachedevice 0 0 1 1 "
@@ -548,6 +554,22 @@ TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
     const platform::scoped_environment setting("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE", "1");
     const std::string picture = draw(file, "1", "/RepairBrokenPDF false");
     EXPECT_TRUE(picture.starts_with("........") && picture.find('#') != picture.npos) << picture;
+}
+
+TEST_F(PdfReader, textObjectsMayHoldWhatTheStandardForbids) {
+    const struct {
+        const char *variable, *content, *without, *with;
+    } cases[] = {
+        {"D_ALLOWGRAPHICSINTEXTOBJECTS", "BT 0 0 8 4 re f ET", "invalidcontext", "########"},
+        {"D_HONOUR_NESTED_BT_ET", "BT 4 0 Td BT /F 4 Tf (H) Tj ET", "\n....##", "\n##"},
+    };
+    const std::string font = "/Font << /F << /Subtype /Type1 /BaseFont /Courier >> >>";
+    for (const auto& c : cases) {
+        const std::string file = PdfText(onePage(c.content, font)).withTable();
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.without, draw(file, "1", "/RepairBrokenPDF false"));
+        const platform::scoped_environment setting(c.variable, "1");
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.with, draw(file, "1", "/RepairBrokenPDF false"));
+    }
 }
 
 // Field values may come with the subtypes of the annotations that are drawn beside the fields.

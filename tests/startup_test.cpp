@@ -1,4 +1,5 @@
 // The product's own start-up library and job server: each case is a job of an instance that has just started.
+#include "platform/testhost.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
@@ -223,6 +224,13 @@ TEST(Startup, memoryIsReportedOnRequest) {
     EXPECT_EQ(Instance(reserve).output, "Mem reserved for Drun = 256 MBytes\n");
     ASSERT_EQ(rip_shutdown(), rip_status::ok);
     ASSERT_EQ(rip_init(), rip_status::ok);
+}
+
+TEST(Startup, theEnvironmentNamesTheFirstFile) {
+    for (const auto& [name, isFound] : {std::pair{"", true}, {"%lib%init.ps", true}, {"%lib%nonesuch", false}}) {
+        const platform::scoped_environment setting("DRUNINIT", name);
+        EXPECT_EQ(Instance().output.empty(), isFound) << name;
+    }
 }
 
 // Instances share the unpacked files and nothing else.

@@ -81,6 +81,11 @@ bool dizGetEnvInt(const char* name, int32_t& value) {
     return true;
 }
 
+uint32_t dizGetEnvCount(const char* name, uint32_t least, uint32_t usual) {
+    int32_t value = 0;
+    return dizGetEnvInt(name, value) && value >= int64_t(least) ? uint32_t(value) : usual;
+}
+
 CEDLString dizGetFullPath(const CEDLString& path) {
     if (path.empty())
         return {};

@@ -13,6 +13,8 @@ class CEDLBuffer;
 CEDLString dizGetEnv(const char* name);
 // Returns false unless the whole text is a number. Numbers out of range are clamped.
 bool dizGetEnvInt(const char* name, int32_t& value);
+// Returns the usual number unless the variable holds another one that isn't below the least.
+uint32_t dizGetEnvCount(const char* name, uint32_t least, uint32_t usual);
 
 // An empty path stays empty.
 CEDLString dizGetFullPath(const CEDLString& path);

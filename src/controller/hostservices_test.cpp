@@ -23,6 +23,10 @@ TEST(HostServices, settings) {
         int32_t number = 0;
         EXPECT_EQ(dizGetEnvInt("VEXA_TEST_SETTING", number), c.isNumber) << c.text;
         EXPECT_EQ(number, c.number) << c.text;
+        for (const uint32_t least : {0U, 42U, 43U}) {
+            const uint32_t count = c.isNumber && c.number >= int32_t(least) ? uint32_t(c.number) : 5;
+            EXPECT_EQ(dizGetEnvCount("VEXA_TEST_SETTING", least, 5), count) << c.text << " " << least;
+        }
     }
     setenv("VEXA_TEST_SETTING", std::string(260, 'x').c_str(), 1);
     EXPECT_EQ(dizGetEnv("VEXA_TEST_SETTING").size(), 260u);

@@ -47,10 +47,7 @@ constexpr int32_t unnamedError = 1, firstNamedError = 2, interruptError = 3;
 constexpr int32_t largestHalftoneCell = 25000; // device pixels
 
 // Megabytes from the environment, or 0.
-uint64_t getMegabytes(const char* variable) {
-    int32_t value = 0;
-    return dizGetEnvInt(variable, value) && value > 0 ? uint64_t(value) << 20 : 0;
-}
+uint64_t getMegabytes(const char* variable) { return uint64_t{dizGetEnvCount(variable, 1, 0)} << 20; }
 
 uint64_t getReserveSize() {
     const uint64_t size = getMegabytes("D3_RESERVESIZE_MB");

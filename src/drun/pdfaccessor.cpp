@@ -100,9 +100,8 @@ CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* c
         throwError(errBadArguments);
     if (document)
         ps_ref(document);
-    int32_t most;
-    m_objects.prune(dizGetEnvInt("PDF_MAX_PAGE_TREE_CACHE", most) && most > 0 ? uint64_t(most) : 10000);
-    m_dictionaries.prune(dizGetEnvInt("VEXA_PDF_DICTCACHE_COUNT", most) && most > 0 ? uint64_t(most) : 100);
+    m_objects.prune(dizGetEnvCount("PDF_MAX_PAGE_TREE_CACHE", 1, 10000));
+    m_dictionaries.prune(dizGetEnvCount("VEXA_PDF_DICTCACHE_COUNT", 1, 100));
 }
 
 CPdfObjectAccessor::~CPdfObjectAccessor() {

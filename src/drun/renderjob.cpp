@@ -233,11 +233,8 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     m_pageContext->factory = m_factory;
     m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
     m_pageContext->cropsImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
-    m_pageContext->patternListLimit = 10 << 20;
-    if (int32_t bytes; dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", bytes) && bytes >= 0)
-        m_pageContext->patternListLimit = bytes;
+    m_pageContext->patternListLimit = int32_t(dizGetEnvCount("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", 0, 10 << 20));
     m_engine.startDrun({.pageContext = m_pageContext.get()});
-    setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
     takeColorDefaults();
 
@@ -323,7 +320,8 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     if (!isSet("VEXA_DISABLE_SPOT_COLOR_RENAME")) {
         // An ink may be called like a process colorant, without being one.
         for (const char* name : processNames) {
-            if (contains(parameters.retainedSpots, CEDLString(name)))
+            if (contains(parameters.retainedSpots, CEDLString(name)) ||
+                contains(parameters.droppedSpots, CEDLString(name)))
                 context.spotNamesToRename.push_back(name);
         }
     }
@@ -331,7 +329,8 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     for (const CEDLString& spot : parameters.retainedSpots)
         plates.order.push_back(context.getPlateName(spot));
     plates.names = plates.order;
-    plates.names.insert(plates.names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
+    for (const CEDLString& spot : parameters.droppedSpots)
+        plates.names.push_back(context.getPlateName(spot));
     if (parameters.alpha) {
         plates.order.push_back(alphaSpot);
         plates.names.push_back(alphaSpot);

@@ -1,5 +1,6 @@
 // What is written comes back: pixels, resolution, alpha and profile, for every format.
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/jpegmarkers.h"
 #include "common/libpack/packedrows.h"
 
 #include "common/libcmm/builtinprofiles.h"
@@ -14,6 +15,7 @@
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagewriter.h"
 #include "dom/domtest.h"
+#include "platform/testhost.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -304,6 +306,17 @@ TEST_F(ImagePacks, jpegImagesComeNearlyBack) {
             expectSame(picture, back);
         }
     }
+}
+
+TEST_F(ImagePacks, resolutionsOfUnsignedEXIFMarkersCountOnRequest) {
+    // A TIFF header, and a directory whose only entry is the XResolution: 300 / 1, at byte 26.
+    static constexpr uint8_t marker[] = {'N', 'o', 'n', 'e', 0, 0, 'M', 'M', 0, 42, 0, 0, 0, 8, 0, 1,  1, 26, 0, 5,
+                                         0,   0,   0,   1,   0, 0, 0,   26,  0, 0,  0, 0, 0, 0, 1, 44, 0, 0,  0, 1};
+    double x = 0, y = 0;
+    EXPECT_FALSE(parseExifResolution(marker, x, y));
+    const platform::scoped_environment setting("VEXA_JPEG_RELAXED_EXIF_VALIDATION", "1");
+    EXPECT_TRUE(parseExifResolution(marker, x, y));
+    EXPECT_EQ(x, 300);
 }
 
 TEST_F(ImagePacks, profilesTravelWithTheImage) {

@@ -88,7 +88,7 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
     const float opacity = brush.getOpacity() * (m_keepsColor ? 1 : getColorAlpha(brush));
-    if ((opacity == 0 && !m_page.knockout) || (!m_keepsColor && isDegenerate(brush))) {
+    if ((opacity == 0 && m_page.dropsClearMarks()) || (!m_keepsColor && isDegenerate(brush))) {
         use = eBrushUse::nothing;
         co_return;
     }

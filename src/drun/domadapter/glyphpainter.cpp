@@ -166,11 +166,12 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
-    if (m_page.writesPDF() && !run.getCharPathMode() && (run.isInvisible() || (!m_page.knockout && isClear(run)))) {
+    if (m_page.writesPDF() && !run.getCharPathMode() &&
+        (run.isInvisible() || (m_page.dropsClearMarks() && isClear(run)))) {
         co_await writeInvisibleGlyphs(run);
         co_return;
     }
-    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && !m_page.knockout) ||
+    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_page.dropsClearMarks()) ||
         run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.

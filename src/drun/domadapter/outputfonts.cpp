@@ -458,10 +458,8 @@ std::optional<CCIDInfo> findCollection(rip_context* ctx, const COutputFace& face
 
 // ----- the job's fonts
 
-COutputFonts::COutputFonts(rip_context* ctx, CPageContext& page) : m_ctx(ctx), m_page(page) {
-    if (int32_t pages; dizGetEnvInt("D_STALE_FONT_DISCARD_THRESH", pages) && pages >= 0)
-        m_staleAfter = uint64_t(pages);
-}
+COutputFonts::COutputFonts(rip_context* ctx, CPageContext& page)
+    : m_ctx(ctx), m_page(page), m_staleAfter(dizGetEnvCount("D_STALE_FONT_DISCARD_THRESH", 0, 100)) {}
 
 template<class F> COutputFont& COutputFonts::findOrMake(IDOMFont& font, uint32_t faceIndex, bool blank, F&& make) {
     if (std::exchange(m_lastPage, m_page.output->pagesBegun) != m_page.output->pagesBegun)

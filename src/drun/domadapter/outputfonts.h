@@ -53,7 +53,7 @@ private:
     rip::rip_context* const m_ctx;
     CPageContext& m_page;
     std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // The keys are identities.
-    uint64_t m_staleAfter = 100; // A font is discarded after so many pages without use. 0 means never.
+    const uint64_t m_staleAfter; // A font is discarded after so many pages without use. 0 means never.
     uint64_t m_lastPage = 0;
 };
 

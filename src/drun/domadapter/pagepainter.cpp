@@ -220,7 +220,7 @@ CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const float opacity = group.getOpacity();
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
-    if ((opacity == 0 && !m_page.knockout) || isHidden(group))
+    if ((opacity == 0 && m_page.dropsClearMarks()) || isHidden(group))
         co_return;
     const bool knockout = group.getKnockout() && !(m_page.writesPDF() && isTextOfSeparateGlyphs(group));
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
@@ -281,7 +281,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
 CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || !form->hasChildren() || (opacity == 0 && !m_page.knockout))
+    if (!form || !form->hasChildren() || (opacity == 0 && m_page.dropsClearMarks()))
         co_return;
     const Rect bounds = form->getBounds(false, true);
     if (bounds.isEmpty())

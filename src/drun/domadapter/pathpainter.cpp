@@ -73,12 +73,12 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
         co_return;
     const float opacity = path.getOpacity();
-    if (opacity == 0 && !m_page.knockout)
+    if (opacity == 0 && m_page.dropsClearMarks())
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
     const auto shows = [this](const shared_ptr<IDOMBrush>& brush) {
-        return brush && (brush->getOpacity() != 0 || m_page.knockout);
+        return brush && (brush->getOpacity() != 0 || !m_page.dropsClearMarks());
     };
     if (!shows(fill))
         fill = nullptr;

@@ -439,6 +439,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
+        const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
         // Overprint that is in force for the mark doesn't hold for the marks of the cell, either.
         const bool isolates = dropsFunctions || state().overprint();
         if (isolates)
@@ -457,6 +458,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
+        m_page.isInCell = wasInCell;
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
         // be made again.
         m_page.patterns.emplace(key.bytes, made);

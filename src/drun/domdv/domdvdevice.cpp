@@ -32,8 +32,7 @@ using rip::operator""_n;
 class CDomDevice::CCachedFormCache : public IFormCache {
 public:
     explicit CCachedFormCache(CDrunVexa* root) : m_root(root) {
-        int32_t limit = 0;
-        m_forms.prune(dizGetEnvInt("D3_PDF_FORMCACHE_COUNT", limit) && limit >= 2 ? uint64_t(limit) : 500);
+        m_forms.prune(dizGetEnvCount("D3_PDF_FORMCACHE_COUNT", 2, 500));
         if (m_root)
             m_root->registerFormCache(this);
     }

@@ -83,12 +83,14 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false, false},
     };
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
+    const auto draw = [this](const auto& c) {
+        return drawPdf(std::string("BT /F 10 Tf ") + c.text + " Tj ET",
+                       {"<</Font<</F 6 0 R>>>>", "<<" + c.dictionary + ">>",
+                        "<</Flags 34/ItalicAngle -12.5/FontFile3 8 0 R>>", "stream \n" + c.program});
+    };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const shared_ptr<IDOMFixedPage> page =
-            drawPdf(std::string("BT /F 10 Tf ") + c.text + " Tj ET",
-                    {"<</Font<</F 6 0 R>>>>", "<<" + c.dictionary + ">>",
-                     "<</Flags 34/ItalicAngle -12.5/FontFile3 8 0 R>>", "stream \n" + c.program});
+        const shared_ptr<IDOMFixedPage> page = draw(c);
         ASSERT_TRUE(page) << m_messages;
         const auto runs = runsOf(*page);
         ASSERT_EQ(runs.size(), 1U);
@@ -112,6 +114,9 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_GT(shown.bounds.height, 0.5);
         EXPECT_EQ(written.bounds, shown.bounds);
         EXPECT_NEAR(written.nominalAdvance, shown.nominalAdvance, 1e-3);
+
+        const platform::scoped_environment setting("VEXA_DONT_GENERATE_OTF_CIDMAP", "1");
+        EXPECT_FALSE(dynamicCast<IDOMFontOpenType>(runsOf(*draw(c))[0]->getFont())->getCIDMap());
     }
 }
 

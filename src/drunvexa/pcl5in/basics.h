@@ -40,8 +40,6 @@ inline constexpr int32_t maxValue = 32767;
 
 // Returns nothing unless the whole text is a decimal number.
 std::optional<int32_t> parseInteger(std::string_view text);
-// Returns the fallback unless the environment variable holds a number that isn't negative.
-uint32_t readEnvironmentCount(const char* name, uint32_t fallback);
 
 inline Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
 

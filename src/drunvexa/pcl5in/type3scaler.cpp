@@ -5,6 +5,7 @@
 #include "drunvexa/pclfonts/type3builder.h"
 
 #include "common/support/glyphsclusters.h"
+#include "controller/hostservices.h"
 #include "controller/values/edlcache.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
@@ -50,7 +51,7 @@ void scaleIndices(IDOMGlyphs& run, double scale) {
 class CType3ScalerTransformImplementation : public ICustomTransform::IImplementation {
 public:
     explicit CType3ScalerTransformImplementation(const shared_ptr<IDrunVexa>& root)
-        : m_root(root), m_scaledFonts(readEnvironmentCount("VEXA_PCL5_TYPE3_SCALED_CACHE_SIZE", 25)) {}
+        : m_root(root), m_scaledFonts(dizGetEnvCount("VEXA_PCL5_TYPE3_SCALED_CACHE_SIZE", 0, 25)) {}
 
     Node transformGlyphs(IImplementation*, Ref<IDOMGlyphs> run, bool& changed, const State&) override {
         const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run->getFont());

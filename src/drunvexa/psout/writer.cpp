@@ -5,6 +5,7 @@
 #include "drunvexa/modules/outputtransforms.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -18,8 +19,6 @@
 #include "transforms/renderer/renderertransform.h"
 #include "transforms/framework/transformchain.h"
 
-#include <charconv>
-#include <cstring>
 #include <deque>
 
 using namespace DIZ;
@@ -30,16 +29,6 @@ namespace {
 
 // ----- the transforms
 
-uint32_t getRasterCacheSize() {
-    constexpr uint32_t usual = 20;
-    const char* text = std::getenv("VEXA_PSOUTPUT_RASTER_IMAGE_REUSE_CACHE_SIZE");
-    if (!text)
-        return usual;
-    uint32_t megabytes = 0;
-    const auto [end, error] = std::from_chars(text, text + std::strlen(text), megabytes);
-    return error == std::errc() && *end == '\0' ? megabytes : usual;
-}
-
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPSOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
     renderer->setTargetColorSpace(options.targetColorSpace);
@@ -47,7 +36,7 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     renderer->setFlattenTransparency(true);
     renderer->setRestrictToAffectedAreas(true);
     renderer->setResolution(uint32_t(std::min(options.resolution, 1e6F)));
-    renderer->setImageCacheSize(getRasterCacheSize());
+    renderer->setImageCacheSize(dizGetEnvCount("VEXA_PSOUTPUT_RASTER_IMAGE_REUSE_CACHE_SIZE", 0, 20));
     return renderer;
 }
 

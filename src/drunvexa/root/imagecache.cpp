@@ -288,19 +288,14 @@ private:
     CLossReport m_losses;                              // of the decoding, for every page that shows the image
 };
 
-uint64_t getSetting(const char* variable, uint64_t usual) {
-    int32_t value = 0;
-    return dizGetEnvInt(variable, value) && value > 0 ? uint64_t(value) : usual;
-}
-
 } // namespace
 
 CImageCache::CImageCache(const shared_ptr<ISession>& session)
     : m_session(session),
       m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
-      m_images(0, getSetting("DECOMPRESSOR_CACHE_MAX_ENTRIES", 512)),
-      m_requestsBeforeCaching(getSetting("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 5)),
-      m_costLimit(getSetting("DECOMPRESSOR_CACHE_SIZE_MB", 300) << 20) {
+      m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)),
+      m_requestsBeforeCaching(dizGetEnvCount("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 1, 5)),
+      m_costLimit(uint64_t{dizGetEnvCount("DECOMPRESSOR_CACHE_SIZE_MB", 1, 300)} << 20) {
     m_images.prune(m_costLimit);
 }
 

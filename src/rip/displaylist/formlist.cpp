@@ -166,11 +166,14 @@ bool passes_on(control request) {
     return (code >= 0x14016 && code <= 0x14019) || (code >= 0x1401C && code <= 0x14021);
 }
 
+// Requests that no device wants to hear when the list is played. Any other would make a pattern draw its cells one by
+// one.
 bool swallows(control request) {
     const int32_t code = to_int(request), family = code & ~0xFF;
-    return dl_is_pattern_notice(request) || (code < 0x100 && request != control::initial_clip) || family == 0x10200 ||
-           family == 0x10400 || (family == 0x10900 && (code & 0xC0) == 0x40) ||
-           request == control::replay_grestore_begin || request == control::replay_grestore_end;
+    return dl_is_pattern_notice(request) || request == control::text_begin || request == control::text_end ||
+           (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
+           (family == 0x10900 && (code & 0xC0) == 0x40) || request == control::replay_grestore_begin ||
+           request == control::replay_grestore_end;
 }
 
 bool is_usual(const void* data, int64_t size) {

@@ -505,6 +505,8 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
     ps_holder held(ctx, shape);
     if (status != rip_status::ok)
         return status;
+    if (!tiles->is_upright() && tile_clip_path)
+        return tiles->fill_turned(ctx, shape, tile_clip_path, tile_clip_rule, node);
     region* inside = region_intersect(ctx, shape, limit, region_result::owned);
     ps_holder held_inside(ctx, inside);
     return inside ? tiles->fill(ctx, inside, node) : rip_status::VMerror;

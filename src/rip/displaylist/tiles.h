@@ -30,6 +30,9 @@ struct dl_tiles {
     // Paints the path of a turned cell in all cells, within the clip of each.
     rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
                            dev_node* node) const;
+    // Does so with pixels, which move by whole pixels though the clip doesn't.
+    rip_status fill_turned(rip_context* ctx, const region* pixels, rip_path* clip, fill_rule clip_rule,
+                           dev_node* node) const;
 };
 
 // Makes a counted region of the pixels that a run of glyphs covers.

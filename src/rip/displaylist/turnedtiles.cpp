@@ -27,9 +27,13 @@ struct path_filler {
         return status == rip_status::ok && !pixels->empty() ? dev_fwd_content(ctx, pixels, node) : status;
     }
     rip_status fill_within(rip_path* path, rip_path* clip, fill_rule clip_rule) const {
-        region *pixels = nullptr, *inner = nullptr;
+        region* pixels = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, pixels));
         const ps_holder held(ctx, pixels);
+        return fill_within(pixels, clip, clip_rule);
+    }
+    rip_status fill_within(region* pixels, rip_path* clip, fill_rule clip_rule) const {
+        region* inner = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, clip, clip_rule, limit, limit, inner));
         const ps_holder held_inner(ctx, inner);
         region* common = region_intersect(ctx, pixels, inner, region_result::owned);
@@ -45,13 +49,13 @@ struct seen_cells {
     const dl_tiles& tiles;
     device_box mark, page;
 
-    // Calls paint(x, y) for the cells of a row, with the exact way from the cell at (0, 0).
+    // Calls paint(column, x, y) for the cells of a row, with the exact way from the cell at (0, 0).
     template<class Paint> rip_status each(int32_t row, Paint&& paint) const {
         for (int32_t column = tiles.i0; column <= tiles.i1; ++column) {
             const device_point at = tiles.exact_place(column, row);
             if (mark.x0 + at.x < page.x1 && mark.x1 + at.x > page.x0 && mark.y0 + at.y < page.y1 &&
                 mark.y1 + at.y > page.y0)
-                if (const rip_status status = paint(at.x, at.y); status != rip_status::ok)
+                if (const rip_status status = paint(column, at.x, at.y); status != rip_status::ok)
                     return status;
         }
         return rip_status::ok;
@@ -82,7 +86,7 @@ rip_status fill_together(const path_filler& filler, const seen_cells& cells, con
         return status;
     };
     for (int32_t row = cells.tiles.j1; row >= cells.tiles.j0; --row) {
-        const rip_status status = cells.each(row, [&](float x, float y) -> rip_status {
+        const rip_status status = cells.each(row, [&](int32_t, float x, float y) -> rip_status {
             if (all->count + needed > all->capacity)
                 if (const rip_status flushed = flush(); flushed != rip_status::ok)
                     return flushed;
@@ -101,35 +105,69 @@ rip_status fill_together(const path_filler& filler, const seen_cells& cells, con
     return flush();
 }
 
+constexpr float margin = 2; // Rounding and the rules for thin shapes may add this many pixels.
+
+// Makes a region around the current clip.
+region* visible_pixels(rip_context* ctx) {
+    rip_path* const clip = ctx->gs->clip;
+    path_stroke_outline(ctx, clip);
+    const auto edge = [](float v) { return static_cast<int32_t>(std::clamp(v, -1e9F, 1e9F)); };
+    return region_new_rect(ctx, edge(std::floor(clip->box.x0)), edge(std::floor(clip->box.y0)),
+                           edge(std::ceil(clip->box.x1)), edge(std::ceil(clip->box.y1)));
+}
+
 } // namespace
 
 rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
                                  dev_node* node) const {
-    constexpr float margin = 2; // Rounding and the rules for thin shapes may add pixels.
     const gstate* gs = ctx->gs;
-    path_stroke_outline(ctx, gs->clip);
+    region* const limit = visible_pixels(ctx);
+    if (!limit)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, limit);
     path_stroke_outline(ctx, path);
     const bool stroke = rule == fill_rule::stroke;
     const float pen_x = margin + (stroke ? gs->stroke_margin_x : 0),
                 pen_y = margin + (stroke ? gs->stroke_margin_y : 0);
-    const device_box &page = gs->clip->box, &box = path->box;
-    const auto edge = [](float v) { return static_cast<int32_t>(std::clamp(v, -1e9F, 1e9F)); };
-    region* limit = region_new_rect(ctx, edge(std::floor(page.x0)), edge(std::floor(page.y0)), edge(std::ceil(page.x1)),
-                                    edge(std::ceil(page.y1)));
-    if (!limit)
-        return rip_status::VMerror;
-    const ps_holder held(ctx, limit);
+    const device_box& box = path->box;
     const path_filler filler{ctx, rule, limit, node};
-    const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, page};
+    const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, gs->clip->box};
     if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip, *path))
         return fill_together(filler, cells, *path);
     for (int32_t row = j1; row >= j0; --row) {
-        const rip_status status = cells.each(row, [&](float x, float y) -> rip_status {
+        const rip_status status = cells.each(row, [&](int32_t, float x, float y) -> rip_status {
             rip_path* const shape = moved_copy(ctx, path, x, y);
             const ps_holder held_shape(ctx, shape);
             rip_path* const within = moved_copy(ctx, clip, x, y);
             const ps_holder held_clip(ctx, within);
             return shape && within ? filler.fill_within(shape, within, clip_rule) : rip_status::VMerror;
+        });
+        if (status != rip_status::ok)
+            return status;
+    }
+    return rip_status::ok;
+}
+
+rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, rip_path* clip, fill_rule clip_rule,
+                                 dev_node* node) const {
+    if (pixels->empty())
+        return rip_status::ok;
+    region* const limit = visible_pixels(ctx);
+    if (!limit)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, limit);
+    const path_filler filler{ctx, fill_rule::nonzero, limit, node};
+    const device_box box{static_cast<float>(pixels->x0) - margin, static_cast<float>(pixels->x1) + margin,
+                         static_cast<float>(pixels->y0) - margin, static_cast<float>(pixels->y1) + margin};
+    const seen_cells cells{*this, box, ctx->gs->clip->box};
+    for (int32_t row = j1; row >= j0; --row) {
+        const rip_status status = cells.each(row, [&](int32_t column, float x, float y) -> rip_status {
+            region* moved = region_copy(ctx, pixels);
+            moved = moved ? region_translate(ctx, moved, dx(column, row), dy(column, row)) : nullptr;
+            const ps_holder held_pixels(ctx, moved);
+            rip_path* const within = moved_copy(ctx, clip, x, y);
+            const ps_holder held_clip(ctx, within);
+            return moved && within ? filler.fill_within(moved, within, clip_rule) : rip_status::VMerror;
         });
         if (status != rip_status::ok)
             return status;

@@ -4,6 +4,7 @@
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/cidmap.h"
 #include "rip/fonts/truetype/hinter.h"
+#include "platform/testhost.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -281,6 +282,27 @@ TEST_F(FontPrograms, hintTheStemsOfCff) {
             (p.y == 0 ? foot : head) = std::min(p.y == 0 ? foot : head, p.x);
     EXPECT_EQ(foot, std::round(foot));
     EXPECT_NEAR(head - foot, 2.0F * 12 / 11, 1e-3F);
+}
+
+// The family's zone begins where the font's does, but is so much taller that it may be a mistake.
+TEST(Type2Hints, veryTallFamilyZonesAreFollowedUpToALimit) {
+    cff_private values;
+    for (const int32_t edge : {0, 0, 700, 720})
+        values.blue_values.push(edge);
+    for (const int32_t edge : {0, 0, 700, 1000})
+        values.family_blues.push(edge);
+    // 0 50 620 50 hstem 0 hmoveto 500 720 -500 hlineto endchar
+    const uint8_t square[] = {139, 189, 249, 0, 189, 1, 139, 22, 248, 136, 249, 100, 252, 136, 6, 14};
+    const auto height = [&] {
+        t2_hints hints;
+        hints.set_size({0.05F, 0, 0, 0.05F, 0, 0});
+        glyph_shape shape;
+        EXPECT_TRUE(t2_machine().draw(square, values, shape, &hints));
+        return std::ranges::max(shape.points, {}, &device_point::y).y;
+    };
+    EXPECT_EQ(height(), 50);
+    const platform::scoped_environment setting("D_CFF_HINTS_MAX_ALIGNMENT_HEIGHT", "299");
+    EXPECT_EQ(height(), 36);
 }
 
 // The first contour runs from an edge without a stem to one with a stem, so the first edge gets one, too. The second

@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -411,6 +412,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     ps_dict* dict = ctx->gs->page_dict;
     RETURN_IF_FAILED(pd_parse_output_keys(ctx, dict, page));
 
+    const std::array before = {page->resolution[0], page->resolution[1]}; // A new device has none yet.
     const media_source* medium = &page->manual_source;
     if (!(page->pd_flags & PD_MANUAL_FEED))
         for (const media_source& source : page->sources)
@@ -432,6 +434,8 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     }
     if (!(page->resolution[0] > 0 && page->resolution[1] > 0))
         return rip_status::configurationerror;
+    if (before[0] > 0 && !std::ranges::equal(before, page->resolution))
+        page->halftone_state[0] = page->halftone_state[1] = 0;
     for (int i = 0; i < 2; ++i)
         page->page_size[i] = std::round(page->page_size[i] / 72 * page->resolution[i]) * 72 / page->resolution[i];
     RETURN_IF_FAILED(pd_default_matrix(ctx, page));

@@ -60,7 +60,6 @@ ps_dict* page_dict_copy(rip_context* ctx, const ps_dict* source) {
     static_cast<ps_object&>(*page) = header;
     // What the new device makes for itself
     page->imaging_clip = page->device_rect = nullptr;
-    page->halftone_state[0] = page->halftone_state[1] = 0;
     page->page_count = 0;
     for (ps_value space : page->default_spaces)
         ps_ref(space);

@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -316,7 +315,8 @@ struct hairline_collector {
     static int64_t fixed(float v) { return std::llround(double{std::clamp(v, -device_limit, device_limit)} * 4096); }
     // Lines along an axis run through the middle of pixels.
     device_point snapped(device_point p) const {
-        return adjust ? device_point{std::floor(p.x) + 0.5F, std::floor(p.y) + 0.5F} : p;
+        const auto snap = [](float v) { return std::floor(v + stroke_snap_tolerance) + 0.5F; };
+        return adjust ? device_point{snap(p.x), snap(p.y)} : p;
     }
     bool flush() {
         if (count && status == rip_status::ok) {
@@ -468,13 +468,6 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     }
     page.image.open = true;
     page.image.clip = inside;
-    page.image.orientation = image->orientation;
-    const rip_matrix& m = image->matrix;
-    const band_writer* first = page.writers.front();
-    if (image->kind != image_kind::stencil && image->orientation == image_orientation::general &&
-        first->format & bw_separation && first->bpp >= 8 &&
-        std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)}) > page.precise_above)
-        page.image.orientation = image_orientation::precise;
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
@@ -524,12 +517,6 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
             return w->colorant == colour.colorant ? native : other;
     }
     return native == plate_use::pack || w->comp_index[0] >= 0 ? native : other;
-}
-
-image_row_place row_place(const page_state& page, const image_record& image) {
-    image_row_place place = image.row_place();
-    place.orientation = page.image.orientation;
-    return place;
 }
 
 // A fine image has many rows that lie between the centres of two rows of pixels. Those need no colours.
@@ -588,7 +575,7 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
         break;
     }
     }
-    const image_row_place place = row_place(page, *image);
+    const image_row_place place = image->row_place();
     return deep ? w->ops->image_row16(ctx, w, page.image.clip, place, reinterpret_cast<const uint16_t*>(values), width)
                 : w->ops->image_row(ctx, w, page.image.clip, place, values, width);
 }
@@ -598,7 +585,7 @@ template<class Paint>
 rip_status paint_row_over_spots(rip_context* ctx, page_state& page, const image_record& image, Paint&& paint) {
     const colour_record& colour = colour_of(ctx, &image);
     region* covered = nullptr;
-    RETURN_IF_FAILED(image_row_region(ctx, *page.image.clip, row_place(page, image), image.width, covered));
+    RETURN_IF_FAILED(image_row_region(ctx, *page.image.clip, image.row_place(), image.width, covered));
     const ps_holder held(ctx, covered);
     const auto paint_part = [&](region* part) {
         std::swap(page.image.clip, part);
@@ -645,12 +632,12 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         }
         return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
-    if (!image->has_row || !covers_pixels(row_place(page, *image)))
+    if (!image->has_row || !covers_pixels(image->row_place()))
         return rip_status::ok;
     if (page.image.planes) {
         for (band_writer& w : *page.image.planes)
             RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
-        page.composited->cover_image_row(*page.image.clip, row_place(page, *image), image->width);
+        page.composited->cover_image_row(*page.image.clip, image->row_place(), image->width);
         return rip_status::ok;
     }
     const auto paint_row = [&] {
@@ -664,9 +651,6 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
 
 rip_status page_open(rip_context*, dev_node* node) {
     auto* page = new page_state;
-    if (const char* text = std::getenv("D_RENDER_IMAGE_TRANSFORMATION_PRECISION_THRESHOLD"))
-        if (const float value = std::strtof(text, nullptr); value != 0)
-            page->precise_above = value;
     node->data = page;
     return rip_status::ok;
 }

@@ -36,8 +36,7 @@ struct page_state : page_output {
 
     struct {
         bool open = false;
-        region* clip = nullptr; // counted
-        image_orientation orientation = image_orientation::general;
+        region* clip = nullptr;                     // counted
         std::vector<uint8_t> narrow, pixels;        // Rows pass through these on their way to the writers.
         std::vector<band_writer>* planes = nullptr; // The compositor's planes may take the place of the writers.
     } image;
@@ -50,8 +49,7 @@ struct page_state : page_output {
     std::vector<uint8_t> format_masks;
     bool keeps_caches = false; // While this is set, marks_end means nothing, because the band is painted once more.
     bool spot_image = false;
-    int32_t hard_edges = 0;   // So many brackets of control::aliased_begin are open.
-    float precise_above = 50; // Images with more pixels for each sample are placed precisely.
+    int32_t hard_edges = 0; // So many brackets of control::aliased_begin are open.
 };
 
 // Makes the writers for the band that `page.band` describes. Without a band they hold the whole page, or no pixels at

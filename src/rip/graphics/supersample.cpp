@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -55,8 +56,8 @@ public:
             limit = resolution / static_cast<float>(scale) * 0.5F;
         } else {
             char* end;
-            limit = static_cast<float>(static_cast<int32_t>(std::strtod(text, &end)));
-            if (*end || limit <= 0 || resolution <= limit)
+            limit = std::trunc(std::strtof(text, &end));
+            if (*end || !(limit > 0 && limit < resolution))
                 return;
         }
         page.halftone_state[0] = limit;

@@ -32,7 +32,6 @@ enum class image_orientation : uint8_t {
     general = 0,
     rows = 1,    // The image's rows lie along device rows.
     columns = 2, // They lie along device columns.
-    precise = 3, // The page device chooses this when a general image needs floating-point steps.
 };
 
 // The geometry that an image dictionary gives. An image and its mask each have their own.

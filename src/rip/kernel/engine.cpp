@@ -104,13 +104,10 @@ int rip_start(rip_context* ctx, const fs_device* devices) {
     ctx->job = job_state::started;
     rip_host_job_state(ctx, job_state::started);
 
-    std::string file = "%lib%init.ps";
     const char* named = ctx->config->start_file ? ctx->config->start_file(ctx) : nullptr;
-    if (named)
-        file = named;
-    else if (!ctx->config->start_file)
-        if (auto variable = platform::environment("DRUNINIT"))
-            file = *variable;
+    std::string file = named ? named : platform::environment("DRUNINIT").value_or("");
+    if (file.empty())
+        file = "%lib%init.ps";
     std::string escaped;
     for (char c : file) {
         if (c == '(' || c == ')' || c == '\\')

@@ -6,6 +6,7 @@
 
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/testhost.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -142,6 +143,9 @@ TEST_F(Files, hostFilesAreMadeReadAndRemoved) {
     EXPECT_TRUE(fs::exists(inside + "/temporary"));
     ps_unref(ctx, file);
     EXPECT_FALSE(fs::exists(inside + "/temporary"));
+    const platform::scoped_environment setting("DEBUGTEMPFILES", "1");
+    ps_unref(ctx, ps_file_open_temp(ctx, "%os%temporary"));
+    EXPECT_TRUE(fs::exists(inside + "/temporary"));
 }
 
 TEST_F(Files, outputsOfDevicesGetTheirNameWhenTheyAreWhole) {

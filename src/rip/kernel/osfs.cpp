@@ -69,6 +69,12 @@ public:
         }
     }
 
+    ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
+        if (platform::environment("DEBUGTEMPFILES"))
+            mode &= ~uint32_t{mode_temporary};
+        return fs_volume::open(ctx, name, full_name, mode);
+    }
+
     std::unique_ptr<fs_handle> open_handle(rip_context* ctx, std::string_view name, uint32_t mode,
                                            rip_status* error) override {
         *error = rip_status::undefinedfilename;
@@ -102,8 +108,8 @@ public:
             *error = errno == ENOENT || errno == ENOTDIR ? rip_status::undefinedfilename : report(ctx, name);
             return nullptr;
         }
-        bool keeps = !(mode & mode_temporary) || platform::environment("DEBUGTEMPFILES").has_value();
-        return std::make_unique<os_handle>(std::move(file), keeps ? std::string() : path, std::move(pending));
+        return std::make_unique<os_handle>(std::move(file), mode & mode_temporary ? path : std::string(),
+                                           std::move(pending));
     }
 
     rip_status status(rip_context*, std::string_view name, fs_status& status) override {

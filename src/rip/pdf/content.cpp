@@ -55,6 +55,7 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.group_components = gs.group_components;
     fresh.in_translucent_group = gs.in_translucent_group;
     fresh.in_knockout_group = gs.in_knockout_group;
+    fresh.in_cell = gs.in_cell;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
     RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
@@ -120,8 +121,8 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
     state->vm_mode = ctx->vm_mode;
     ps_ref(doc);
     state->document = doc;
-    static const bool lenient = std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS") != nullptr;
-    state->flags = lenient || ctx->params.repair_broken_pdf ? 0U : uint32_t{exec_strict_text};
+    const bool lenient = ctx->params.repair_broken_pdf || std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS");
+    state->flags = lenient ? 0U : uint32_t{exec_strict_text};
     state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
     state->saved_object_format = ctx->object_format;
     if (kind == content_kind::page || kind == content_kind::annotation)

@@ -83,6 +83,7 @@ struct pdf_gstate {
     bool transfer_waits = false;
     bool in_translucent_group = false; // Also true within a group that has a mask or a blend mode.
     bool in_knockout_group = false;    // Also true within groups that one knocks out as a whole.
+    bool in_cell = false;              // A pattern's cell may serve knockout groups, wherever it is made.
     double lost_x = 0, lost_y = 0;     // Rounding in `cm` has left the origin short by this much, in device space.
     // This is the state that the last q has saved, or null.
     pdf_gstate* saved = nullptr;

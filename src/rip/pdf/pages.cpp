@@ -209,13 +209,13 @@ ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, 
 
 // ----- boxes
 
+// An empty box is as good as none.
 static void read_box(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key, float (&box)[4]) {
-    ps_value found = key == ps_no_value ? key : pdf_page_inherited(ctx, doc, page, key);
-    if (found == ps_no_value)
-        found = pdf_page_inherited(ctx, doc, page, "MediaBox"_n);
-    const ps_holder held(ctx, found);
-    if (pdf_get_numbers(ctx, doc, found, box) && box[0] != box[2] && box[1] != box[3])
-        return;
+    for (const ps_value name : {key, "MediaBox"_n}) {
+        const ps_holder found(ctx, name == ps_no_value ? name : pdf_page_inherited(ctx, doc, page, name));
+        if (pdf_get_numbers(ctx, doc, found.get(), box) && box[0] != box[2] && box[1] != box[3])
+            return;
+    }
     box[0] = box[1] = 0;
     box[2] = 612;
     box[3] = 792;

@@ -57,6 +57,7 @@ struct make_pattern_frame {
     // The frame owns references to both.
     ps_value description, instance;
     enum : uint8_t { begin, make, finish } next;
+    bool was_in_cell;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -70,6 +71,7 @@ struct make_pattern_frame {
             if (rip_status status = make_instance(ctx); status != rip_status::ok)
                 return status;
         }
+        state->gs->in_cell = was_in_cell;
         state->sent_any = false; // What the cell has sent went into its list.
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
@@ -80,6 +82,7 @@ struct make_pattern_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore) {
+            state->gs->in_cell = was_in_cell;
             ps_unref(frame.ctx, std::exchange(description, rip_status::ok));
             ps_unref(frame.ctx, std::exchange(instance, rip_status::ok));
         }
@@ -89,6 +92,7 @@ struct make_pattern_frame {
 private:
     // A cell begins with the graphics state that the stream began with.
     rip_status begin_state(rip_context* ctx) {
+        state->gs->in_cell = true;
         RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         if (ctx->gs->overprint()) {
@@ -135,6 +139,7 @@ rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
+    frame->was_in_cell = state.gs->in_cell;
     frame->description = held.release();
     return rip_status::again;
 }

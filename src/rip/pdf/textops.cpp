@@ -12,11 +12,6 @@ namespace rip {
 
 namespace {
 
-bool honours_nested() {
-    static const bool value = std::getenv("D_HONOUR_NESTED_BT_ET") != nullptr;
-    return value;
-}
-
 rip_status numbers(rip_context* ctx, float* out, int n) {
     if (!ps_has_operands(ctx, n))
         return rip_status::stackunderflow;
@@ -42,7 +37,7 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     // A BT inside a text object mostly means that an ET is missing.
-    if (!state->in_text() || honours_nested() || ctx->params.repair_broken_pdf)
+    if (!state->in_text() || ctx->params.repair_broken_pdf || std::getenv("D_HONOUR_NESTED_BT_ET"))
         start_line(state->text_object, identity_matrix);
     if (state->in_text())
         return rip_status::ok;

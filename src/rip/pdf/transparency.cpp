@@ -61,8 +61,7 @@ bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints) {
     const tr_params& params = state.gs->transparency;
     const bool shows_nothing = (paints == pdf_paints::fill && params.fill_alpha <= 0) ||
                                (paints == pdf_paints::stroke && params.stroke_alpha <= 0);
-    if (!shows_nothing || !state.document->composited || state.gs->in_knockout_group ||
-        params.mode != blend_mode::normal || params.soft_mask)
+    if (!shows_nothing || !state.document->composited || state.gs->in_knockout_group || state.gs->in_cell)
         return false;
     for (const pdf_exec_state* s = &state; s; s = s->parent)
         if (s->flags & exec_text_group)

@@ -218,8 +218,9 @@ private:
         const ps_value procedure = ps_dict_get(dict, "PaintProc"_n);
         if (!ps_is_array(procedure))
             return rip_status::typecheck;
-        static const bool reuses = std::getenv("DV_REUSE_ENCAPSULATED_GROUPS") != nullptr;
-        if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
+        const bool reusable =
+            ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value && std::getenv("DV_REUSE_ENCAPSULATED_GROUPS");
+        if (ps_is_dict(group) && !reusable) {
             if (pdf_is_clear(state, pdf_paints::fill))
                 return drop_clear();
             ps_pop(ctx);
@@ -319,8 +320,23 @@ private:
         return rip_status::again;
     }
 
+    // A grey image in the place of a stencil lets the picture through where it is white, as a soft mask does.
+    ps_value grey_mask() {
+        const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "Mask"_n);
+        if (!pdf_is_stream(mask))
+            return ps_no_value;
+        ps_dict* own = mask.as<pdf_stream>()->dictionary;
+        if (pdf_dict_resolve_in_place(ctx, doc, own, "ImageMask"_n).is_true() ||
+            pdf_dict_resolve_in_place(ctx, doc, own, "ColorSpace"_n) == ps_no_value)
+            return ps_no_value;
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "SMask"_n, ps_ref(mask)));
+        return mask;
+    }
+
     rip_status take_soft_mask(bool& taken) {
-        const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
+        ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
+        if (mask == ps_no_value)
+            mask = grey_mask();
         const bool in_data = !pdf_is_stream(mask) && ps_is_dict(ps_dict_get(ps_dict_get(dict, "JPXVals"_n), "SMask"_n));
         if (!pdf_is_stream(mask) && !in_data)
             return rip_status::ok;

@@ -200,7 +200,7 @@ struct paint_frame {
         gsave_guard guard(ctx);
         RETURN_IF_FAILED(guard.status());
         RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
-        if (has_sampled_functions(*gs)) // The pattern may have been made before them.
+        if (has_sampled_functions(*gs) || s.background_transferred) // The pattern may have been made under others.
             colour_derive_from_tables(ctx, gs->colour);
         RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
         rip_path* clip = gs->clip;

@@ -301,6 +301,7 @@ rip_status read_background(rip_context* ctx, const ps_dict* dict, shading_record
         RETURN_IF_FAILED(ps_push_ref(ctx, v));
     s.background = 1;
     const gstate* gs = ctx->gs;
+    s.background_transferred = !(gs->state_flags & state_default_transfer);
     rip_status status;
     if (s.colour.flags & cspace_indexed) {
         int32_t index = 0;

@@ -1,5 +1,6 @@
 #include "drunvexa/pcl5in/device/images.h"
 
+#include "controller/hostservices.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
@@ -43,7 +44,7 @@ void widenToCMYK(const CPCL5Image& image, const uint8_t* from, uint8_t* to) {
 
 CImageAccumulator::CImageAccumulator(CPcl5Canvas& canvas, const shared_ptr<IEDLTempStore>& tempStore)
     : m_canvas(canvas), m_tempStore(tempStore),
-      m_trivialImageLimit(readEnvironmentCount("VEXA_PCL5_MAX_TRIVIAL_IMAGE_PIXELS", 4096)) {}
+      m_trivialImageLimit(dizGetEnvCount("VEXA_PCL5_MAX_TRIVIAL_IMAGE_PIXELS", 0, 4096)) {}
 
 CImageAccumulator::~CImageAccumulator() = default;
 

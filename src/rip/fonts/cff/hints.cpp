@@ -72,7 +72,7 @@ void t2_hints::build_zones() {
     add(priv->blue_values, 2);
 
     // Fonts of a family agree where they differ by less than a pixel.
-    static const double tallest_alignment = max_alignment_height();
+    const double tallest_alignment = max_alignment_height();
     const auto family = [&](const auto& values, int first_top) {
         for (int i = 0; i + 1 < values.count; i += 2) {
             zone* nearest = nullptr;
