@@ -362,6 +362,20 @@ TEST(DistillerPaint, imagesAreNoLargerThanNeeded) {
     EXPECT_EQ(countOf(page("2 { 1 srand " + photo + "} repeat", flate).text(), "/Subtype /Image"), 1);
 }
 
+// The colour that the key hides is green; what shows is all of one brown.
+TEST(DistillerPaint, downsampledImagesTakeNoColourFromWhatAKeyHides) {
+    const std::string image = R"(/DeviceRGB setcolorspace 36 36 scale
+        << /ImageType 4 /Width 36 /Height 36 /BitsPerComponent 8 /Decode [0 1 0 1 0 1] /ImageMatrix [36 0 0 36 0 0]
+           /MaskColor [0 255 0] /DataSource { <00FF00 C86432 C86432 00FF00 C86432> } >> image)";
+    for (const std::string method : {"Subsample", "Average", "Bicubic"}) {
+        const PDFFile file = page(image, flate +
+                                             "/DownsampleColorImages true /ColorImageResolution 24 "
+                                             "/ColorImageDownsampleType /" +
+                                             method);
+        EXPECT_EQ(imagesOf(file), "12 12 index 1 1 image;36 36 - 1 1 image;") << method;
+    }
+}
+
 TEST(DistillerPaint, mergedPiecesShowNothingBesideThem) {
     const PDFFile file = page(R"(<< /PageSize [50 50] >> setpagedevice
         << /MaxImageMergeItem 999 /MaxImageMergeCache 9999 >> setuserparams rgb pop 10 10 translate

@@ -1115,6 +1115,17 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// A profile's own first colour is black.
+TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
+    const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
+    checkBothRoads({{"the first colour, chosen or not, and the second",
+                     "/A Do",
+                     {stream("/Subtype /Form /BBox [0 0 80 10] " + space,
+                             "/X cs" + cells(0) + "0 scn" + cells(1) + "1 scn" + cells(2) + "0 scn" + cells(3)),
+                      stream("/N 3", readProfile("srgb.icc"))},
+                     "RRBR...."}});
+}
+
 // Only masks of such data heed the array.
 TEST_F(PdfPages, decodeArraysOfJpeg2000ImagesAreIgnored) {
     const std::string red =
@@ -1186,6 +1197,9 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    std::string tooManyLevels;
+    for (int i = 0; i < 66'000; ++i)
+        tooManyLevels += "q ";
     const std::string then = " 1 0 0 rg" + cells(7);
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
@@ -1283,11 +1297,27 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
          "r.......",
          "2 graphics settings"},
+        {"too many levels", tooManyLevels + cells(0), {}, "K.......", "4"}, // some 400 commands are ignored
         {"an unknown font",
          "BT /Z 90 Tf 2 -20 Td (I) Tj ET",
          {},
          ".K......",
          "1 font is used but not defined; another one was used (/Z)"},
+        {"a font without the program that it names",
+         "BT /A 90 Tf 2 -20 Td (I) Tj ET",
+         {"<< /Subtype /TrueType /BaseFont /Lost /FontDescriptor << /FontFile2 99 0 R >> >>"},
+         ".K......",
+         "1 font is damaged; another one was used (Lost)"},
+        {"an image without the mask that it names",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, gray + "/SMask 99 0 R", "00")},
+         "KKKKKKKK",
+         "1 image lacks its mask"},
+        {"a glyph without its procedure",
+         "BT /A 10 Tf (a) Tj ET" + then,
+         {drawnFont(99)},
+         ".......R",
+         "1 font is damaged; some of its characters could not be drawn"},
         {"a form that runs itself", "/A Do" + then, {form(cells(0) + "/A Do /A Do")}, "K......R", "A form, pattern"},
         {"a glyph that does",
          "BT /A 10 Tf (a) Tj ET",

@@ -446,6 +446,12 @@ TEST_F(PdfReader, postScriptMayKnowAFontThatTheFileLacks) {
         EXPECT_EQ(draw(pageWithFont(c.text + " Tj", c.font, "null"), c.job + "1"), c.told + squares) << c.job;
 }
 
+TEST_F(PdfReader, aBadDescriptionOfAMissingFontIsNoError) {
+    const std::string font = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
+                             "/BaseFont /Box /FontDescriptor (bad) >>]";
+    EXPECT_FALSE(draw(pageWithFont("<0001> Tj", font, "null")).starts_with("%%["));
+}
+
 TEST_F(PdfReader, substitutesOfAJobArePaintedLikeOtherFonts) {
     const std::string job = "/FauxFontInit << /FontDictionary << /FontType 3 /Encoding StandardEncoding /FontMatrix "
                             "matrix /FontBBox [0 0 1 1] /BuildChar { pop pop 1 0 0 0 1 1 setcachedevice 0 0 1 1 "

@@ -107,6 +107,23 @@ TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
         fontTools);
 }
 
+// The glyph is a box of 8 x 20 units.
+TEST(FontDictionaries, linesOfStrokedFontsAreRoundedToPixels) {
+    const auto row = [](const std::string& row) { return row + ' ' + row + ' ' + row + ' ' + row; };
+    const std::pair<std::string, std::string> cases[] = {
+        {"1.6", row("..##......##....")},
+        {"2.4", row("..##......##....")},
+        {"3", row("..###.....###...")},
+    };
+    for (const auto& [width, picture] : cases)
+        check({{"true setstrokeadjust << /FontType 1 /Private << /lenIV -1 >> "
+                "/CharStrings << /.notdef <8b8b0d 8b04 9306 9f07 8306 09 0e> >> >> base copy dup /PaintType 2 put dup "
+                "/StrokeWidth " +
+                    width + " put 1 use 3 -8 moveto (a) show picture",
+                picture}},
+              fontTools);
+}
+
 TEST(FontDictionaries, userParametersChangeHints) {
     // A ladder of four unevenly spaced rungs, and a box of which one half is a step of 20 units higher.
     const std::string

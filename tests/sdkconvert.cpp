@@ -3,6 +3,7 @@
 #include "app/renderoptions.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "drunvexa/output.h"
@@ -57,6 +58,13 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
     }
 }
 
+bool hasPages(IDocumentAssembly& assembly) {
+    for (uint32_t i = 0; assembly.documentExists(i); ++i)
+        if (assembly.getDocument(i)->pageExists(0))
+            return true;
+    return false;
+}
+
 void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const std::string& target,
              const std::vector<std::string>& settings) {
     DIZ::CLossReport losses;
@@ -65,6 +73,10 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
     DIZ::IColorManager::create(root.get())->setDefaultBlackPointCompensation(DIZ::eBPCOn);
     const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
     const shared_ptr<IDocumentAssembly> assembly = input->open(source);
+    if (!hasPages(*assembly)) {
+        assembly->throwInputError(); // it tells more
+        DIZ::throwError(DIZ::errGeneral, "The file has no pages");
+    }
     const eFormat format = outputFormatForPath(target);
     const shared_ptr<IOutput> output = IOutput::create(root, format);
     // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.

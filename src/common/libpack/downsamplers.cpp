@@ -26,8 +26,16 @@ protected:
     // The next output row takes care of itself.
     void skipRows(uint32_t) override {}
 
+    // How much a pixel's colour counts: as much as the pixel shows, so that no hidden colour is mixed in. Pixels that
+    // are hidden altogether count only beside their like.
+    template<class T> float shareOf(const T* pixel) const {
+        constexpr float leastShare = 1e-6f;
+        return m_hasHidden ? std::max(float(pixel[m_channels - 1]) / float(maxSample(m_info.bits)), leastShare) : 1;
+    }
+
     CRowReader m_rows;
     const uint32_t m_channels, m_sourceWidth, m_sourceHeight;
+    const bool m_hasHidden = hasExtra() && m_info.extraChannel != eECPremultipliedAlpha;
     double m_xScale = 1, m_yScale = 1; // source pixels for each
 
 private:
@@ -77,20 +85,25 @@ class CAveragerFrame : public CDownsamplerFrame {
 public:
     CAveragerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
         : CDownsamplerFrame(source, data, byteOrWord(source->getBitsPerComponent())),
-          m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_result(samplesPerRow(m_info.width, m_channels)) {}
+          m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_shares(m_hasHidden ? m_sourceWidth : 0),
+          m_result(samplesPerRow(m_info.width, m_channels)) {}
 
 protected:
     void makeRow(uint8_t* buffer) override {
         const double top = m_nextRow * m_yScale;
         const double bottom = std::min((m_nextRow + 1) * m_yScale, double(m_sourceHeight));
         std::fill(m_sums.begin(), m_sums.end(), 0.0);
+        std::fill(m_shares.begin(), m_shares.end(), 0.0);
         for (uint32_t row = uint32_t(top); row < bottom; ++row) {
             readTo(row);
             const double weight = std::min<double>(row + 1.0, bottom) - std::max<double>(row, top);
-            for (size_t i = 0; i < m_sums.size(); ++i)
-                m_sums[i] += m_cells[i] * weight;
+            if (m_hasHidden)
+                addShown(weight);
+            else
+                for (size_t i = 0; i < m_sums.size(); ++i)
+                    m_sums[i] += m_cells[i] * weight;
         }
-        addColumns(1 / ((bottom - top) * m_xScale));
+        addColumns((bottom - top) * m_xScale);
         packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
     }
 
@@ -103,25 +116,43 @@ private:
         m_nextSource = row + 1;
     }
 
+    void addShown(double weight) {
+        for (uint32_t x = 0; x < m_sourceWidth; ++x) {
+            const uint16_t* pixel = m_cells + size_t(x) * m_channels;
+            double* sums = &m_sums[size_t(x) * m_channels];
+            const double share = shareOf(pixel) * weight;
+            m_shares[x] += share;
+            for (uint32_t i = 0; i + 1 < m_channels; ++i)
+                sums[i] += pixel[i] * share;
+            sums[m_channels - 1] += pixel[m_channels - 1] * weight;
+        }
+    }
+
     // Each output pixel gets the sums of the source columns that it covers.
     void addColumns(double area) {
         uint16_t* result = m_result.data();
         double left = 0;
         for (uint32_t x = 0; x < m_info.width; ++x) {
             const double right = left + m_xScale;
-            const uint32_t first = uint32_t(left);
-            for (uint32_t i = 0; i < m_channels; ++i) {
+            const auto add = [&](const double* sums, size_t step) {
                 double sum = 0;
-                for (uint32_t column = first; column < right && column < m_sourceWidth; ++column)
-                    sum += m_sums[size_t(column) * m_channels + i] *
-                           (std::min<double>(column + 1.0, right) - std::max<double>(column, left));
-                *result++ = uint16_t(sum * area + 0.001); // Rounded down, but white stays white.
+                for (uint32_t column = uint32_t(left); column < right && column < m_sourceWidth; ++column)
+                    sum +=
+                        sums[column * step] * (std::min<double>(column + 1.0, right) - std::max<double>(column, left));
+                return sum;
+            };
+            const double shown = m_hasHidden ? add(m_shares.data(), 1) : area;
+            for (uint32_t i = 0; i < m_channels; ++i) {
+                const double whole = m_hasHidden && i + 1 == m_channels ? area : shown;
+                // Rounded down, but white stays white.
+                *result++ = uint16_t(add(&m_sums[i], m_channels) / whole + 0.001);
             }
             left = right;
         }
     }
 
-    CEDLVector<double> m_sums; // They add up the source rows that an output row covers.
+    CEDLVector<double> m_sums;   // They add up the source rows that an output row covers.
+    CEDLVector<double> m_shares; // These do the same for how much each column shows. Without a mask there are none.
     CEDLVector<uint16_t> m_result;
     uint32_t m_nextSource = 0;
     const uint16_t* m_cells = nullptr; // of the row before it
@@ -151,7 +182,9 @@ protected:
         while (m_nextSource <= m_pending.front().taps.index[3])
             addSourceRow();
 
-        const CEDLVector<float>& sums = m_pending.front().sums;
+        CEDLVector<float>& sums = m_pending.front().sums;
+        if (m_hasHidden)
+            divideByShares(sums, m_pending.front().shares);
         if (m_info.bits == 8) {
             std::transform(sums.begin(), sums.end(), buffer, [](float sum) { return uint8_t(sum + 0.5f); });
         } else {
@@ -173,7 +206,7 @@ private:
     };
     struct PendingRow {
         Taps taps;
-        CEDLVector<float> sums;
+        CEDLVector<float> sums, shares; // Without a mask there are no shares.
     };
 
     static float spline(float x) {
@@ -201,6 +234,8 @@ private:
         }
         pending.sums.resize(samplesPerRow(m_info.width, m_channels));
         std::fill(pending.sums.begin(), pending.sums.end(), 0.0f);
+        pending.shares.resize(m_hasHidden ? m_info.width : 0);
+        std::fill(pending.shares.begin(), pending.shares.end(), 0.0f);
     }
     void dropPending() {
         m_free.push_back(std::move(m_pending.front().sums));
@@ -223,8 +258,28 @@ private:
     template<class T> void addTo(const T* in) {
         for (PendingRow& pending : m_pending)
             for (int tap = 0; tap < 4; ++tap)
-                if (pending.taps.index[tap] == m_nextSource)
+                if (pending.taps.index[tap] == m_nextSource && m_hasHidden)
+                    addShown(in, pending.taps.weight[tap], pending);
+                else if (pending.taps.index[tap] == m_nextSource)
                     add(in, pending.taps.weight[tap], pending.sums.data());
+    }
+    template<class T> void addShown(const T* in, float rowWeight, PendingRow& pending) const {
+        float* sums = pending.sums.data();
+        for (uint32_t x = 0; x < m_info.width; ++x, sums += m_channels) {
+            for (int tap = 0; tap < 4; ++tap) {
+                const T* pixel = in + m_columns[x].index[tap] * m_channels;
+                const float weight = m_columns[x].weight[tap] * rowWeight, share = shareOf(pixel) * weight;
+                pending.shares[x] += share;
+                for (uint32_t i = 0; i + 1 < m_channels; ++i)
+                    sums[i] += float(pixel[i]) * share;
+                sums[m_channels - 1] += float(pixel[m_channels - 1]) * weight;
+            }
+        }
+    }
+    void divideByShares(CEDLVector<float>& sums, const CEDLVector<float>& shares) const {
+        for (size_t x = 0; x < shares.size(); ++x)
+            for (uint32_t i = 0; i + 1 < m_channels; ++i)
+                sums[x * m_channels + i] /= shares[x];
     }
     template<class T> void add(const T* in, float weight, float* sums) const {
         for (const Taps& taps : m_columns) {

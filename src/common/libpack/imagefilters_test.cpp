@@ -263,6 +263,13 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eSubsample, 1), (Rows{{1}}));
     EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
+    // Pixels that a mask hides lend no colour to those beside them.
+    const Rows half(8, Row{50, 255, 200, 0, 50, 255, 200, 0, 50, 255, 200, 0, 50, 255, 200, 0});
+    for (auto method : {Filter::eAverage, Filter::eBicubic})
+        for (const Row& row : through(image(gray, 8, half, eECMask), Filter::create(factory, 48, 0, method)))
+            for (size_t i = 0; i < row.size(); i += 2)
+                EXPECT_EQ(row[i], 50) << method;
+
     // What is white stays white, in every size.
     for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})

@@ -11,14 +11,6 @@ namespace DrunVexa {
 
 using namespace DIZ;
 
-namespace {
-
-bool isGState(const IDomDvState& state) {
-    return state.getStateKind() == eStateGState || state.getStateKind() == eStateClip;
-}
-
-} // namespace
-
 CDomDvGState& CDomDvInstance::getTopGState() const {
     for (size_t i = m_states.size(); i-- > 0;)
         if (isGState(*m_states[i]))

@@ -33,6 +33,8 @@ public:
     IDomDvState& operator=(const IDomDvState&) = delete;
 
     eDomDvState getStateKind() const { return m_kind; }
+    // Returns the next level below that may have a node, or null where the instance's root is what lies below.
+    IDomDvState* getBelow() const { return m_below; }
     // Returns the node that marks are appended to. A level without a node of its own returns that of the level below.
     virtual DIZ::IDOMNode& getTarget();
     // Does the same within the marked content that lies on this level.
@@ -48,10 +50,16 @@ protected:
     CDomDvInstance& m_instance;
 
 private:
-    IDomDvState* const m_below; // It is null for the lowest level, which writes into the instance's root.
-    const size_t m_level;       // Levels are counted from the lowest.
+    static IDomDvState* findBelow(CDomDvInstance& instance);
+
+    IDomDvState* const m_below;
+    const size_t m_level; // Levels are counted from the lowest.
     const eDomDvState m_kind;
 };
+
+inline bool isGState(const IDomDvState& state) {
+    return state.getStateKind() == eStateGState || state.getStateKind() == eStateClip;
+}
 
 // A graphics state of the engine. What is drawn in it goes to the level below.
 class CDomDvGState : public IDomDvState {
@@ -79,6 +87,8 @@ public:
     const rip::rip_path* getEngineClip() const { return m_engineClip; }
 
 private:
+    void makeGroupsAround();
+
     CPath m_path;
     rip::rip_path* const m_engineClip; // The state holds a reference to it.
     shared_ptr<DIZ::IDOMNode> m_target;

@@ -48,6 +48,7 @@ public:
     // A level has ended. A sealed level had content of its own, such as a soft mask's, and its marks end with it.
     void leaveLevel(size_t level, bool sealed) noexcept;
 
+    bool areOpenOn(size_t topLevel) const { return !m_open.empty() && m_open.back().level == topLevel; }
     // Returns the node that takes what is meant for this target of a level.
     DIZ::IDOMNode& enter(size_t level, DIZ::IDOMNode& target) {
         return m_open.empty() ? target : enterGroups(level, target);

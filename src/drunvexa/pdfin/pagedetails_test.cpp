@@ -107,8 +107,9 @@ TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
 }
 
 TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItself) {
+    const platform::scoped_environment memory("D3_RESERVESIZE_MB", "40"); // less than all the saved states need
     CEDLString saves;
-    for (int i = 0; i < 70000; ++i)
+    for (int i = 0; i < 60000; ++i)
         saves += "q ";
     const CEDLString stamp = "<< /Subtype /Stamp /Rect [0 0 1 1] /AP << /N ";
     const std::vector<shared_ptr<IAnnotation>> annotations =

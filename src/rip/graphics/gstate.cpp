@@ -231,6 +231,8 @@ rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool 
 
 rip_status gs_push(rip_context* ctx) {
     gstate* gs = ctx->gs;
+    if (gs->save_counts >= UINT32_MAX - one_gsave) // The next level would have the number of the first.
+        return rip_status::limitcheck;
     auto* record = mem_new<gstate>(ctx);
     if (!record)
         return rip_status::VMerror;
@@ -394,6 +396,8 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
 
 rip_status gs_clipsave_core(rip_context* ctx) {
     gstate* gs = ctx->gs;
+    if ((gs->save_counts & (one_gsave - 1)) == one_gsave - 1)
+        return rip_status::limitcheck;
     auto* record = mem_new<gstate>(ctx);
     if (!record)
         return rip_status::VMerror;

@@ -315,7 +315,8 @@ struct hairline_collector {
     static int64_t fixed(float v) { return std::llround(double{std::clamp(v, -device_limit, device_limit)} * 4096); }
     // Lines along an axis run through the middle of pixels.
     device_point snapped(device_point p) const {
-        return adjust ? device_point{std::floor(p.x) + 0.5F, std::floor(p.y) + 0.5F} : p;
+        const auto snap = [](float v) { return std::floor(v + stroke_snap_tolerance) + 0.5F; };
+        return adjust ? device_point{snap(p.x), snap(p.y)} : p;
     }
     bool flush() {
         if (count && status == rip_status::ok) {

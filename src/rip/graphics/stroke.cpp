@@ -107,7 +107,9 @@ private:
 
     vec snapped(vec p) const {
         const auto snap = [](float v) {
-            return v >= -1000000 && v <= 1000000 ? static_cast<float>(std::floor(2.0 * v) / 2 + 0.25) : v;
+            return v >= -1000000 && v <= 1000000
+                       ? static_cast<float>(std::floor(2.0 * (v + stroke_snap_tolerance)) / 2 + 0.25)
+                       : v;
         };
         if (snaps)
             p = {snap(p.x), snap(p.y)};
@@ -120,7 +122,7 @@ private:
 
     // Snapped lines lose half a pixel of width, the half that snapping may add.
     vec shortened(vec v) const {
-        if (!snaps)
+        if (!snaps || options.has_whole_width)
             return v;
         const float n = length(v);
         return n > 0.5F ? v * ((n - 0.5F) / n) : vec{0, 0};

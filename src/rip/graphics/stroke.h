@@ -25,12 +25,16 @@ protected:
     ~outline_sink() = default;
 };
 
+// Stroke adjustment snaps a line on the border between two pixels to the same side, however its place was rounded.
+inline constexpr float stroke_snap_tolerance = 1.0F / 256;
+
 struct stroke_options {
-    float half_width;         // in user space; 0 is replaced by the thinnest line
-    bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
-    bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
-                              // converted at once
-    float nudge_y = 0;        // it is added to every y in the outlines of glyphs
+    float half_width;             // in user space; 0 is replaced by the thinnest line
+    bool adjust = false;          // ends snap to half pixels, so that equal lines get equal widths
+    bool equal_phase = false;     // both edges of a thin slanting line cut the pixels alike: for outlines that are
+                                  // converted at once
+    bool has_whole_width = false; // the width is that of whole pixels, and snapped lines keep all of it
+    float nudge_y = 0;            // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
 };

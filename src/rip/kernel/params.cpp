@@ -29,6 +29,22 @@ void user_params_unref(rip_context* ctx, user_params& params) {
 }
 
 // ----- the tables
+//
+// Some parameters only let programs read back what they have set.
+//
+// The engine has one way to an exact picture where these choose among several: CacheDCTDecode,
+// disable1BitImagetoImageMaskOptimization, DisableCIEWarpCache, FastIndexedImages, PDFValidateCachedData,
+// PreserveImageSamples, SequentialBlending, TransAutoTileSize, the four TransLimit...Tile, TransparencyTileWidth and
+// -Height, UseFullResolutionForImageFlattening, UseImagePrerotation and UseOldTRDVMultipleImageScalingMethod.
+//
+// These act as if they had one fixed value: Texteofill (false; overlapping contours would make holes in letters) and
+// ForceFinalCMYKPageDeviceBlendSpace (true; edges would change their colour where a band is composited).
+//
+// InhibitBlends and MinBlendSteps are about the blend procedures of certain applications, which the engine runs as they
+// are.
+//
+// Nothing is known that these could change: AggressiveFontRecovery, DisableThinlineLimit, FixPatternMatrix,
+// HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
 
 enum class int_rule : uint8_t {
     any,

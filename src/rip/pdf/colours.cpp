@@ -141,7 +141,9 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     colour.space = space;
     colour.flags = static_cast<uint32_t>(code);
     colour.icc_index = profile;
-    std::fill_n(colour.levels, 4, level_unpainted); // The first values are to count as new.
+    // The first values and the first index are to count as new.
+    std::fill_n(colour.levels, 4, level_unpainted);
+    colour.index = UINT16_MAX;
     RETURN_IF_FAILED(colour_separation_setup(ctx, colour));
     return colour_devicen_setup(ctx, colour);
 }

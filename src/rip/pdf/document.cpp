@@ -336,6 +336,18 @@ ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool u
     return pdf_object_read(ctx, doc, reference->number, reference->generation);
 }
 
+bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
+    if (!doc || !pdf_is_ref(value))
+        return false;
+    const auto* reference = value.as<pdf_reference>();
+    if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
+        return true;
+    const xref_entry& entry = doc->xref[static_cast<size_t>(reference->number)];
+    constexpr int32_t not_loaded = -1;
+    return entry.type == xref_type::free || (entry.type == xref_type::offset && entry.generation != not_loaded &&
+                                             entry.generation != reference->generation);
+}
+
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key) {
     const ps_value value = ps_dict_get(dict, key);
     return value == ps_no_value ? value : pdf_resolve(ctx, doc, value);

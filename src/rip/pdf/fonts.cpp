@@ -204,7 +204,7 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
         result.glyph = known->second;
     }
     if (auto* face = static_cast<face_program*>(record->program);
-        face && !context->params.use_pdf_widths && !result.glyph.from_fallback) {
+        face && (has_own_widths || !context->params.use_pdf_widths) && !result.glyph.from_fallback) {
         result.glyph.advance = std::max(face->advance(result.glyph.glyph), 0.0F) / face->units_per_em();
         result.glyph.stretch = 1;
     }
@@ -333,7 +333,7 @@ public:
         data->source = ps_ref(source);
         data->name = name;
         data->embedded = embedded;
-        data->damaged = damaged;
+        data->damaged = incomplete || (damaged && !embedded);
         auto* object = vm_new<pdf_font>(ctx, type_pdf_font, 0);
         if (!object)
             return rip_status::VMerror;
@@ -359,6 +359,7 @@ private:
             return false;
         held_descriptor.take(get(described, "FontDescriptor"_n));
         descriptor = held_descriptor.dict();
+        incomplete = !descriptor && !procedures && is_lost(described, "FontDescriptor"_n, ps_is_dict);
         flags = descriptor ? static_cast<int32_t>(number_of(descriptor, "Flags"_n, 0)) : 0;
         const ps_holder base(ctx, get(described, "BaseFont"_n));
         name = base.get().is_name() ? ps_name_chars(ctx, base.get()) : "";
@@ -368,6 +369,13 @@ private:
     static int32_t number_of_reference(ps_value v) { return pdf_is_ref(v) ? pdf_ref_number(v) : -1; }
 
     ps_value get(const ps_dict* dict, ps_value key) { return pdf_dict_get_resolved(ctx, doc, dict, key); }
+    // Says whether there is an entry, but the object that it leads to is missing from the file, or none of its kind.
+    bool is_lost(const ps_dict* dict, ps_value key, bool (*has_kind)(ps_value)) {
+        const ps_value given = ps_dict_get(dict, key);
+        const ps_holder found(ctx, get(dict, key));
+        return given != ps_no_value && !has_kind(found.get()) &&
+               (!found.get().is_null() || pdf_is_dangling(doc, given));
+    }
     float number_of(const ps_dict* dict, ps_value key, float usual) {
         const ps_holder v(ctx, get(dict, key));
         return number(v.get(), usual);
@@ -405,6 +413,7 @@ private:
         RETURN_IF_FAILED(open_program());
         face_program* drawn = face;
         embedded = face != nullptr;
+        incomplete = incomplete && !embedded;
         if (!embedded) {
             if (damaged && (!ctx->params.repair_broken_pdf || ctx->params.block_font_fallback))
                 return rip_status::invalidfont;
@@ -433,6 +442,7 @@ private:
         const bool repairs = ctx->params.repair_broken_pdf;
         for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
             const ps_holder file(ctx, descriptor && !face ? get(descriptor, key) : ps_no_value);
+            incomplete |= descriptor && !face && is_lost(descriptor, key, pdf_is_stream);
             if (file.get() == ps_no_value || file.get().is_null())
                 continue;
             if (!pdf_is_stream(file.get())) {
@@ -773,9 +783,12 @@ private:
 
         const ps_holder to_glyph(ctx, get(described, "CIDToGIDMap"_n));
         data.cid_to_gid = stream_bytes(to_glyph.get());
+        if (embedded && data.cid_to_gid.empty() && !to_glyph.get().is_name() && !to_glyph.get().is_null())
+            incomplete |= ps_dict_get(described, "CIDToGIDMap"_n) != ps_no_value;
 
         data.default_width = number_of(described, "DW"_n, 1000) / 1000;
         read_widths("W"_n, std::array{data.default_width}, data.widths);
+        data.has_own_widths = embedded && is_lost(described, "W"_n, ps_is_array);
         const ps_holder usual(ctx, get(described, "DW2"_n));
         if (float v[2]; pdf_get_numbers(ctx, doc, usual.get(), v)) {
             data.default_vertical[0] = v[0] / 1000;
@@ -882,6 +895,8 @@ private:
         RETURN_IF_FAILED(check_encoding());
         bool named = false;
         embedded = true;
+        incomplete =
+            is_lost(font, "Encoding"_n, [](ps_value v) { return v.is_name() || ps_is_dict(v) || ps_is_array(v); });
         read_encoding(data.names, named);
         const simple_widths widths(*this);
         for (int code = 0; code < 256; ++code)
@@ -899,6 +914,7 @@ private:
     std::string_view name;
     face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
     bool composite = false, procedures = false, embedded = false, damaged = false;
+    bool incomplete = false; // An object that the font needs is missing, or is none of its kind.
 };
 
 } // namespace

@@ -70,8 +70,10 @@ public:
     // This is the font's dictionary or an indirect reference to it; the font holds a reference.
     ps_value source{rip_status::ok};
     std::string name; // This is the /BaseFont entry.
+    std::string_view shown_name() const { return name.empty() ? "unnamed" : std::string_view(name); } // for messages
     bool embedded = false;
-    // True when the embedded program is unusable, so that a substitute is shown.
+    // True when the embedded program is unusable or missing, so that a substitute is shown, or when the file lacks what
+    // leads from the codes to the program's glyphs.
     bool damaged = false;
     // True when nothing in the file tells the substitute which characters the codes stand for.
     bool guessed = false;
@@ -87,6 +89,7 @@ public:
     int32_t supplement = 0;
     std::vector<uint8_t> cid_to_gid; // Each CID has 2 bytes; an empty map is the identity.
     pdf_cid_widths widths, vertical;
+    bool has_own_widths = false; // The embedded program's widths stand in for those that the file has lost.
     float default_width = 1, default_vertical[2] = {0.88F, -1};
 
     // ----- composite fonts without an embedded program

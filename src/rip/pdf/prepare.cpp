@@ -15,6 +15,9 @@
 
 namespace rip {
 
+constexpr rip_loss loss_mask{"image lacks its mask and was drawn without it",
+                             "images lack their masks and were drawn without them"};
+
 // ----- functions
 
 // `left` is how many functions may still be met: a few that name each other many times stand for an enormous tree.
@@ -376,11 +379,14 @@ private:
         if (subtype == "Image"_n) {
             for (ps_value key :
                  {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
-                  "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n})
+                  "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n}) {
+                if ((key == "Mask"_n || key == "SMask"_n) && pdf_is_dangling(doc, ps_dict_get(dict, key)))
+                    rip_report_loss(ctx, loss_mask);
                 if ((key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key) ==
                         ps_no_value &&
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
+            }
         } else if (!pdf_is_program(ctx, dict)) {
             RETURN_IF_FAILED(prepare_form(ctx, stream));
         }

@@ -156,12 +156,13 @@ private:
 
     void tell_losses(bool lacks_glyphs) const {
         const pdf_font_data& shown = data();
-        if (state.gs->text.render_mode == 3 || shown.shown_by || (shown.embedded && !lacks_glyphs))
+        const bool is_whole = shown.embedded ? !lacks_glyphs : bool(shown.shown_by);
+        if (state.gs->text.render_mode == 3 || (is_whole && !shown.damaged))
             return;
-        const std::string_view name = shown.name.empty() ? "unnamed" : std::string_view(shown.name);
+        const std::string_view name = shown.shown_name();
         if (shown.embedded)
             rip_report_loss(ctx, loss_damaged_glyphs, name);
-        else if (!shown.record->program)
+        else if (!shown.record->program && !is_whole)
             rip_report_loss(ctx, loss_no_font, name);
         else if (shown.damaged)
             rip_report_loss(ctx, loss_damaged_font, name);
@@ -630,7 +631,11 @@ private:
         const ps_value name = font.names[glyph.code];
         if (!name.is_name())
             return rip_status::ok;
-        const ps_value found = pdf_dict_resolve_in_place(ctx, doc, font.char_procs.as<ps_dict>(), name.literal());
+        auto* procedures = font.char_procs.as<ps_dict>();
+        const bool has_glyph = ps_dict_get(procedures, name.literal()) != ps_no_value;
+        const ps_value found = pdf_dict_resolve_in_place(ctx, doc, procedures, name.literal());
+        if (has_glyph && !pdf_is_stream(found))
+            rip_report_loss(ctx, loss_damaged_glyphs, font.shown_name());
         if (!pdf_is_stream(found) || pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
             return rip_status::ok;
         const float size = job->state.gs->text.size;

@@ -23,8 +23,8 @@ public:
 
     rip_status add_rows(const image_record& image) {
         if (samples && image.has_row)
-            RETURN_IF_FAILED(samples->add_row(image.row_data));
-        return mask && (image.has_mask_row || !samples) ? mask->add_row(image.mask_row_data) : rip_status::ok;
+            RETURN_IF_FAILED(samples->add_row(image.row_data, image.painted_samples()));
+        return mask && (image.has_mask_row || !samples) ? mask->add_row(image.mask_row_data, nullptr) : rip_status::ok;
     }
 
     rip_status finish() {
