@@ -123,6 +123,9 @@ TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 50 211 rectfill ";
     EXPECT_TRUE(page("fileband", "", pattern + "/later { 0.5 setgray } def " + fill) ==
                 page("fileband", "", "/later { 0.5 setgray } def " + pattern + fill));
+    // The cell that the first save covers goes with it. The next one serves all later marks.
+    instance.runJob(pattern + "/later { (recorded ) print } def save " + fill + "restore " + fill + fill);
+    EXPECT_EQ(instance.takeOutput(), "recorded recorded ");
     instance.runJob(pattern + "countdictstack count " + fill);
     EXPECT_EQ(instance.takeOutput(), "%%[ Error: undefined; OffendingCommand: later ]%%\n"
                                      "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
@@ -223,6 +226,20 @@ TEST_F(BandPages, MergedImagesLookLikeTheirPieces) {
         };
         const Pixels separate = drawn("/MaxImageMergeItem 0");
         EXPECT_EQ(drawn("/MaxImageMergeItem 99 /MaxImageMergeCache 999"), separate) << program;
+    }
+}
+
+// A line's width is rounded, wherever its ends snap to.
+TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
+    const Pixels pixels = page("filepage", "", R"(
+        /T << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 100 100] /Encoding 256 array
+              /BuildGlyph { pop pop 100 0 0 0 100 100 setcachedevice newpath 5.2 setlinewidth
+                            20 10 moveto 20 50 lineto 40 90 lineto stroke
+                            61 10 moveto 61 50 lineto 80 90 lineto stroke } >> definefont
+        50 scalefont setfont 0 0 moveto /a glyphshow)");
+    for (const int from : {0, 20}) {
+        const auto row = pixels.end() - 10 * width + from;
+        EXPECT_EQ(std::count_if(row, row + 20, [](uint8_t value) { return value < 128; }), 3) << from;
     }
 }
 

@@ -294,6 +294,14 @@ TEST_F(PDFStandards, flattenedAppearancesShowWhatTheyCover) {
     EXPECT_EQ(write(stamped, {{"preset", "PDF/A-1b"}}).picture(), "..../..../MGG./M...");
 }
 
+TEST_F(PDFStandards, coloursMadeIntoInksCoverThoseBeneath) {
+    const Source overprinted{.content = "0 1 0 0 k 0 0 4 4 re f /G gs 1 1 1 rg 0 0 1 4 re f 0 0 0 0 k 1 0 1 4 re f",
+                             .resources = "/ExtGState << /G << /op true /OPM 1 >> >>"};
+    EXPECT_EQ(write(overprinted, {{"preset", "PDF/X-1a"}})
+                  .run("gs -q -r72 -sDEVICE=bitcmyk -dGrayValues=256 -o - $F | od -An -tx1 -N8"),
+              " 00 00 00 00 00 ff 00 00\n");
+}
+
 // The white mark, which multiplies, makes a picture of the lower half.
 TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
     const Source halfCovered{

@@ -1,5 +1,6 @@
 #include "psinstance.h"
 
+#include "drun/edlfs.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
@@ -65,39 +66,47 @@ std::unique_ptr<rip::fs_volume> mountLibrary(rip::rip_context* ctx, const rip::f
     return std::make_unique<LibraryVolume>(static_cast<PsInstance*>(ctx->config->host)->library);
 }
 
-constexpr rip::fs_device devices[] = {
-    {.name = "%lib%", .mount = mountLibrary},
-    {.name = "%ram%", .mount = rip::ram_mount},
-    {.name = "%temp%", .mount = rip::ram_mount},
-    {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
-    {},
-};
+// An instance keeps what jobs write to the device in its own memory, unless the host has files for it.
+rip::fs_device writableDevice(const char* name, const DIZ::CEDLFS* files, bool searchable) {
+    if (files)
+        return files->getDevice(name);
+    return {.name = name, .mount = rip::ram_mount, .searchable = searchable};
+}
+
+constexpr rip::fs_device disk = {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false};
 
 } // namespace
 
-PsInstance::PsInstance(const std::string& folder, const char* start_file) : library(folder), startFile(start_file) {
+PsInstance::PsInstance(const std::string& folder, const char* start_file, const DIZ::CEDLFS* files)
+    : library(folder), startFile(start_file) {
     static std::once_flag once;
     std::call_once(once, [] {
         static_cast<void>(rip::rip_init()); // the SDK may have done it; without an engine no instance starts
     });
+    if (library.empty()) {
+        m_devices = {rip::rom_device("%lib%"),
+                     rip::rom_device("%font%"),
+                     rip::rom_device("%resource%"),
+                     rip::rom_device("%ttfont%"),
+                     rip::rom_device("%tounicode%"),
+                     disk,
+                     {.name = "%ram%", .mount = rip::ram_mount},
+                     writableDevice("%temp%", files, true),
+                     writableDevice("%diz%", files, false),
+                     {}};
+    } else {
+        m_devices = {{.name = "%lib%", .mount = mountLibrary},
+                     {.name = "%ram%", .mount = rip::ram_mount},
+                     {.name = "%temp%", .mount = rip::ram_mount},
+                     disk,
+                     {}};
+    }
     start();
 }
 
 bool PsInstance::start() {
     context = rip::rip_instance_new(configure, this);
-    static const rip::fs_device product_devices[] = {
-        rip::rom_device("%lib%"),
-        rip::rom_device("%font%"),
-        rip::rom_device("%resource%"),
-        rip::rom_device("%ttfont%"),
-        rip::rom_device("%tounicode%"),
-        {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
-        {.name = "%ram%", .mount = rip::ram_mount},
-        {.name = "%temp%", .mount = rip::ram_mount},
-        {.name = "%diz%", .mount = rip::ram_mount, .searchable = false},
-        {},
-    };
-    if (context && rip::rip_start(context, library.empty() ? product_devices : devices) != 0)
+    if (context && rip::rip_start(context, m_devices.data()) != 0)
         rip::rip_instance_destroy(&context);
     return context;
 }

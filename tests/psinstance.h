@@ -1,18 +1,22 @@
 // An engine instance for the language tests: it runs PostScript texts as jobs and keeps what the engine writes.
 #pragma once
 
+#include "rip/kernel/filesystem.h"
+
 #include <cstdint>
 #include <string>
+#include <vector>
 
-namespace rip {
-struct rip_context;
+namespace DIZ {
+class CEDLFS;
 }
 
 class PsInstance {
 public:
     // `folder` holds the start file; an empty name stands for the product's own library. Starts the engine with the
-    // first instance.
-    explicit PsInstance(const std::string& folder, const char* startFile = nullptr);
+    // first instance. What jobs write to %temp% and %diz% lies in the instance's memory, or in `files` if they are
+    // given: they must live longer, and an instance with a folder doesn't use them.
+    explicit PsInstance(const std::string& folder, const char* startFile = nullptr, const DIZ::CEDLFS* files = nullptr);
     ~PsInstance();
     PsInstance(const PsInstance&) = delete;
     PsInstance& operator=(const PsInstance&) = delete;
@@ -35,4 +39,7 @@ public:
     std::string output;
     bool echo = false; // writes at once to the standard output instead
     rip::rip_context* context = nullptr;
+
+private:
+    std::vector<rip::fs_device> m_devices;
 };

@@ -31,7 +31,7 @@ Objects document(const CEDLString& content, int pages = 1, const CEDLString& ent
     }
     objects[2] = "<< /Type /Pages /Kids [" + kids + "] /Count " + std::to_string(pages) +
                  " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /Pattern << /P 6 0 R >> /ExtGState << /M "
-                 "<< /BM /Multiply >> "
+                 "<< /BM /Multiply >> /O << /op true /OPM 1 >> "
                  "/T << /TR << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >> >> >> >> >>";
     return objects;
 }
@@ -115,6 +115,13 @@ TEST_F(PSOutput, coloursAreConvertedAsAsked) {
     EXPECT_EQ(countOf(write(page), " k\n"), 2);
     output->setConvertAllObjectsToTargetColorSpace(false);
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0 0 r\n", write(page));
+}
+
+// White paper shows where no ink is printed; white that is a mix of inks lets overprinted ones through.
+TEST_F(PSOutput, overprintedColoursWithoutInksCoverTheInksBeneath) {
+    write(document("0 1 0 0 k 0 0 4 2 re f /O gs 1 1 1 rg 0 0 1 2 re f 0 0 0 0 k 1 0 1 2 re f"));
+    EXPECT_EQ(PDFFile(written).run("gs -q -r72 -sDEVICE=bitcmyk -dGrayValues=256 -o - $F | od -An -tx1 -N8"),
+              " 00 00 00 00 00 ff 00 00\n");
 }
 
 // Other interpreters end the job when a tint transform fails, or leaves more than the colour.

@@ -7,6 +7,10 @@
 // unless the current folder is /tmp or lies above it. Folders are made as needed.
 #include "psinstance.h"
 
+#include "app/messages.h"
+#include "controller/streams/tempstore.h"
+#include "drun/edlfs.h"
+#include "drunvexa/idrunvexa.h"
 #include "platform/file.h"
 #include "platform/pendingfile.h"
 #include "rip/kernel/filesystem.h"
@@ -28,10 +32,7 @@ bool writeFile(const char* name, const std::string& bytes) {
            file.write(bytes.data(), bytes.size()) && file.close() && pending.publish();
 }
 
-} // namespace
-
-int main(int argc, char** argv) {
-    platform::remove_pending_files_on_signals();
+int run(int argc, char** argv) {
     std::string library = PS_LIBRARY;
     const char *startFile = nullptr, *written = nullptr, *outputName = nullptr;
     int i = 1;
@@ -52,7 +53,11 @@ int main(int argc, char** argv) {
         fputs("usage: psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...\n", stderr);
         return 2;
     }
-    PsInstance instance(library, startFile);
+    // Large images and meshes are written to files first, which needn't fit into memory. Nothing stays of them, however
+    // the process ends.
+    const DrunVexa::shared_ptr<DrunVexa::IDrunVexa> root = DrunVexa::IDrunVexa::create();
+    const DIZ::CEDLFS files(root);
+    PsInstance instance(library, startFile, &files);
     instance.echo = true;
     if (!instance.context) {
         fputs("psrun: the instance doesn't start\n", stderr);
@@ -75,6 +80,7 @@ int main(int argc, char** argv) {
         if (!instance.runJob(text))
             return 1;
     }
+    root->getTempStore()->requireNoRefusalsSince(0); // What was written may lack something.
     if (outputName) {
         const std::string bytes = instance.readFile(written);
         if (bytes.empty()) {
@@ -87,4 +93,16 @@ int main(int argc, char** argv) {
         }
     }
     return 0;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    platform::remove_pending_files_on_signals();
+    try {
+        return run(argc, argv);
+    } catch (...) {
+        printMessage("psrun: " + describeException());
+        return 2;
+    }
 }

@@ -263,6 +263,24 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eSubsample, 1), (Rows{{1}}));
     EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
+    // Pixels that a mask hides lend no colour to those beside them.
+    const Rows half(8, Row{50, 255, 200, 0, 50, 255, 200, 0, 50, 255, 200, 0, 50, 255, 200, 0});
+    for (auto method : {Filter::eAverage, Filter::eBicubic})
+        for (const Row& row : through(image(gray, 8, half, eECMask), Filter::create(factory, 48, 0, method)))
+            for (size_t i = 0; i < row.size(); i += 2)
+                EXPECT_EQ(row[i], 50) << method;
+
+    // The same holds for masks of their own, which may have other pixels than the image.
+    const Rows striped(6, Row{200, 200, 50, 50, 200, 200});
+    const Rows masks[] = {Rows(6, Row{0, 0, 1, 1, 0, 0}),
+                          Rows(1, Row{0, 1, 0}),
+                          {{0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0}}};
+    for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
+        for (const Rows& mask : masks)
+            EXPECT_EQ(through(image(gray, 8, striped), Filter::create(factory, 32, 0, method, image(gray, 1, mask))),
+                      Rows(2, Row{50, 50}))
+                << method << ": mask of " << mask.front().size();
+
     // What is white stays white, in every size.
     for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})

@@ -92,6 +92,8 @@ shared_ptr<ITransform> createColorConverter(const shared_ptr<IDrunVexa>& root, c
     };
     converter->setTargetColorSpace(options.targetColorSpace);
     converter->setSkipRenderedNodes(true);
+    // A mark whose colour was no mix of inks covers what lies beneath it, also where it has become 0 of an ink.
+    converter->setKeepOverprintMode(false);
     const auto [major, minor] = getNewestICCVersion(options);
     converter->setMaxICCVersion(major, minor);
 

@@ -44,6 +44,8 @@ shared_ptr<ITransform> createColorConverter(const shared_ptr<IDrunVexa>& root, c
     const shared_ptr<IColorConverterTransform> converter = IColorConverterTransform::create(root);
     converter->setTargetColorSpace(options.targetColorSpace);
     converter->setSkipRenderedNodes(true);
+    // A mark whose colour was no mix of inks covers what lies beneath it, also where it has become 0 of an ink.
+    converter->setKeepOverprintMode(false);
     converter->setConvertColorSpaceKind(eColorSpaceIndexed, false);
     if (!options.convertAllObjects) {
         // What is left to convert are the profiles for which PostScript has no space.

@@ -245,6 +245,31 @@ TEST_F(FontPrograms, cffFontsFindTheirGlyphsByCode) {
     }
 }
 
+// An accented letter may name the codes of its two parts in StandardEncoding.
+TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
+    cff_build build;
+    build.name = "Accents";
+    build.glyphs = {{".notdef", 0, 0, {14}},
+                    {"A", 0, 0, {139, 139, 21, 239, 6, 239, 7, 14}},     // 0 0 rmoveto 100 hlineto 100 vlineto
+                    {"acute", 0, 0, {139, 139, 21, 149, 6, 149, 7, 14}}, // the same with 10
+                    {"Aacute", 0, 0, {159, 189, 204, 247, 86, 14}}};     // 20 50 65 194 endchar
+    const byte_buffer bytes = cff_assemble(build);
+    const std::unique_ptr<cff_font> font = cff_font::open(bytes);
+    ASSERT_TRUE(font);
+    t2_machine machine;
+    t2_hints hints;
+    hints.set_size({0.1F, 0, 0, 0.1F, 0, 0});
+    for (t2_hints* used : {static_cast<t2_hints*>(nullptr), &hints}) {
+        glyph_shape shape;
+        ASSERT_TRUE(machine.draw(*font, 3, shape, used));
+        const float unit = used ? 0.1F : 1;
+        ASSERT_GT(shape.points.size(), 5U);
+        EXPECT_NEAR(shape.points.front().x, 20 * unit, 0.01F); // The accent comes first.
+        EXPECT_NEAR(shape.points.front().y, 50 * unit, 0.01F);
+        EXPECT_EQ(shape.points.back().y, 100 * unit);
+    }
+}
+
 // Stems get whole pixels, and flat and round letters stand on one row.
 TEST_F(FontPrograms, hintTheStemsOfCff) {
     const std::vector<uint8_t> data = read("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");

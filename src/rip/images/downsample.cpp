@@ -81,19 +81,49 @@ private:
     void add(const uint8_t* row, const uint8_t*) override { std::memcpy(new_row(), row, source.row_bytes()); }
 };
 
+// Takes one pixel of each block: the first one of the middle row or, where the mask hides that, another one that shows.
 class subsampler final : public downsampler {
 public:
     using downsampler::downsampler;
 
 private:
-    void add(const uint8_t* row, const uint8_t*) override {
-        if (rows_taken < std::lround((rows_made + 0.5) * vstep) - 1)
+    enum class choice : uint8_t { none, hidden, other, wanted }; // The later ones are better.
+    std::vector<choice> choices = std::vector<choice>(static_cast<size_t>(target.width));
+    std::vector<uint32_t> chosen = std::vector<uint32_t>(target.row_samples());
+
+    void add(const uint8_t* row, const uint8_t* painted) override {
+        const long middle = std::max(std::lround((rows_made + 0.5) * vstep) - 1, std::lround(rows_made * vstep));
+        const bool in_middle = rows_taken == middle;
+        if (in_middle || painted)
+            choose(row, painted, in_middle);
+        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
             return;
         uint8_t* out = new_row();
+        for (size_t i = 0; i < chosen.size(); ++i)
+            put(out, i, chosen[i]);
+        std::ranges::fill(choices, choice::none);
+    }
+
+    void choose(const uint8_t* row, const uint8_t* painted, bool in_middle) {
+        const auto shows = [painted](size_t column) {
+            return !painted || bitrow_get(painted, static_cast<int32_t>(column));
+        };
         for (int32_t x = 0; x < target.width; ++x) {
-            const size_t from = edge(x) * ncomps, to = static_cast<size_t>(x) * ncomps;
+            size_t column = edge(x);
+            choice found = choice::wanted;
+            if (!in_middle || !shows(column)) {
+                const size_t end = edge(x + 1);
+                while (column < end && !shows(column))
+                    ++column;
+                found = column < end ? choice::other : choice::hidden;
+                column = column < end ? column : edge(x);
+            }
+            choice& best = choices[static_cast<size_t>(x)];
+            if (found <= best)
+                continue;
+            best = found;
             for (size_t c = 0; c < ncomps; ++c)
-                put(out, to + c, sample(row, from + c));
+                chosen[static_cast<size_t>(x) * ncomps + c] = sample(row, column * ncomps + c);
         }
     }
 };
@@ -104,46 +134,52 @@ public:
 
 private:
     std::vector<uint64_t> sums = std::vector<uint64_t>(source.row_samples()); // of the rows of this band
-    std::vector<uint64_t> hidden; // how many pixels of each column are not in the sums; empty if there are none
+    // These are the part of the sums that the mask hides, and how many pixels of each column it hides. They are empty
+    // as long as there is no mask.
+    std::vector<uint64_t> hidden_sums, hidden;
     uint64_t rows_in_band = 0;
 
     void add(const uint8_t* row, const uint8_t* painted) override {
+        for (size_t i = 0; i < sums.size(); ++i)
+            sums[i] += sample(row, i);
         if (painted)
-            add_painted(row, painted);
-        else
-            for (size_t i = 0; i < sums.size(); ++i)
-                sums[i] += sample(row, i);
+            add_hidden(row, painted);
         ++rows_in_band;
         if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
             return;
         uint8_t* out = new_row();
         for (int32_t x = 0; x < target.width; ++x) {
             const size_t first = edge(x), end = edge(x + 1);
-            uint64_t count = (end - first) * rows_in_band;
+            uint64_t count = (end - first) * rows_in_band, hidden_count = 0;
             for (size_t column = first; column < end && !hidden.empty(); ++column)
-                count -= hidden[column];
-            for (size_t c = 0; c < ncomps && count > 0; ++c) {
+                hidden_count += hidden[column];
+            // A block that is hidden as a whole gets its mean all the same: readers may blend it into its neighbours.
+            const bool leaves_out = hidden_count > 0 && hidden_count < count;
+            if (leaves_out)
+                count -= hidden_count;
+            for (size_t c = 0; c < ncomps; ++c) {
                 uint64_t total = 0;
                 for (size_t column = first; column < end; ++column)
-                    total += sums[column * ncomps + c];
+                    total += sums[column * ncomps + c] - (leaves_out ? hidden_sums[column * ncomps + c] : 0);
                 put(out, static_cast<size_t>(x) * ncomps + c, static_cast<uint32_t>(total / count));
             }
         }
         std::ranges::fill(sums, 0);
         std::ranges::fill(hidden, 0);
+        std::ranges::fill(hidden_sums, 0);
         rows_in_band = 0;
     }
 
-    void add_painted(const uint8_t* row, const uint8_t* painted) {
+    void add_hidden(const uint8_t* row, const uint8_t* painted) {
         hidden.resize(static_cast<size_t>(source.width));
+        hidden_sums.resize(sums.size());
         for (int32_t x = 0; x < source.width; ++x) {
-            const auto column = static_cast<size_t>(x);
-            if (!bitrow_get(painted, x)) {
-                ++hidden[column];
+            if (bitrow_get(painted, x))
                 continue;
-            }
+            const auto column = static_cast<size_t>(x);
+            ++hidden[column];
             for (size_t i = column * ncomps; i < (column + 1) * ncomps; ++i)
-                sums[i] += sample(row, i);
+                hidden_sums[i] += sample(row, i);
         }
     }
 };

@@ -46,14 +46,23 @@ TEST(Downsample, PicksAndAveragesTheRightPixels) {
     EXPECT_EQ(reduce(bicubic, {8, 1}, {0, 0, 0, 60, 0, 0, 0, 0}, 4, 1), (Bytes{0, 40, 0, 0}));
 }
 
-TEST(Downsample, HiddenPixelsDontCountInAverages) {
-    const Bytes samples{10, 0, 30, 0, 0, 0, 20, 0}, painted{0b10100000, 0b00100000};
-    const std::unique_ptr<row_resampler> sampler = downsampler_new(downsample_method::average, {4, 2}, 2, 1);
-    for (size_t row = 0; row < 2; ++row)
-        sampler->take(&samples[row * 4], &painted[row]);
-    ASSERT_TRUE(sampler->ready());
-    const uint8_t* means = sampler->next();
-    EXPECT_EQ(Bytes(means, means + 2), (Bytes{10, 25}));
+TEST(Downsample, PixelsTakeNoColourFromHiddenOnes) {
+    const Bytes samples{0, 0, 3, 0, 30, 0, 0, 10, 5, 0, 7, 20}, painted{0b00001000, 0b01000100};
+    const struct {
+        downsample_method method;
+        Bytes expected;
+    } cases[] = {
+        {downsample_method::average, {10, 2, 25}}, // The block in the middle is hidden as a whole.
+        {downsample_method::subsample, {10, 3, 30}},
+    };
+    for (const auto& c : cases) {
+        const std::unique_ptr<row_resampler> sampler = downsampler_new(c.method, {6, 2}, 3, 1);
+        for (size_t row = 0; row < 2; ++row)
+            sampler->take(&samples[row * 6], &painted[row]);
+        ASSERT_TRUE(sampler->ready());
+        const uint8_t* pixels = sampler->next();
+        EXPECT_EQ(Bytes(pixels, pixels + 3), c.expected);
+    }
 }
 
 TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {

@@ -105,6 +105,12 @@ struct image_record {
         const float down = static_cast<float>(height) / static_cast<float>(mask_height > 0 ? mask_height : 1);
         return {matrix.a * across, matrix.b * across, matrix.c * down, matrix.d * down, matrix.tx, matrix.ty};
     }
+    // The bits that tell which samples of this call's row are seen. Null without a mask of the image's own size. The
+    // other samples may have any colour, such as a key's.
+    const uint8_t* painted_samples() const {
+        const bool is_alike = kind == image_kind::masked && mask_width == width && mask_height == height;
+        return is_alike && has_row && has_mask_row && row == mask_row ? mask_row_data : nullptr;
+    }
     // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
     image_row_place row_place() const {
         const sample_position start = placed_origin();

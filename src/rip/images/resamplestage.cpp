@@ -206,11 +206,8 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
 // Of an image and a mask of different heights, the one whose next row begins first goes first.
 rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) {
     auto& [samples, mask, out] = node->state<resample_state>();
-    // A mask of the image's own size tells which samples are seen. The others may have any colour, such as a key's.
-    const bool is_masked =
-        image->has_mask_row && mask.source.width == samples.source.width && mask.source.height == samples.source.height;
     if (image->has_row && samples.source.height > 0)
-        samples.take(image->row, image->row_data, is_masked ? image->mask_row_data : nullptr);
+        samples.take(image->row, image->row_data, image->painted_samples());
     if (image->has_mask_row && mask.source.height > 0)
         mask.take(image->mask_row, image->mask_row_data);
     while (!samples.complete() || !mask.complete()) {

@@ -19,10 +19,11 @@ constexpr size_t largest_inline_glyph = 4096;
 // A job that declares a vast image and gives next to no data shall not fill the disk with zeros.
 constexpr size_t most_missing_bytes = size_t{1} << 28;
 
-downsample_method method_of(dist_downsampling setting, dist_image_class kind) {
+downsample_method method_of(dist_downsampling setting, dist_image_class kind, bool is_masked) {
     if (setting == dist_downsampling::subsample)
         return downsample_method::subsample;
-    const bool averages = setting == dist_downsampling::average || kind == dist_image_class::mono;
+    // A spline would draw colours that the mask hides into those beside them.
+    const bool averages = setting == dist_downsampling::average || kind == dist_image_class::mono || is_masked;
     return averages ? downsample_method::average : downsample_method::bicubic;
 }
 
@@ -50,7 +51,7 @@ std::string preferred_filter_of(rip_context* ctx, const image_record& image) {
 
 // ----- planning
 
-void dist_image_samples::plan_downsampling(const rip_matrix& to_device, dist_image_class kind) {
+void dist_image_samples::plan_downsampling(const rip_matrix& to_device, dist_image_class kind, bool is_masked) {
     const dist_image_params& params = dist_image_params_of(state.params, kind);
     const page_params* page = content.ctx->gs->page_device;
     float x = 0, y = 0;
@@ -65,7 +66,7 @@ void dist_image_samples::plan_downsampling(const rip_matrix& to_device, dist_ima
     if (width == 0 || height == 0)
         return;
     grid = source.resized(width, height);
-    downsampler = downsampler_new(method_of(params.method, kind), source, width, height);
+    downsampler = downsampler_new(method_of(params.method, kind, is_masked), source, width, height);
 }
 
 bool dist_image_samples::fits_inline() const {
@@ -79,7 +80,7 @@ rip_status dist_image_samples::begin_mask(const image_record& image) {
     const bool stencil = image.kind == image_kind::stencil;
     source = grid = {image.mask_width, image.mask_height, 1, 1};
     if (stencil)
-        plan_downsampling(image.matrix, dist_image_class::mono);
+        plan_downsampling(image.matrix, dist_image_class::mono, false);
     is_inline = stencil && fits_inline();
     // A glyph's procedure is compressed as a whole.
     if (!is_inline || content.kind != dist_content_kind::glyph)
@@ -109,7 +110,7 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
                       : dist_compression::of_class(state.params, kind, preferred_filter);
     const bool indexed = space->kind == dist_space_kind::indexed;
     if (!indexed)
-        plan_downsampling(image.matrix, kind);
+        plan_downsampling(image.matrix, kind, image.kind == image_kind::masked);
     thresholds = downsampler && kind == dist_image_class::mono;
     is_inline = image.kind == image_kind::image && fits_inline();
     stream.entries = dist_image_entries(grid.width, grid.height, image.interpolate);
@@ -189,7 +190,7 @@ rip_status dist_image_samples::store(const uint8_t* row) {
     return store_unchanged(row);
 }
 
-rip_status dist_image_samples::add_row(const uint8_t* row) {
+rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painted) {
     if (rows_taken == source.height)
         return rip_status::ok;
     ++rows_taken;
@@ -197,7 +198,7 @@ rip_status dist_image_samples::add_row(const uint8_t* row) {
         row = converter->convert(row);
     if (!downsampler)
         return store(row);
-    downsampler->take(row, nullptr);
+    downsampler->take(row, painted);
     while (downsampler->ready())
         RETURN_IF_FAILED(store(downsampler->next()));
     return rip_status::ok;

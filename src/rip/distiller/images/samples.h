@@ -19,8 +19,10 @@ public:
     rip_status begin_samples(const image_record& image);
     rip_status begin_mask(const image_record& image);
 
-    rip_status add_row(const uint8_t* row);
+    // Downsampling leaves out the pixels whose bit in `painted` is clear. A null `painted` hides none.
+    rip_status add_row(const uint8_t* row, const uint8_t* painted);
     int32_t rows() const { return rows_taken; }
+    bool downsamples() const { return downsampler != nullptr; }
     // Completes the stream. Rows that haven't come are filled with zeros.
     rip_status finish(dist_image_stream& result);
 
@@ -48,7 +50,7 @@ private:
     std::unique_ptr<dist_spool> waiting;
     std::optional<dist_encoder> encoder;
 
-    void plan_downsampling(const rip_matrix& to_device, dist_image_class kind);
+    void plan_downsampling(const rip_matrix& to_device, dist_image_class kind, bool is_masked);
     bool fits_inline() const;
     rip_status store(const uint8_t* row);
     rip_status store_unchanged(const uint8_t* row);
