@@ -1591,7 +1591,10 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("DejaVuSansMono,Bold") == show("DejaVuSansMono-Bold"));
     EXPECT_LT(light(show("Z003-MediumItalic,Bold")), light(show("Z003-MediumItalic")));
 
+    EXPECT_TRUE(show("ArialMT") == plain);
+    EXPECT_EQ(told, "");
     EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
+    EXPECT_EQ(told, "1 font is neither embedded nor installed; a similar one was used (Unknown)\n");
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));

@@ -251,17 +251,24 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
         return unchanged(installed_font(ctx, "ZapfDingbats"));
-    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter"))
-        return unchanged(standard_font(ctx, "Courier", bold, italic));
+    const auto alike = [](substitute_faces faces) {
+        faces.only_alike = true;
+        return faces;
+    };
+    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter")) {
+        const substitute_faces courier = unchanged(standard_font(ctx, "Courier", bold, italic));
+        return says("courier") ? courier : alike(courier);
+    }
     const bool sans =
         says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
     const bool serif = !sans && (is(font_description::serif | font_description::script) ||
                                  says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion"));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
     const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
-    if (emulate && !same_design)
-        return emulate_font(ctx, wanted, family, bold, italic);
-    return unchanged(standard_font(ctx, family, bold, italic));
+    if (same_design)
+        return unchanged(standard_font(ctx, family, bold, italic));
+    return alike(emulate ? emulate_font(ctx, wanted, family, bold, italic)
+                         : unchanged(standard_font(ctx, family, bold, italic)));
 }
 
 } // namespace rip

@@ -423,6 +423,7 @@ private:
             if (!found && ctx->params.block_font_fallback)
                 return rip_status::invalidfont;
             data.character_glyphs = face = found.known;
+            data.imitated = found.only_alike;
             drawn = found.drawn;
             if (drawn)
                 ++drawn->uses;
@@ -540,7 +541,6 @@ private:
         }
         if (ctx->params.use_faux_fonts && descriptor)
             rip_tell(ctx, std::string(name) + " not found, using faux font substitution");
-        data.imitated = true;
         return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
     }
 

@@ -77,7 +77,7 @@ public:
     bool damaged = false;
     // True when nothing in the file tells the substitute which characters the codes stand for.
     bool guessed = false;
-    // No font of this name is installed, so that the nearest standard font stands in for it.
+    // True when a substitute of another design is shown, because no font of this name is installed.
     bool imitated = false;
     // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a
     // reference to it; it is 0 for all others.
