@@ -149,6 +149,17 @@ rip_status put_alternates(dist_state& state, std::span<const adapter_alternate> 
     return rip_status::ok;
 }
 
+// The PDF reader shows an image's soft mask as an image of its own, and then the image itself.
+void take_masked_image(dist_content& content, tr_image_step step) {
+    dist_image_requests& requests = content.part<dist_image_requests>();
+    const int32_t last = std::exchange(dist_last_image(content.state), -1);
+    requests = {};
+    if (step == tr_image_step::mask)
+        requests.capture_only = requests.is_soft_mask = true;
+    else if (step == tr_image_step::image && last > 0)
+        requests.soft_mask = last;
+}
+
 std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t argument) {
     const auto requests = [&content]() -> dist_image_requests& { return content.part<dist_image_requests>(); };
     switch (code) {
@@ -166,6 +177,9 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
         break;
     case control::adapter_softmask:
         requests().soft_mask = *static_cast<const int32_t*>(data);
+        break;
+    case control::softmasked_image:
+        take_masked_image(content, *static_cast<const tr_image_step*>(data));
         break;
     case control::adapter_image_dictionary:
         return merge_host_entries(content.state, data, requests().entries);
