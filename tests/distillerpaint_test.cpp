@@ -376,6 +376,34 @@ TEST(DistillerPaint, downsampledImagesTakeNoColourFromWhatAKeyHides) {
     }
 }
 
+// Here the mask has other pixels than the image.
+TEST(DistillerPaint, downsampledImagesTakeNoColourFromWhatAMaskHides) {
+    const struct {
+        std::string samples, mask, images;
+    } cases[] = {
+        {"00FF00 00FF00 C86432 C86432", "/Width 18 /Height 18 /ImageMatrix [18 0 0 18 0 0] /DataSource { <AAAA80> }",
+         "18 18 - 1 1 image;"},
+        {"00FF00 00FF00 C86432 C86432", "/Width 18 /Height 1 /ImageMatrix [18 0 0 1 0 0] /DataSource { <AAAA80> }",
+         "18 1 - 1 1 image;"},
+        {"00FF00 C86432", "/Width 72 /Height 50 /ImageMatrix [72 0 0 50 0 0] /DataSource { <EE> }",
+         "72 50 - 1 1 image;"},
+    };
+    for (const auto& c : cases)
+        for (const std::string method : {"Subsample", "Average", "Bicubic"}) {
+            const std::string image = R"(/DeviceRGB setcolorspace 36 36 scale << /ImageType 3 /InterleaveType 3
+                /DataDict << /ImageType 1 /Width 36 /Height 36 /BitsPerComponent 8 /Decode [0 1 0 1 0 1]
+                    /ImageMatrix [36 0 0 36 0 0] /DataSource { <)" +
+                                      c.samples + R"(> } >>
+                /MaskDict << /ImageType 1 /BitsPerComponent 1 /Decode [0 1] )" +
+                                      c.mask + " >> >> image";
+            const PDFFile file = page(image, flate +
+                                                 "/DownsampleColorImages true /ColorImageResolution 24 "
+                                                 "/ColorImageDownsampleType /" +
+                                                 method);
+            EXPECT_EQ(imagesOf(file), "12 12 index 1 1 image;" + c.images) << method;
+        }
+}
+
 TEST(DistillerPaint, mergedPiecesShowNothingBesideThem) {
     const PDFFile file = page(R"(<< /PageSize [50 50] >> setpagedevice
         << /MaxImageMergeItem 999 /MaxImageMergeCache 9999 >> setuserparams rgb pop 10 10 translate

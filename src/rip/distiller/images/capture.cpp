@@ -3,6 +3,7 @@
 
 #include "rip/distiller/images/samples.h"
 #include "rip/graphics/path.h"
+#include "rip/images/maskpairing.h"
 
 #include <utility>
 
@@ -18,16 +19,24 @@ public:
             RETURN_IF_FAILED(samples.emplace(content).begin_samples(placed));
         if (placed.kind != image_kind::image)
             RETURN_IF_FAILED(mask.emplace(content).begin_mask(placed));
+        if (samples && mask && samples->downsamples() &&
+            (placed.mask_width != placed.width || placed.mask_height != placed.height))
+            pairing.emplace(
+                placed, [this](const uint8_t* row, const uint8_t* painted) { return samples->add_row(row, painted); });
         return rip_status::ok;
     }
 
     rip_status add_rows(const image_record& image) {
-        if (samples && image.has_row)
+        if (pairing)
+            RETURN_IF_FAILED(pairing->add(image));
+        else if (samples && image.has_row)
             RETURN_IF_FAILED(samples->add_row(image.row_data, image.painted_samples()));
         return mask && (image.has_mask_row || !samples) ? mask->add_row(image.mask_row_data, nullptr) : rip_status::ok;
     }
 
     rip_status finish() {
+        if (pairing)
+            RETURN_IF_FAILED(pairing->finish());
         dist_image_samples& main = samples ? *samples : *mask;
         placed.row_count = main.rows();
         if (placed.row_count == 0)
@@ -44,6 +53,7 @@ private:
     dist_content& content;
     image_record placed; // What it points to is valid only at the beginning. The count of rows is set at the end.
     std::optional<dist_image_samples> samples, mask;
+    std::optional<mask_pairing> pairing; // Downsampling has to know which samples the mask hides.
 };
 
 struct open_image {
