@@ -955,6 +955,15 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {
+    const Objects objects = onePage(
+        overPage + "/A Do", {image(1, 3, gray + "/Mask 7 0 R", "000000"),
+                             image(4, 4, "/ImageMask true /BitsPerComponent 1 /Interpolate true", "60 90 90 60")});
+    const std::vector<uint8_t> pixels = render(objects);
+    EXPECT_GT(std::count(pixels.begin(), pixels.end(), 0), 0);
+    EXPECT_EQ(pixels, renderDirectly(objects));
+}
+
 // A third of the page's 320 pixels is shown. Those at its edges have their centres outside.
 TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
     const Objects objects = onePage(overPage + "/A Do", {image(2, 1, gray + "/Mask 7 0 R", "0000"),
