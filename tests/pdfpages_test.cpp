@@ -1554,6 +1554,13 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+    const auto simple = [](const std::string& name) {
+        return Objects{"<< /Type /Font /Subtype /TrueType /Encoding /WinAnsiEncoding /BaseFont /" + name + " >>"};
+    };
+    show("(ab)", simple("TimesNewRomanPSMT"));
+    EXPECT_EQ(told, "");
+    show("(ab)", simple("Unusual"));
+    EXPECT_EQ(told, "1 font is not embedded; another one was used (Unusual)\n");
 
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
