@@ -261,6 +261,17 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
+// A stem takes the pixels whose centres it holds, as in other fonts, and the letter lies at a whole pixel.
+TEST_F(PdfPages, drawnLettersAreNoBolderThanOthers) {
+    const Objects objects =
+        onePage("BT /A 10 Tf 0.1 0 Td (a) Tj ET", {drawnFont(7), stream("", "1 0 0 0 1 1 d1 0.26 0 0.1 1 re f")});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)}) {
+        const auto row = pixels.begin() + height / 2 * width;
+        EXPECT_EQ(std::count(row, row + width, 0), 4);
+        EXPECT_EQ(std::find(row, row + width, 0) - row, 10);
+    }
+}
+
 TEST_F(PdfPages, whatHasNoResourcesUsesThoseOfEachPage) {
     const std::string font =
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
@@ -955,6 +966,15 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {
+    const Objects objects = onePage(
+        overPage + "/A Do", {image(1, 3, gray + "/Mask 7 0 R", "000000"),
+                             image(4, 4, "/ImageMask true /BitsPerComponent 1 /Interpolate true", "60 90 90 60")});
+    const std::vector<uint8_t> pixels = render(objects);
+    EXPECT_GT(std::count(pixels.begin(), pixels.end(), 0), 0);
+    EXPECT_EQ(pixels, renderDirectly(objects));
+}
+
 // A third of the page's 320 pixels is shown. Those at its edges have their centres outside.
 TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
     const Objects objects = onePage(overPage + "/A Do", {image(2, 1, gray + "/Mask 7 0 R", "0000"),
@@ -1545,6 +1565,13 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+    const auto simple = [](const std::string& name) {
+        return Objects{"<< /Type /Font /Subtype /TrueType /Encoding /WinAnsiEncoding /BaseFont /" + name + " >>"};
+    };
+    show("(ab)", simple("TimesNewRomanPSMT"));
+    EXPECT_EQ(told, "");
+    show("(ab)", simple("Unusual"));
+    EXPECT_EQ(told, "1 font is not embedded; another one was used (Unusual)\n");
 
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
@@ -1591,10 +1618,7 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("DejaVuSansMono,Bold") == show("DejaVuSansMono-Bold"));
     EXPECT_LT(light(show("Z003-MediumItalic,Bold")), light(show("Z003-MediumItalic")));
 
-    EXPECT_TRUE(show("ArialMT") == plain);
-    EXPECT_EQ(told, "");
     EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
-    EXPECT_EQ(told, "1 font is neither embedded nor installed; a similar one was used (Unknown)\n");
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));

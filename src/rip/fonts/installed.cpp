@@ -251,13 +251,10 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
         return unchanged(installed_font(ctx, "ZapfDingbats"));
-    const auto alike = [](substitute_faces faces) {
-        faces.only_alike = true;
-        return faces;
-    };
     if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter")) {
-        const substitute_faces courier = unchanged(standard_font(ctx, "Courier", bold, italic));
-        return says("courier") ? courier : alike(courier);
+        substitute_faces found = unchanged(standard_font(ctx, "Courier", bold, italic));
+        found.other_design = !says("courier");
+        return found;
     }
     const bool sans =
         says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
@@ -265,10 +262,10 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
                                  says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion"));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
     const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
-    if (same_design)
-        return unchanged(standard_font(ctx, family, bold, italic));
-    return alike(emulate ? emulate_font(ctx, wanted, family, bold, italic)
-                         : unchanged(standard_font(ctx, family, bold, italic)));
+    substitute_faces found = emulate && !same_design ? emulate_font(ctx, wanted, family, bold, italic)
+                                                     : unchanged(standard_font(ctx, family, bold, italic));
+    found.other_design = !same_design;
+    return found;
 }
 
 } // namespace rip

@@ -35,8 +35,8 @@ constexpr rip_loss loss_characters{"font is not embedded, and some of its charac
                                    "fonts are not embedded, and some of their characters could not be drawn"};
 constexpr rip_loss loss_guessed{"font is not embedded, and its characters were guessed",
                                 "fonts are not embedded, and their characters were guessed"};
-constexpr rip_loss loss_imitated{"font is neither embedded nor installed; a similar one was used",
-                                 "fonts are neither embedded nor installed; similar ones were used"};
+constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
+                                 "fonts are not embedded; others were used"};
 
 struct placed_procedure {
     uint32_t code;
@@ -172,8 +172,8 @@ private:
             rip_report_loss(ctx, loss_characters, name);
         else if (shown.guessed)
             rip_report_loss(ctx, loss_guessed, name);
-        else if (shown.imitated)
-            rip_report_loss(ctx, loss_imitated, name);
+        else if (shown.replaced)
+            rip_report_loss(ctx, loss_replaced, name);
     }
 
     rip_status add(const ps_string* string) {
@@ -816,6 +816,14 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
+    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache)) {
+        rip_matrix m = ctx->gs->ctm; // At whole pixels, equal letters look alike.
+        m.tx = std::round(m.tx);
+        m.ty = std::round(m.ty);
+        gs_set_ctm(ctx, m);
+        ctx->gs->flatness = glyph_flatness;
+        RETURN_IF_FAILED(begin_letter(ctx));
+    }
     return colour_copy(ctx, state->gs->stroke.colour, true, state->gs->fill.colour);
 }
 
