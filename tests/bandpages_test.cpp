@@ -123,6 +123,9 @@ TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 50 211 rectfill ";
     EXPECT_TRUE(page("fileband", "", pattern + "/later { 0.5 setgray } def " + fill) ==
                 page("fileband", "", "/later { 0.5 setgray } def " + pattern + fill));
+    // The cell that the first save covers goes with it. The next one serves all later marks.
+    instance.runJob(pattern + "/later { (recorded ) print } def save " + fill + "restore " + fill + fill);
+    EXPECT_EQ(instance.takeOutput(), "recorded recorded ");
     instance.runJob(pattern + "countdictstack count " + fill);
     EXPECT_EQ(instance.takeOutput(), "%%[ Error: undefined; OffendingCommand: later ]%%\n"
                                      "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");

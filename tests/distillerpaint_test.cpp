@@ -376,6 +376,34 @@ TEST(DistillerPaint, downsampledImagesTakeNoColourFromWhatAKeyHides) {
     }
 }
 
+// Here the mask has other pixels than the image.
+TEST(DistillerPaint, downsampledImagesTakeNoColourFromWhatAMaskHides) {
+    const struct {
+        std::string samples, mask, images;
+    } cases[] = {
+        {"00FF00 00FF00 C86432 C86432", "/Width 18 /Height 18 /ImageMatrix [18 0 0 18 0 0] /DataSource { <AAAA80> }",
+         "18 18 - 1 1 image;"},
+        {"00FF00 00FF00 C86432 C86432", "/Width 18 /Height 1 /ImageMatrix [18 0 0 1 0 0] /DataSource { <AAAA80> }",
+         "18 1 - 1 1 image;"},
+        {"00FF00 C86432", "/Width 72 /Height 50 /ImageMatrix [72 0 0 50 0 0] /DataSource { <EE> }",
+         "72 50 - 1 1 image;"},
+    };
+    for (const auto& c : cases)
+        for (const std::string method : {"Subsample", "Average", "Bicubic"}) {
+            const std::string image = R"(/DeviceRGB setcolorspace 36 36 scale << /ImageType 3 /InterleaveType 3
+                /DataDict << /ImageType 1 /Width 36 /Height 36 /BitsPerComponent 8 /Decode [0 1 0 1 0 1]
+                    /ImageMatrix [36 0 0 36 0 0] /DataSource { <)" +
+                                      c.samples + R"(> } >>
+                /MaskDict << /ImageType 1 /BitsPerComponent 1 /Decode [0 1] )" +
+                                      c.mask + " >> >> image";
+            const PDFFile file = page(image, flate +
+                                                 "/DownsampleColorImages true /ColorImageResolution 24 "
+                                                 "/ColorImageDownsampleType /" +
+                                                 method);
+            EXPECT_EQ(imagesOf(file), "12 12 index 1 1 image;" + c.images) << method;
+        }
+}
+
 TEST(DistillerPaint, mergedPiecesShowNothingBesideThem) {
     const PDFFile file = page(R"(<< /PageSize [50 50] >> setpagedevice
         << /MaxImageMergeItem 999 /MaxImageMergeCache 9999 >> setuserparams rgb pop 10 10 translate
@@ -389,6 +417,49 @@ TEST(DistillerPaint, flateKeepsEverySample) {
     const PDFFile file = page("64 64 8 rgb { (any bytes, but not many of a kind: 0123456789ABC) } row", flate);
     EXPECT_EQ(file.run(R"(pdfimages "$F" "$F" && tail -c 48 "$F-000.ppm"; rm -f "$F-000.ppm")"),
               "any bytes, but not many of a kind: 0123456789ABC");
+}
+
+// Each page has 8 by 4 points; all its rows look alike.
+TEST(DistilledPDFPages, stayTransparent) {
+    const std::string cells = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] ",
+                      group = cells + "/Group << /S /Transparency >>";
+    const std::string multiply = "/ExtGState << /M << /BM /Multiply >> /N << /BM /Normal >> /S << /SMask 6 0 R >> >> "
+                                 "/XObject << /X 5 0 R /I 7 0 R >>";
+    const std::string mask = "<< /S /Luminosity /G 5 0 R ", yellow = "1 1 0 rg 0 0 4 4 re f",
+                      onCyan = "0 1 1 rg 0 0 8 4 re f ";
+    const std::string gray = cells + "/Group << /S /Transparency /CS /DeviceGray >>", white = "1 g 0 0 4 4 re f";
+    const std::string image = "/Type /XObject /Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 ";
+    const struct {
+        std::string content;
+        std::vector<std::string> objects; // from 5
+        std::string row;
+    } cases[] = {
+        {onCyan + "/M gs /X Do", {stream(group, yellow)}, "GGGGCCCC"},
+        // The group is one object, and its own marks don't multiply each other.
+        {onCyan + "/M gs /X Do", {stream(group, "1 0 0 rg 0 0 4 4 re f " + yellow)}, "GGGGCCCC"},
+        // A form without a group takes over what is in force, each time anew.
+        {onCyan + "/M gs /X Do /N gs 1 0 0 1 4 0 cm /X Do", {stream(cells, yellow)}, "GGGGYYYY"},
+        {"/S gs 1 0 0 rg 0 0 8 4 re f", {stream(gray, white), mask + ">>"}, "RRRR...."},
+        {"/S gs 1 0 0 rg 0 0 8 4 re f", {stream(gray, "0 g 0 0 4 4 re f"), mask + "/BC [1] >>"}, "....RRRR"},
+        {"/S gs 1 0 0 rg 0 0 8 4 re f",
+         {stream(gray, white), mask + "/TR << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >> >>"},
+         "....RRRR"},
+        {"/S gs 1 0 0 rg 0 0 8 4 re f", {stream(group, "0 g 0 0 4 4 re f"), "<< /S /Alpha /G 5 0 R >>"}, "RRRR...."},
+        // The mask holds for the group as a whole, and ends with the graphics state.
+        {onCyan + "q /S gs 1 0 0 1 2 0 cm /X Do Q 0 0 1 rg 7 0 1 4 re f",
+         {stream(group, yellow), "<< /S /Alpha /G 5 0 R >>"},
+         "CCYYCCCB"},
+        {onCyan + "8 0 0 4 0 0 cm /I Do",
+         {"null", "null", stream(image + "/ColorSpace /DeviceRGB /SMask 8 0 R", std::string("\xff\0\0\xff\0\0", 6)),
+          stream(image + "/ColorSpace /DeviceGray", std::string("\xff\0", 2))},
+         "RRRRCCCC"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(jobOfPDF(PdfText(onePage(c.content, multiply, "", c.objects)).withTable()),
+                                    "/AllowTransparency true /CompatibilityLevel 1.4");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.content;
+        EXPECT_EQ(file.picture(), c.row + "/" + c.row + "/" + c.row + "/" + c.row) << c.content << file.text();
+    }
 }
 
 } // namespace

@@ -195,6 +195,27 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     EXPECT_EQ(topRow("LightCyan"), "....4...");
     EXPECT_NE(run(device("newfiledn", "/SeparationColorNames [/Black /Cyan]")).find("configurationerror"),
               std::string::npos);
+
+    EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw", plates + " /UseCIEColor true") +
+                  "0.2 setgray 0 0 8 4 rectfill showpage"),
+              "");
+    EXPECT_EQ(topRow("Black"), "88888888");
+}
+
+TEST_F(PageDevice, NewColorantsGetPlatesUnlessAnOrderLeavesThemOut) {
+    const struct {
+        const char *type, *before, *names, *order;
+    } cases[] = {
+        {"filebandseparation", "", "[/Gold]", "Cyan Magenta Yellow Black Gold"},
+        {"filebandseparation", "/SeparationOrder [/Black]", "[/Gold]", "Black"},
+        {"filebandseparation;dn", "/SeparationColorNames [/Tin /Cyan]", "[/Gold]", "Gold"},
+        {"filebandseparation;dn", "/SeparationColorNames [/Tin /Cyan] /SeparationOrder [/Tin]", "[/Tin /Cyan]", "Tin"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(
+            run(device(c.type + ";bits=8;format=discard"s, c.before) + "<< /SeparationColorNames " + c.names +
+                " >> setpagedevice currentpagedevice /SeparationOrder get { =string cvs print ( ) print } forall"),
+            c.order + " "s);
 }
 
 // The first colour counts as much as later ones: what it has no ink for stays.

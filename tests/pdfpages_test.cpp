@@ -1201,6 +1201,9 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     for (int i = 0; i < 66'000; ++i)
         tooManyLevels += "q ";
     const std::string then = " 1 0 0 rg" + cells(7);
+    const std::string mesh = "/Filter /ASCIIHexDecode /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 8 "
+                             "/ColorSpace /DeviceGray /Decode [0 255 0 255 0 1] /ShadingType ";
+    const std::string corners = "00000000 00FF0000 0000FF00 ";
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
     for (int next = 7; next < 19; ++next) {
@@ -1282,6 +1285,16 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(4'000'000, 999, gray + "/Mask 7 0 R", "00"), image(8, 1, "/ImageMask true", "00")},
          ".......R",
          "1 image is damaged and was drawn in part"},
+        {"a mesh whose last triangle lacks a corner",
+         "/Pattern cs /A scn" + cells(0, 8) + then,
+         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},
+         "KKKKKKKR",
+         "A mesh shading is damaged and was drawn in part"},
+        {"a lattice without a whole row",
+         "/Pattern cs /A scn" + cells(0, 8) + then,
+         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "5 /VerticesPerRow 4", "000000 FF0000 00FF00>")},
+         ".......R",
+         "1 colour or pattern is damaged"},
         {"a short inline image",
          rowsAcross + "BI /W 1 /H 4 /BPC 8 /CS /G /F /AHx ID 0080> EI",
          {},

@@ -146,12 +146,15 @@ TEST(Startup, jobs) {
 TEST(Startup, passwordsGuardTheServerAndItsParameters) {
     Instance instance;
     rip_config& config = *instance.ctx->config;
-    config.system_params_password = "secret";
+    config.system_params_password = instance.ctx->system->system_params_password = "secret";
     config.start_job_password = instance.ctx->system->start_job_password = "42";
     EXPECT_EQ(instance.run("[ 41 42 (42) (secret) /secret ] { statusdict /checkpassword get exec = } forall "
                            "true 41 startjob = { << /JobTimeout 9 >> setsystemparams } stopped = "
                            "{ << /Password (secret) /JobTimeout 9 >> setsystemparams } stopped ="),
               "false\ntrue\ntrue\ntrue\nfalse\nfalse\ntrue\nfalse\n");
+    EXPECT_EQ(instance.run("<< /Password (secret) /SystemParamsPassword 7 >> setsystemparams "
+                           "[ (secret) 7 ] { << /Password 3 -1 roll >> { setsystemparams } stopped = clear } forall"),
+              "true\nfalse\n");
 }
 
 TEST(Startup, theHostHearsOfJobs) {

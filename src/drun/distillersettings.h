@@ -83,6 +83,8 @@ struct DistillerSettings {
     int32_t pdfVersion = 0x13; // Each digit of the version has a nibble.
     bool compressPages = true, compressObjects = false, ascii85EncodePages = false, optimize = false;
     bool createJobTicket = false, emitViewerPreferences = false;
+    // The pages of PDF files that the job runs stay transparent. Otherwise they are drawn, and become images.
+    bool keepPDFTransparency = false;
     eThumbnails thumbnails = eThumbnailsNone;
     ThumbnailSource thumbnailSource;          // Without a source there are no thumbnails.
     shared_ptr<DIZ::IOutputStream> inputCopy; // If it is set, it gets what is read of the input.

@@ -86,6 +86,29 @@ TEST_F(OutputTransforms, imagesShrinkByKindAndDirection) {
               errBadArguments);
 }
 
+// Only the two columns in the middle show, and they are brown. The mask has half as many columns and one row.
+TEST_F(OutputTransforms, smallerImagesTakeNoColourFromWhatTheirMaskHides) {
+    std::string samples;
+    for (int i = 0; i < 6; ++i)
+        samples += "00ff0000ff00c86432c8643200ff0000ff00";
+    const std::string entries = "/Subtype/Image/Filter/AHx", mask = "/Width 3/Height 1/BitsPerComponent ";
+    for (const std::string& kind : {stream(entries + mask + "1/ImageMask true/Decode[1 0]", "40>"),
+                                    stream(entries + mask + "8/ColorSpace/DeviceGray", "00ff00>")}) {
+        const bool isSoft = kind.find("ImageMask") == std::string::npos;
+        const shared_ptr<IPage> page =
+            openPDF({"36 0 0 36 0 0 cm /I Do"}, "/XObject<</I 10 0 R>>",
+                    {stream(entries + "/Width 6/Height 6/BitsPerComponent 8/ColorSpace/DeviceRGB" +
+                                (isSoft ? "/SMask" : "/Mask") + " 11 0 R",
+                            samples + ">"),
+                     kind})
+                ->getPage(0);
+        const auto downsampler = IImageDownsamplerTransform::create(root);
+        downsampler->setColorImageDownsamplingResolution(4);
+        run(*downsampler, page);
+        EXPECT_EQ(describeImages(page), "3x1 2x2 ");
+    }
+}
+
 TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     const auto open = [&] {
         return openPDF(

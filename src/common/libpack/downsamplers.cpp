@@ -1,9 +1,12 @@
 // The downsampling filter: one source pixel for each, the mean of the area, or cubic splines.
 #include "common/libpack/filterframe.h"
 
+#include "dom/resources/domimage.h"
+
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <optional>
 #include <vector>
 
 namespace DIZ {
@@ -28,8 +31,8 @@ protected:
 
     // How much a pixel's colour counts: as much as the pixel shows, so that no hidden colour is mixed in. Pixels that
     // are hidden altogether count only beside their like.
+    static constexpr float leastShare = 1e-9f;
     template<class T> float shareOf(const T* pixel) const {
-        constexpr float leastShare = 1e-6f;
         return m_hasHidden ? std::max(float(pixel[m_channels - 1]) / float(maxSample(m_info.bits)), leastShare) : 1;
     }
 
@@ -52,13 +55,101 @@ private:
     }
 };
 
-class CSubsamplerFrame : public CDownsamplerFrame {
+// Tells how much of each pixel of an image shows through a mask that covers the same area, whatever its size.
+class CMaskShares {
 public:
-    CSubsamplerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
-        : CDownsamplerFrame(source, data, source->getBitsPerComponent()) {}
+    CMaskShares(const shared_ptr<IImageFrame>& mask, uint32_t width, uint32_t height)
+        : m_mask(mask), m_rows(mask), m_channels(mask->getNumChannels()), m_maskHeight(mask->getHeight()),
+          m_height(height), m_full(float(maxSample(mask->getBitsPerComponent()))), m_shares(width) {
+        for (uint32_t x = 0; x < width; ++x)
+            m_columns.push_back({firstOf(x, mask->getWidth(), width), endOf(x, mask->getWidth(), width)});
+    }
+
+    bool isRandomAccess() const { return m_mask->isRandomAccess(); }
+
+    // Rows are read in order, but some may be left out.
+    void readTo(uint32_t row) {
+        const uint32_t first = firstOf(row, m_maskHeight, m_height), end = endOf(row, m_maskHeight, m_height);
+        if (first > m_next)
+            m_mask->skipScanLines(first - m_next);
+        m_next = std::max(m_next, first);
+        std::fill(m_shares.begin(), m_shares.end(), 0.0f);
+        for (uint32_t maskRow = first; maskRow < end; ++maskRow) {
+            if (maskRow == m_next) { // Otherwise the row before used it, too.
+                m_cells = m_rows.readCells() + m_channels - 1;
+                ++m_next;
+            }
+            addRow();
+        }
+    }
+    // The share of the sample that shows most, from 0 to 1.
+    float operator[](size_t column) const { return m_shares[column]; }
+
+private:
+    // The samples of the mask that a pixel touches, along one side of the image.
+    static uint32_t firstOf(uint64_t pixel, uint64_t samples, uint64_t pixels) {
+        return uint32_t(pixel * samples / pixels);
+    }
+    static uint32_t endOf(uint64_t pixel, uint64_t samples, uint64_t pixels) {
+        return uint32_t(((pixel + 1) * samples + pixels - 1) / pixels);
+    }
+    void addRow() {
+        for (size_t x = 0; x < m_columns.size(); ++x)
+            for (uint32_t column = m_columns[x].first; column < m_columns[x].end; ++column)
+                m_shares[x] = std::max(m_shares[x], float(m_cells[size_t(column) * m_channels]) / m_full);
+    }
+
+    const shared_ptr<IImageFrame> m_mask;
+    CRowReader m_rows;
+    const uint32_t m_channels, m_maskHeight, m_height;
+    const float m_full;
+    struct Range {
+        uint32_t first, end;
+    };
+    std::vector<Range> m_columns; // the mask's columns that lie on each of the image's
+    CEDLVector<float> m_shares;
+    uint32_t m_next = 0;               // the next row of the mask
+    const uint16_t* m_cells = nullptr; // the alpha in the row before it
+};
+
+// Works on blocks of source pixels, which may overlap by a row or a column.
+class CBlockFrame : public CDownsamplerFrame {
+public:
+    CBlockFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source, const Filter::Data& data,
+                uint8_t bits)
+        : CDownsamplerFrame(source, data, bits) {
+        if (data.mask && !hasExtra())
+            m_mask.emplace(data.mask->getImageFrame(factory), m_sourceWidth, m_sourceHeight);
+    }
+    bool isRandomAccess() override {
+        return CDownsamplerFrame::isRandomAccess() && (!m_mask || m_mask->isRandomAccess());
+    }
+
+protected:
+    void readTo(uint32_t row) {
+        if (row < m_nextSource)
+            return; // Two output rows share it.
+        m_source->skipScanLines(row - m_nextSource);
+        m_cells = m_rows.readCells();
+        m_nextSource = row + 1;
+        if (m_mask)
+            m_mask->readTo(row);
+    }
+
+    std::optional<CMaskShares> m_mask;
+    uint32_t m_nextSource = 0;
+    const uint16_t* m_cells = nullptr; // of the row before it
+};
+
+class CSubsamplerFrame : public CBlockFrame {
+public:
+    CSubsamplerFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source, const Filter::Data& data)
+        : CBlockFrame(factory, source, data, source->getBitsPerComponent()) {}
 
 protected:
     void makeRow(uint8_t* buffer) override {
+        if (m_mask)
+            return pickShown(buffer);
         const uint32_t row = std::min(uint32_t(m_nextRow * m_yScale), m_sourceHeight - 1);
         m_source->skipScanLines(row - m_nextSource);
         m_nextSource = row + 1;
@@ -77,15 +168,37 @@ private:
         }
     }
 
-    uint32_t m_nextSource = 0;
+    // The pixel that shows most stands for its block. The mask may show any part of that.
+    void pickShown(uint8_t* buffer) {
+        m_result.resize(samplesPerRow(m_info.width, m_channels));
+        m_best.resize(m_info.width);
+        std::fill(m_best.begin(), m_best.end(), -1.0f);
+        const double bottom = std::min((m_nextRow + 1) * m_yScale, double(m_sourceHeight));
+        for (uint32_t row = uint32_t(m_nextRow * m_yScale); row < bottom; ++row) {
+            readTo(row);
+            for (uint32_t x = 0; x < m_info.width; ++x) {
+                const double right = std::min((x + 1) * m_xScale, double(m_sourceWidth));
+                for (uint32_t column = uint32_t(x * m_xScale); column < right; ++column) {
+                    if ((*m_mask)[column] <= m_best[x])
+                        continue;
+                    m_best[x] = (*m_mask)[column];
+                    std::copy_n(m_cells + size_t(column) * m_channels, m_channels, &m_result[size_t(x) * m_channels]);
+                }
+            }
+        }
+        packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
+    }
+
     CEDLVector<uint16_t> m_result;
+    CEDLVector<float> m_best; // how much the pixels show that were picked for this row
 };
 
-class CAveragerFrame : public CDownsamplerFrame {
+class CAveragerFrame : public CBlockFrame {
 public:
-    CAveragerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
-        : CDownsamplerFrame(source, data, byteOrWord(source->getBitsPerComponent())),
-          m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_shares(m_hasHidden ? m_sourceWidth : 0),
+    CAveragerFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source, const Filter::Data& data)
+        : CBlockFrame(factory, source, data, byteOrWord(source->getBitsPerComponent())),
+          m_weighted(m_mask || m_hasHidden ? m_info.space->getNumComponents() : 0),
+          m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_shares(m_weighted ? m_sourceWidth : 0),
           m_result(samplesPerRow(m_info.width, m_channels)) {}
 
 protected:
@@ -97,7 +210,7 @@ protected:
         for (uint32_t row = uint32_t(top); row < bottom; ++row) {
             readTo(row);
             const double weight = std::min<double>(row + 1.0, bottom) - std::max<double>(row, top);
-            if (m_hasHidden)
+            if (m_weighted)
                 addShown(weight);
             else
                 for (size_t i = 0; i < m_sums.size(); ++i)
@@ -108,23 +221,14 @@ protected:
     }
 
 private:
-    void readTo(uint32_t row) {
-        if (row < m_nextSource)
-            return; // Two output rows share it.
-        m_source->skipScanLines(row - m_nextSource);
-        m_cells = m_rows.readCells();
-        m_nextSource = row + 1;
-    }
-
     void addShown(double weight) {
         for (uint32_t x = 0; x < m_sourceWidth; ++x) {
             const uint16_t* pixel = m_cells + size_t(x) * m_channels;
             double* sums = &m_sums[size_t(x) * m_channels];
-            const double share = shareOf(pixel) * weight;
+            const double share = (m_mask ? std::max((*m_mask)[x], leastShare) : shareOf(pixel)) * weight;
             m_shares[x] += share;
-            for (uint32_t i = 0; i + 1 < m_channels; ++i)
-                sums[i] += pixel[i] * share;
-            sums[m_channels - 1] += pixel[m_channels - 1] * weight;
+            for (uint32_t i = 0; i < m_channels; ++i)
+                sums[i] += pixel[i] * (i < m_weighted ? share : weight);
         }
     }
 
@@ -141,9 +245,9 @@ private:
                         sums[column * step] * (std::min<double>(column + 1.0, right) - std::max<double>(column, left));
                 return sum;
             };
-            const double shown = m_hasHidden ? add(m_shares.data(), 1) : area;
+            const double shown = m_weighted ? add(m_shares.data(), 1) : area;
             for (uint32_t i = 0; i < m_channels; ++i) {
-                const double whole = m_hasHidden && i + 1 == m_channels ? area : shown;
+                const double whole = i < m_weighted ? shown : area;
                 // Rounded down, but white stays white.
                 *result++ = uint16_t(add(&m_sums[i], m_channels) / whole + 0.001);
             }
@@ -151,11 +255,10 @@ private:
         }
     }
 
+    const uint32_t m_weighted;   // So many channels count only as much as their pixel shows.
     CEDLVector<double> m_sums;   // They add up the source rows that an output row covers.
     CEDLVector<double> m_shares; // These do the same for how much each column shows. Without a mask there are none.
     CEDLVector<uint16_t> m_result;
-    uint32_t m_nextSource = 0;
-    const uint16_t* m_cells = nullptr; // of the row before it
 };
 
 // Four columns and four rows for each pixel, weighted by a cubic B-spline; they lie further apart when the image
@@ -302,16 +405,14 @@ private:
 
 } // namespace
 
-shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
+shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
                                           const Filter::Data& data) {
-    switch (data.method) {
-    case Filter::eAverage:
-        return new CRCObjectSingle<CAveragerFrame>(source, data);
-    case Filter::eBicubic:
+    // A spline looks only at some pixels of a block, which may all be hidden where others show.
+    if (data.method == Filter::eAverage || (data.method == Filter::eBicubic && data.mask && !source->hasExtraChannel()))
+        return new CRCObjectSingle<CAveragerFrame>(factory, source, data);
+    if (data.method == Filter::eBicubic)
         return new CRCObjectSingle<CBicubicFrame>(source, data);
-    default:
-        return new CRCObjectSingle<CSubsamplerFrame>(source, data);
-    }
+    return new CRCObjectSingle<CSubsamplerFrame>(factory, source, data);
 }
 
 } // namespace DIZ

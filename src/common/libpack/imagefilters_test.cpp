@@ -270,6 +270,17 @@ TEST_F(ImageFilters, downsamplers) {
             for (size_t i = 0; i < row.size(); i += 2)
                 EXPECT_EQ(row[i], 50) << method;
 
+    // The same holds for masks of their own, which may have other pixels than the image.
+    const Rows striped(6, Row{200, 200, 50, 50, 200, 200});
+    const Rows masks[] = {Rows(6, Row{0, 0, 1, 1, 0, 0}),
+                          Rows(1, Row{0, 1, 0}),
+                          {{0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0}}};
+    for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
+        for (const Rows& mask : masks)
+            EXPECT_EQ(through(image(gray, 8, striped), Filter::create(factory, 32, 0, method, image(gray, 1, mask))),
+                      Rows(2, Row{50, 50}))
+                << method << ": mask of " << mask.front().size();
+
     // What is white stays white, in every size.
     for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})

@@ -186,12 +186,13 @@ template<class Data> void setUnitRanges(Data& data, uint32_t outputs) {
     }
 }
 
-// sRGB and scRGB differ only by their curve. In the other one's components a gradient is no straight line, so it gets
-// further stops that follow it.
+// sRGB, which DeviceRGB stands for, and scRGB differ only by their curve. In the other one's components a gradient is
+// no straight line, so it gets further stops that follow it.
 Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const IDOMColorSpace& space, eInterpolationMode mode) {
     constexpr int pieces = 12;
-    const eColorSpaceType other = mode == IDOMGradientBrush::eSRgbLinear ? eColorSpacescRGB : eColorSpacesRGB;
-    if (space.getColorSpaceType() != other)
+    const eColorSpaceType type = space.getColorSpaceType();
+    const bool isLight = type == eColorSpacescRGB, isCoded = type == eColorSpacesRGB || type == eColorSpaceDeviceRGB;
+    if (mode == IDOMGradientBrush::eSRgbLinear ? !isLight : !isCoded)
         return stops;
     Stops result{stops[0]};
     for (size_t i = 1; i < stops.size(); ++i) {

@@ -115,15 +115,20 @@ TEST_F(GradientTest, linearGradientBecomesAShading) {
     EXPECT_EQ(stitched->getBounds(), (CEDLVector<float>{1e-5f, 0.99999f}));
 }
 
-// The stops are in sRGB, and half of the light is 0.735 there.
+// Half of the light is 0.735 in sRGB and in DeviceRGB.
 TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEitherSpace) {
     const auto brush = makeLinear({{0, 0}, {1, 1}});
-    for (const bool linearLight : {false, true}) {
-        brush->setColorInterpolationMode(linearLight ? IDOMGradientBrush::eScRgbLinear
-                                                     : IDOMGradientBrush::eSRgbLinear);
-        CEDLVector<float> values(3);
-        brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5f}, values);
-        EXPECT_NEAR(values[0], linearLight ? 0.735 : 0.5, 2e-3);
+    for (const bool device : {false, true}) {
+        if (device)
+            brush->normalizeStops(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                                  eBPCOff);
+        for (const bool linearLight : {false, true}) {
+            brush->setColorInterpolationMode(linearLight ? IDOMGradientBrush::eScRgbLinear
+                                                         : IDOMGradientBrush::eSRgbLinear);
+            CEDLVector<float> values(3);
+            brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5f}, values);
+            EXPECT_NEAR(values[0], linearLight ? 0.735 : 0.5, 2e-3) << device;
+        }
     }
 }
 

@@ -14,6 +14,7 @@
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMImageColorSpaceSubstitutionFilter::Data, Data);
+DOM_RECORD_BODY(IDOMImageDownsamplerFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageMaskExpanderFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageColorConverterFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageSpotMergerFilter::CProcessConversion, CProcessConversion);
@@ -58,7 +59,7 @@ public:
     CRecordHash& operator<<(const IDOMImageColorSpaceSubstitutionFilter::Data& data) { return *this << data.space; }
     CRecordHash& operator<<(const IDOMImageBleederFilter::Data& data) { return *this << data.bleed; }
     CRecordHash& operator<<(const IDOMImageDownsamplerFilter::Data& data) {
-        return *this << data.xResolution << data.yResolution << data.method;
+        return *this << data.xResolution << data.yResolution << data.method << data.mask;
     }
     CRecordHash& operator<<(const IDOMImageMaskExpanderFilter::Data& data) { return *this << data.color; }
     CRecordHash& operator<<(const IDOMImageDeindexerFilter::Data&) { return *this; }
@@ -154,13 +155,15 @@ shared_ptr<IDOMImageFilter> IDOMImageBleederFilter::create(IEDLClassFactory* fac
     return createFilter(factory, classid::CDOMImageBleederFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory* factory, double xResolution,
-                                                               double yResolution, eMethod method) {
+                                                               double yResolution, eMethod method,
+                                                               const shared_ptr<IDOMImage>& mask) {
     if (!(xResolution > 0 && yResolution >= 0))
         throwError(errBadArguments);
     Data data;
     data.xResolution = xResolution;
     data.yResolution = yResolution > 0 ? yResolution : xResolution;
     data.method = method;
+    data.mask = mask;
     return createFilter(factory, classid::CDOMImageDownsamplerFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageMaskExpanderFilter::create(IEDLClassFactory* factory,

@@ -54,13 +54,17 @@ class IDOMImageDownsamplerFilter : public IDOMImageFilter {
 public:
     enum eMethod : int32_t { eSubsample = 0, eAverage, eBicubic };
     struct Data : CClassParams {
+        DOM_RECORD(Data);
         double xResolution = 0; // A resolution of 0 keeps that of the source.
         double yResolution = 0;
         eMethod method = eSubsample;
+        // The image is painted through this mask, which covers the same area in any number of pixels. What it hides
+        // lends no colour to what shows. It may be null, and images with an alpha of their own ignore it.
+        shared_ptr<IDOMImage> mask;
     };
     // A yResolution of 0 stands for xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
-                                              eMethod method);
+                                              eMethod method, const shared_ptr<IDOMImage>& mask = nullptr);
 };
 
 // Turns a mask into an image of one colour, with the mask as its alpha.

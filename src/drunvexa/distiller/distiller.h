@@ -44,6 +44,8 @@ public:
     virtual void setOptimize(bool on) = 0;
     virtual void setCreateJobTicket(bool on) = 0;
     virtual void setEmitViewerPreferences(bool on) = 0;
+    // It takes a PDF version of 1.4 or later.
+    virtual void setKeepPDFTransparency(bool on) = 0;
     virtual void setThumbnails(eThumbnails thumbnails) = 0;
 
     // pages

@@ -61,6 +61,7 @@ private:
         distiller->setEngineOptimizations(false);
         distiller->setRunPrologueProcset(false);
         distiller->setEmitViewerPreferences(true);
+        distiller->setKeepPDFTransparency(true);
         distiller->setMonoImageCompression(eCompressionFlate);
         distiller->setPrologue(m_prolog);
         distiller->setEpilogue(m_epilog);

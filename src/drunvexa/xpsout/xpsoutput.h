@@ -54,6 +54,7 @@ public:
 
     // Sets the resolution of the pictures that replace what XPS can't express. It is 150 dots per inch at first.
     virtual void setRenderResolution(uint32_t resolution) = 0;
+    // A renderer of the caller's keeps its own settings, so it has to replace all that XPS can't express.
     virtual void setRendererTransform(const shared_ptr<IRendererTransform>& renderer) = 0;
 
     virtual void setColorImageFormat(eImageFormat format) = 0;

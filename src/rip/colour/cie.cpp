@@ -5,6 +5,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
 #include "rip/colour/profilespace.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/frame.h"
@@ -623,7 +624,11 @@ rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int3
         const float* row = &space->lmn_matrix[3 * i];
         calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
     }
-    const std::vector<uint8_t> data = cms_calibrated_data(calibrated);
+    std::vector<uint8_t>& data = ctx->colour->calibrated_profile;
+    if (ctx->colour->calibrated != calibrated) {
+        data = cms_calibrated_data(calibrated);
+        ctx->colour->calibrated = std::move(calibrated);
+    }
     if (data.empty())
         return rip_status::ok;
     icc_registration request{data.data(), static_cast<int32_t>(data.size()), static_cast<int32_t>(space->inputs), -1};

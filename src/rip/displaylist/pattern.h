@@ -32,6 +32,10 @@ struct tiling_data {
     rip_matrix to_page;
     display_list* cell; // The list is counted.
     bool waits;         // The PaintProc used names that weren't defined yet, so there is no cell.
+    // This counted instance takes the place of one that waits or has expired, as long as the page's default matrix is
+    // `renewed_for`.
+    ps_dict* renewed;
+    rip_matrix renewed_for;
 };
 
 // It holds what each of the seven types has beyond the common part: see shading/shading.h.

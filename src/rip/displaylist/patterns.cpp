@@ -286,23 +286,35 @@ struct renewal_frame {
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
+        tiling_data& old = *record_of(expired).tiling;
+        const rip_matrix page = default_user_space(*ctx->gs);
         if (at == step::prepare) {
+            // A restore has emptied the dictionary if that is newer than the save.
+            if (old.renewed && old.renewed->represents && old.renewed_for == page &&
+                !pattern_has_expired(ctx, old.renewed)) {
+                at = step::finished;
+                RETURN_IF_FAILED(ps_push_ref(ctx, old.renewed));
+                return ps_ref(next);
+            }
             RETURN_IF_FAILED(gs_push(ctx));
             restore_due = true;
             at = step::record;
-            gs_set_ctm(ctx, default_user_space(*ctx->gs));
+            gs_set_ctm(ctx, page);
             float black = 0;
             if (const rip_status status = colour_set_device(ctx, {&black, 1}); status != rip_status::ok)
                 return status;
         }
         if (at == step::record) {
             at = step::deliver;
-            return tiling_new(ctx, expired.as<ps_dict>(), record_of(expired).tiling->to_page, instance, false);
+            return tiling_new(ctx, expired.as<ps_dict>(), old.to_page, instance, false);
         }
         if (at == step::deliver) {
             at = step::finished;
             restore_due = false;
             RETURN_IF_FAILED(gs_pop(ctx));
+            ps_ref(instance);
+            ps_unref(ctx, std::exchange(old.renewed, instance.as<ps_dict>()));
+            old.renewed_for = page;
             RETURN_IF_FAILED(ps_push(ctx, std::exchange(instance, rip_status::ok)));
             return ps_ref(next);
         }
@@ -496,8 +508,10 @@ bool pattern_record_release(rip_context* ctx, ps_object* object) {
     auto* pattern = static_cast<pattern_record*>(object);
     if (ctx->lists)
         forget(ctx, pattern);
-    if (pattern->tiling)
+    if (pattern->tiling) {
         ps_unref(ctx, pattern->tiling->cell);
+        ps_unref(ctx, pattern->tiling->renewed);
+    }
     delete pattern->tiling;
     shading_free(ctx, pattern->shading);
     ps_unref(ctx, pattern->box_path);

@@ -162,9 +162,9 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, rip_pat
     const seen_cells cells{*this, box, ctx->gs->clip->box};
     for (int32_t row = j1; row >= j0; --row) {
         const rip_status status = cells.each(row, [&](int32_t column, float x, float y) -> rip_status {
-            region* moved = region_copy(ctx, pixels);
-            moved = moved ? region_translate(ctx, moved, dx(column, row), dy(column, row)) : nullptr;
-            const ps_holder held_pixels(ctx, moved);
+            region* const copy = region_copy(ctx, pixels);
+            region* const moved = copy ? region_translate(ctx, copy, dx(column, row), dy(column, row)) : nullptr;
+            const ps_holder held_pixels(ctx, moved ? moved : copy);
             rip_path* const within = moved_copy(ctx, clip, x, y);
             const ps_holder held_clip(ctx, within);
             return moved && within ? filler.fill_within(moved, within, clip_rule) : rip_status::VMerror;

@@ -2,6 +2,7 @@
 
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/distiller/device/groups.h"
 #include "rip/distiller/document/document.h"
 #include "rip/distiller/document/thumbnails.h"
 #include "rip/distiller/images/images.h"
@@ -17,6 +18,7 @@ std::span<const dist_area* const> dist_areas() {
         &dist_job_area,
         &dist_job_ticket_area,
         &dist_forms_area,
+        &dist_groups_area,
         &dist_document_area,
         &dist_colour_area,
         &dist_images_area,

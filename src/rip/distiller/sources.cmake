@@ -18,6 +18,7 @@ rip_folder(distiller
     device/content.cpp
     device/device.cpp
     device/forms.cpp
+    device/groups.cpp
     device/gstate.cpp
     device/outputtype.cpp
     device/pageend.cpp

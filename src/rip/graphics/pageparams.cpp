@@ -210,6 +210,16 @@ std::vector<ps_value> default_order(uint8_t model, bool separated) {
     }
 }
 
+// The process plates, followed by those of the page's own colorants.
+std::vector<ps_value> all_plates(const page_params& page) {
+    const std::vector<ps_value> process = default_order(page.process_models, page.pd_flags & PD_SEPARATIONS);
+    std::vector<ps_value> plates = process;
+    for (ps_value name : page.separation_names)
+        if (std::find(process.begin(), process.end(), name) == process.end())
+            plates.push_back(name);
+    return plates;
+}
+
 rip_status read_names(rip_context* ctx, ps_value v, std::vector<ps_value>& names) {
     names.clear();
     if (!ps_is_array(v))
@@ -289,13 +299,10 @@ rip_status choose_plates(rip_context* ctx, ps_dict* dict, page_params* page) {
     const std::vector<ps_value> process = default_order(model, separated);
     const ps_value order = ps_dict_get(dict, "SeparationOrder"_n);
     std::vector<ps_value> plates;
-    if (order != ps_no_value)
-        RETURN_IF_FAILED(read_names(ctx, order, plates));
+    if (order != ps_no_value && failed(read_names(ctx, order, plates)))
+        return page_key_error(ctx, "SeparationOrder"_n, order);
     if (plates.empty()) {
-        page->plate_order = process;
-        for (ps_value name : page->separation_names)
-            if (std::find(process.begin(), process.end(), name) == process.end())
-                page->plate_order.push_back(name);
+        page->plate_order = all_plates(*page);
         return put_names(ctx, dict, "SeparationOrder"_n, page->plate_order);
     }
     if (!(page->pd_flags & PD_CHECK_ORDER))
@@ -317,6 +324,13 @@ rip_status choose_plates(rip_context* ctx, ps_dict* dict, page_params* page) {
 }
 
 } // namespace
+
+bool pd_order_ends_with(rip_context* ctx, const page_params& page, ps_value new_names) {
+    std::vector<ps_value> names;
+    if (!failed(read_names(ctx, new_names, names)) && names == page.separation_names)
+        return false;
+    return page.process_models == model_devicen || page.plate_order == all_plates(page);
+}
 
 rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* page) {
     RETURN_IF_FAILED(read_flag(dict, "OutputPage"_n, page, PD_OUTPUT_PAGE, true));

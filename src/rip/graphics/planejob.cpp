@@ -268,7 +268,8 @@ public:
             case 24:
             case 32: {
                 const size_t components = w.bpp / 8;
-                for (size_t x = 0; x < width; ++x)
+                const size_t pixels = step == components ? std::min(width, stride / components) : width;
+                for (size_t x = 0; x < pixels; ++x)
                     for (size_t c = 0; c < components; ++c)
                         to[x * step + c] = from[4 * x + (turned ? components - 1 - c : c)];
                 break;

@@ -256,10 +256,7 @@ void plate_converter::convert_row(const colour_record& c, const uint8_t* samples
 
 plate_converter& converter_of(const dev_node* node) { return *static_cast<plate_converter*>(node->data); }
 
-bool passes(const rip_context* ctx, const plate_converter& converter) {
-    const page_params* page = ctx->gs->page_device;
-    return converter.bypass || converter.names.size() < process_plates || (page && page->pd_flags & PD_USE_CIE_COLOR);
-}
+bool passes(const plate_converter& converter) { return converter.bypass || converter.names.size() < process_plates; }
 
 // While the guard lives the current colour is the converted one.
 colour_guard use_converted_colour(rip_context* ctx, const plate_converter& converter) {
@@ -270,7 +267,7 @@ rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     plate_converter& converter = converter_of(node);
     converter.colour_ready = false;
     const colour_record& c = ctx->gs->colour;
-    if (!ctx->gs->erasing() && c.flags & cspace_code && !c.is_pattern() && !passes(ctx, converter))
+    if (!ctx->gs->erasing() && c.flags & cspace_code && !c.is_pattern() && !passes(converter))
         converter.convert_colour(ctx, c);
     const colour_guard guard = use_converted_colour(ctx, converter);
     return dev_fwd_slot0(ctx, reason, node->next);
@@ -309,7 +306,7 @@ rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* n
         const colour_guard guard = use_converted_colour(ctx, converter);
         return dev_fwd_slot10(ctx, image, node->next);
     }
-    if (!image->colour || passes(ctx, converter) || !converter.find_route(*image->colour, converter.image_route))
+    if (!image->colour || passes(converter) || !converter.find_route(*image->colour, converter.image_route))
         return dev_fwd_slot10(ctx, image, node->next);
     converter.image_ready = true;
     converter.image_colour = plate_converter::over(converter.image_route.plates);

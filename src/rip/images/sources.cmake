@@ -35,6 +35,7 @@ rip_folder(images
     imagejob.cpp
     imageops.cpp
     interpolate.cpp
+    maskpairing.cpp
     merge.cpp
     mergegroups.cpp
     mergespool.cpp

@@ -322,6 +322,9 @@ public:
     }
 
     rip_status set_params(rip_context* ctx, ps_value dict) override {
+        const ps_value action = ps_dict_get(dict.as<ps_dict>(), "InitializeAction"_n); // nothing is ever formatted
+        if (action != ps_no_value && !action.is_int())
+            return rip_status::typecheck;
         ps_value again = ps_dict_get(dict.as<ps_dict>(), "Resync"_n);
         if (again != ps_no_value && again.is_true()) { // somebody else has changed the folders
             std::lock_guard guard(state->lock);

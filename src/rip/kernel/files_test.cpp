@@ -271,6 +271,25 @@ TEST_F(Files, emulatedNamesLastOnTheHost) {
     EXPECT_NE(index.find("/README.markdown\t\t(readme.mar)\r\n"), std::string::npos);
 }
 
+TEST_F(Files, emulatedFoldersAreReadAgainOnRequest) {
+    const fs_device device{.name = "%emu%", .mount = emulated_mount, .parameter = inside.c_str()};
+    rip_status error = rip_status::ok;
+    const std::unique_ptr<fs_volume> volume = device.mount(ctx, device, &error);
+    ASSERT_TRUE(volume);
+    fs_status status;
+    EXPECT_EQ(volume->status(ctx, "own", status), rip_status::undefinedfilename);
+    put(inside + "/_edir_", "%!\n/own (own)\n");
+    EXPECT_EQ(volume->status(ctx, "own", status), rip_status::undefinedfilename);
+    const auto set = [&](ps_value key, ps_value value) {
+        const ps_holder dict(ctx, ps_dict_new(ctx, 1, 0));
+        EXPECT_EQ(ps_dict_put(ctx, dict.get().as<ps_dict>(), key, value), rip_status::ok);
+        return volume->set_params(ctx, dict.get());
+    };
+    EXPECT_EQ(set("Resync"_n, ps_true), rip_status::ok);
+    EXPECT_EQ(volume->status(ctx, "own", status), rip_status::ok);
+    EXPECT_EQ(set("InitializeAction"_n, ps_true), rip_status::typecheck);
+}
+
 TEST_F(Files, escapedNamesStayReadableOnTheHost) {
     const fs_device device{
         .name = "%emu%", .mount = emulated_mount, .parameter = inside.c_str(), .escaped_names = true};

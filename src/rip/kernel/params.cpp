@@ -558,25 +558,32 @@ static bool password_fits(std::string_view password, ps_value v) {
     return wrong == 0;
 }
 
+// The password in force for system parameters, or null. Only a host that has set one lets programs change it: otherwise
+// a job could lock out those after it.
+static const std::string* system_password(const rip_context* ctx) {
+    const std::string& password = ctx->system->system_params_password;
+    return ctx->config->system_params_password.empty() || password.empty() ? nullptr : &password;
+}
+
 static rip_status op_checkpassword(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     ps_value v = *ctx->op;
     const std::string& start_job = ctx->system->start_job_password;
-    const std::string& parameters = ctx->config->system_params_password;
+    const std::string* parameters = system_password(ctx);
     bool fits = ctx->config->start_job_password.empty() || start_job.empty() || password_fits(start_job, v) ||
-                parameters.empty() || password_fits(parameters, v);
+                !parameters || password_fits(*parameters, v);
     ps_unref(ctx, v);
     *ctx->op = ps_value::of_bool(fits);
     return rip_status::ok;
 }
 
 rip_status ps_check_dict_password(rip_context* ctx, ps_value dictionary) {
-    const std::string& password = ctx->config->system_params_password;
-    if (password.empty())
+    const std::string* password = system_password(ctx);
+    if (!password)
         return rip_status::ok;
     ps_value given = ps_dict_get(dictionary.as<ps_dict>(), "Password"_n);
-    return given != ps_no_value && password_fits(password, given) ? rip_status::ok : rip_status::invalidaccess;
+    return given != ps_no_value && password_fits(*password, given) ? rip_status::ok : rip_status::invalidaccess;
 }
 
 // ----- the interpreter's state

@@ -159,8 +159,8 @@ static rip_status system_param_set(rip_context* ctx, std::string_view name, ps_v
         if (row.name != name || !row.settable)
             continue;
         int32_t number;
-        if (!ps_get_int(value, &number))
-            number = 0;
+        if (!ps_get_int(value, &number)) // A number that is too large asks for as much as there can be.
+            number = value.is_real() && value.real() > 0 ? INT32_MAX : 0;
         number = std::max(number, 0);
         if (row.member == &system_params::max_font_cache) {
             number = static_cast<int32_t>(std::clamp<int64_t>((int64_t{number} + 65535) & ~65535, 65536, 0x7fff0000));

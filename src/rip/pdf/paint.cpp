@@ -26,8 +26,14 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) 
 
 rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, pdf_paints paints,
                                 bool knocks_out) {
-    if (!state.document->composited || tr_is_plain(pdf_params_of_mark(state, paints)))
+    const bool is_written = !state.document->composited && state.transparent() && ctx->distiller;
+    if (!(state.document->composited || is_written) || tr_is_plain(pdf_params_of_mark(state, paints)))
         return rip_status::ok;
+    if (is_written) {
+        tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
+        in_group = knocks_out;
+        return knocks_out ? accepted(dev_control(ctx, control::group_begin, &object, sizeof object)) : rip_status::ok;
+    }
     tr_params opaque;
     tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
     RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));

@@ -349,11 +349,10 @@ private:
                 return rip_status::ok;
         const rip_matrix& m = job->matrix;
         const float size = job->state.gs->text.size;
+        font_instance* sized = font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
+        if (!sized)
+            return rip_status::VMerror;
         for (const placed_procedure& p : job->procedures) {
-            font_instance* sized =
-                font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
-            if (!sized)
-                return rip_status::VMerror;
             ps_ref(sized);
             job->glyphs.push_back({sized, p.code, p.at});
         }

@@ -375,7 +375,7 @@ struct group_begin_frame {
     }
 
     rip_status enter_group(rip_context* ctx) {
-        if (ctx->capture && params.space > 0 && params.profile <= 0 && params.space & cspace_cie) {
+        if ((ctx->capture || ctx->distiller) && params.space > 0 && params.profile <= 0 && params.space & cspace_cie) {
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);

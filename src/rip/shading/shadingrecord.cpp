@@ -130,9 +130,14 @@ rip_status check_numbers(const shading_record& s, const shading_data& d) {
     return at == n ? rip_status::ok : rip_status::rangecheck;
 }
 
-// How many of the bytes are sound and complete vertices or patches.
-size_t sound_bytes(const shading_record& s, const shading_data& d) {
-    size_t at = 0;
+// How many of the bytes are sound and complete vertices or patches. With `drawable` the vertices must also make up
+// whole triangles, or at least one row of a lattice.
+size_t sound_bytes(const shading_record& s, const shading_data& d, bool drawable) {
+    size_t at = 0, drawn = 0;
+    int vertices = 0; // of the current triangle, or of the whole lattice
+    int enough = 1;   // patches are complete by themselves
+    if (s.type < 6)
+        enough = s.type == 4 ? 3 : d.vertices_per_row;
     while (at < d.bytes.size()) {
         const int flag = s.type == 5 ? 0 : d.bytes[at] >> (8 - d.bits_per_flag);
         if (flag > (s.type == 4 ? 2 : 3) || (at == 0 && flag))
@@ -143,18 +148,24 @@ size_t sound_bytes(const shading_record& s, const shading_data& d) {
         if (size > d.bytes.size() - at)
             break;
         at += size;
+        if (s.type == 4 && vertices == enough && flag == 0)
+            vertices = 0;
+        vertices = std::min(vertices + 1, enough);
+        if (vertices == enough)
+            drawn = at;
     }
-    return at;
+    return drawable ? drawn : at;
 }
 
 // A document's mesh is drawn as far as it is sound.
 rip_status check_bytes(rip_context* ctx, const shading_record& s, shading_data& d) {
     constexpr rip_loss loss{"A mesh shading is damaged and was drawn in part", nullptr};
     constexpr size_t line_end = 2; // that some writers count as data
-    const size_t sound = sound_bytes(s, d);
+    const bool repairs = ctx->params.repair_broken_pdf && (ctx->gs->state_flags & state_document_content || ctx->dom);
+    const size_t sound = sound_bytes(s, d, repairs);
     if (sound == d.bytes.size())
         return rip_status::ok;
-    if (!sound || !ctx->params.repair_broken_pdf || !(ctx->gs->state_flags & state_document_content || ctx->dom))
+    if (!sound || !repairs)
         return rip_status::rangecheck;
     if (d.bytes.size() - sound > line_end)
         rip_report_loss(ctx, loss);

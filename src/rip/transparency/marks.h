@@ -39,6 +39,8 @@ struct tr_params {
     rip::blend_mode mode = rip::blend_mode::normal;
     float fill_alpha = 1, stroke_alpha = 1;
     int32_t soft_mask = 0; // This is the id of the soft mask in force, or 0 for none.
+
+    bool operator==(const tr_params&) const = default;
 };
 static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 
@@ -59,6 +61,9 @@ inline constexpr int32_t tr_group_converts = 0x200;
 inline constexpr int32_t tr_group_exact_space = 0x400;
 // The group is a stroke that shows a pattern, so it has the opacity of strokes. Other groups have that of fills.
 inline constexpr int32_t tr_group_stroke = 0x800;
+// The marks are one object of the document: a path that is filled and stroked, or the strings of a text object. Devices
+// that write documents are told so, and keep the object whole.
+inline constexpr int32_t tr_group_of_object = 0x1000;
 
 // This value comes with control::softmasked_image. The soft mask is sent first, as a gray image, and then the image
 // itself.

@@ -3,6 +3,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/hostservices.h"
 #include "dom/resources/domimagefilter.h"
+#include "dom/paint/domimagebrushimpl.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "transforms/framework/transformcommon.h"
 
@@ -55,7 +56,8 @@ public:
             return image;
         const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
         const CRule& own = selectRule(*frame);
-        const CRule& rule = state.extra ? *static_cast<const CRule*>(state.extra) : own;
+        const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
+        const CRule& rule = masked && masked->rule ? *masked->rule : own;
         const double xScale = std::hypot(state.matrix.a, state.matrix.b),
                      yScale = std::hypot(state.matrix.c, state.matrix.d);
         if (!(rule.resolution > 0 && xScale > 0 && yScale > 0))
@@ -66,8 +68,10 @@ public:
 
         // The mean of two indices is any colour, and a stencil has nothing between ink and none.
         const bool mixes = space->getColorSpaceType() != eColorSpaceIndexed && !state.uncoloredPattern;
-        const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
-            getFactory(), image, Filter::create(getFactory(), x, y, mixes ? own.method : Filter::eSubsample));
+        const shared_ptr<IDOMImage> reduced =
+            IDOMFilteredImage::create(getFactory(), image,
+                                      Filter::create(getFactory(), x, y, mixes ? own.method : Filter::eSubsample,
+                                                     masked ? masked->mask : nullptr));
         if (!m_cachesImages)
             return reduced;
         return IDOMCachedImage::create(getFactory(), reduced, true, false);
@@ -93,23 +97,31 @@ public:
     }
 
     Brush transformMaskedBrush(Ref<IDOMMaskedBrush> brush, const State& state) override {
-        State inside = state;
-        if (brush->getSubBrush()->getBrushType() == eImageBrush) {
-            if (!m_maskedImages)
-                return brush;
-            if (m_followMask && findColorSpace(*brush->getImageSource()))
-                inside.extra = &selectRule(*brush->getImageSource()->getImageFrame(getFactory()));
-        }
-        return CTransformCommon::transformMaskedBrush(brush, inside);
+        if (brush->getSubBrush()->getBrushType() != eImageBrush)
+            return CTransformCommon::transformMaskedBrush(brush, state);
+        if (!m_maskedImages)
+            return brush;
+        CMaskedUse use;
+        if (m_followMask && findColorSpace(*brush->getImageSource()))
+            use.rule = &selectRule(*brush->getImageSource()->getImageFrame(getFactory()));
+        State ofMask = state, inside = state;
+        multiplyMatrix(ofMask.matrix, brush->getTransform());
+        const Brush reduced = transformImageBrush(brush, ofMask);
+        if (hidesPixelsOf(*brush, static_cast<IDOMImageBrush&>(*brush->getSubBrush())))
+            use.mask = brush->getImageSource();
+        inside.extra = &use;
+        return transformSubBrush(staticCast<IDOMMaskedBrush>(reduced), inside);
     }
 
     void hashState(uint64_t& key, const State& state) override {
         CTransformCommon::hashState(key, state);
-        hashBytes(&state.extra, sizeof state.extra, key);
+        const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
+        hashValue(masked ? masked->rule : nullptr, key);
+        if (masked && masked->mask)
+            masked->mask->hash(key);
     }
 
 private:
-    // Below a mask that its image is to follow, the state's extra is the mask's rule.
     struct CRule {
         eMethod method = Filter::eBicubic;
         float resolution = 0, threshold = 0;
@@ -121,6 +133,27 @@ private:
             return effective > threshold && effective > resolution ? resolution * scale : native;
         }
     };
+
+    // The state's extra for an image that is painted through a mask.
+    struct CMaskedUse {
+        const CRule* rule = nullptr; // that of the mask, if the image is to follow it
+        shared_ptr<IDOMImage> mask;  // null if it can't be told which pixels it hides
+    };
+
+    // True if the mask and the image both lie on the same area as a whole.
+    bool hidesPixelsOf(IDOMMaskedBrush& masked, IDOMImageBrush& picture) const {
+        const auto showsAll = [this](IDOMImageBrush& brush) {
+            constexpr double tolerance = 0.001; // in units of the page
+            const Rect box = brush.getViewbox(), all = getImageViewbox(getFactory(), *brush.getImageSource());
+            return std::abs(box.x) + std::abs(box.y) < tolerance && std::abs(box.width - all.width) < tolerance &&
+                   std::abs(box.height - all.height) < tolerance;
+        };
+        uint64_t hash = 0;
+        return picture.getTileMode() == eTileNone && masked.getViewport() == picture.getViewport() &&
+               masked.getTransform() == picture.getTransform() && findColorSpace(*masked.getImageSource()) &&
+               findColorSpace(*picture.getImageSource()) && showsAll(masked) && showsAll(picture) &&
+               masked.getImageSource()->hash(hash);
+    }
 
     static void require(bool valid) {
         if (!valid)

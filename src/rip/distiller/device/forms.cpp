@@ -3,6 +3,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/distiller/device/device.h"
+#include "rip/distiller/device/groups.h"
 #include "rip/kernel/numbers.h"
 
 #include <deque>
@@ -47,6 +48,7 @@ struct inherited_state {
     int32_t dash_serial = 0;
     const ps_dict* font = nullptr;
     std::optional<rip_matrix> pattern_space{}; // A pattern stays where it is while the form moves.
+    tr_params transparency{};
 
     bool operator==(const inherited_state&) const = default;
 };
@@ -64,6 +66,8 @@ rip_status read_inherited(dist_content& content, const rip_matrix& form_to_devic
     RETURN_IF_FAILED(dist_current_colour(content, found.colour));
     if (found.colour.pattern)
         found.pattern_space = form_to_device;
+    found.transparency = content.transparency;
+    found.transparency.mark_flags = 0;
     return dist_rendering_entries(content, found.rendering);
 }
 
@@ -76,18 +80,6 @@ struct capture {
 };
 
 // ----- painting
-
-rip_status paint_object(dist_content& content, dist_object& object, const rip_matrix& placement) {
-    const bool moved = !dist_is_identity(placement);
-    if (moved)
-        dist_emit_q(content);
-    dist_emit_concat_matrix(content, placement);
-    dist_emit_resource(content, dist_resource::xobject, object, form_prefix);
-    dist_emit(content, " Do\n");
-    if (moved)
-        dist_emit_Q(content);
-    return content.state.error;
-}
 
 rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_matrix& to_device) {
     const rip_matrix& m = form.matrix;
@@ -111,7 +103,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     content.transparency_seen |= form.transparency_seen;
     for (size_t i = 0; i < form.text_directions.size(); ++i)
         content.state.text_directions[i] += form.text_directions[i];
-    return paint_object(content, *form.object, dist_to_stream(content, user_space));
+    return dist_form_show(content, *form.object, dist_to_stream(content, user_space));
 }
 
 rip_status dist_form_replay_hook(rip_context*, display_list* list, const line_state*, line_state* current,
@@ -263,9 +255,7 @@ rip_status end_capture(dist_content& content, display_list*& list) {
     if (!form)
         return rip_status::undefined;
     RETURN_IF_FAILED(dist_content_into(content, *form->object));
-    if (!form->has_identity)
-        RETURN_IF_FAILED(dist_obj_merge_equal(state, form->object));
-    RETURN_IF_FAILED(write_form(state, *form->object));
+    RETURN_IF_FAILED(form->has_identity ? write_form(state, *form->object) : dist_form_write(state, form->object));
     form->transparency_seen = content.transparency_seen;
     // The form's text counts each time that it is painted.
     std::swap(form->text_directions, state.text_directions);
@@ -380,6 +370,24 @@ const dist_request_row form_requests[] = {
 
 } // namespace
 
+rip_status dist_form_show(dist_content& content, dist_object& form, const rip_matrix& placement) {
+    const bool moved = !dist_is_identity(placement);
+    if (moved)
+        dist_emit_q(content);
+    dist_emit_concat_matrix(content, placement);
+    dist_emit_resource(content, dist_resource::xobject, form, form_prefix);
+    dist_emit(content, " Do\n");
+    if (moved)
+        dist_emit_Q(content);
+    return content.state.error;
+}
+
+rip_status dist_form_write(dist_state& state, dist_object*& form) {
+    put_form_keys(*form);
+    RETURN_IF_FAILED(dist_obj_merge_equal(state, form));
+    return write_form(state, *form);
+}
+
 void dist_form_begin(dist_content& content, dist_object& object) {
     nest_form(content, object, content.clips.outside());
 }
@@ -391,6 +399,8 @@ rip_status dist_form_end(dist_content& outer) {
     while (parent->nested->nested)
         parent = parent->nested.get();
     const std::unique_ptr<dist_content> form = std::move(parent->nested);
+    if (const rip_status status = dist_group_finish(*parent, *form); status != rip_status::ok)
+        return accepted(status);
     dist_object& object = *form->part<bracket>().object;
     RETURN_IF_FAILED(dist_content_into(*form, object));
     put_form_name(outer.state, object);
@@ -403,7 +413,7 @@ rip_status dist_form_end(dist_content& outer) {
         return rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(*parent));
     const int64_t start = parent->data->size();
-    RETURN_IF_FAILED(paint_object(*parent, object, dist_to_stream(*parent, form->to_device)));
+    RETURN_IF_FAILED(dist_form_show(*parent, object, dist_to_stream(*parent, form->to_device)));
     if (around) {
         around->inner = &object;
         around->inner_start = start;
@@ -420,7 +430,7 @@ rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
         own->inner = nullptr;
     }
     RETURN_IF_FAILED(dist_mark_begin(content));
-    return paint_object(content, object, dist_to_stream(content, content.ctx->gs->ctm));
+    return dist_form_show(content, object, dist_to_stream(content, content.ctx->gs->ctm));
 }
 
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {

@@ -24,6 +24,11 @@ rip_status dist_form_end(dist_content& outer);
 // Paints a form that was ended, in the present user space. This replaces the painting by dist_form_end just before.
 rip_status dist_named_xobject_do(dist_content& content, dist_object& object);
 
+// Writes a form whose content is complete. When the file has an equal one, `form` becomes that.
+rip_status dist_form_write(dist_state& state, dist_object*& form);
+// Paints a form that was written. The caller has called dist_mark_begin.
+rip_status dist_form_show(dist_content& content, dist_object& form, const rip_matrix& placement);
+
 // Answers the form that was captured for this appearance stream of the SDK's document, or null.
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation);
 

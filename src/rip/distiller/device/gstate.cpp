@@ -1,10 +1,12 @@
 // Brings what a content stream has in force in line with the graphics state: clips, ExtGStates and the line style.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/device/groups.h"
 #include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -288,8 +290,11 @@ void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, con
 
 rip_status dist_transparency_params(dist_content& content, const tr_params& params) {
     dist_state& state = content.state;
-    if (!state.params.allow_transparency || dist_compat_level(state) < 14)
+    if (!dist_keeps_transparency(state)) {
+        if (!tr_is_plain(params))
+            dist_note_lost_transparency(state);
         return rip_status::ok;
+    }
     if (params.mode < blend_mode::normal || params.mode > blend_mode::color)
         return rip_status::rangecheck;
     if (params.soft_mask > 0 && !state.part<soft_masks>().by_id.contains(params.soft_mask))

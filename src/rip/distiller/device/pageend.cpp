@@ -2,6 +2,7 @@
 #include "rip/distiller/device/device.h"
 
 #include "rip/distiller/areas.h"
+#include "rip/distiller/device/groups.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
@@ -37,6 +38,7 @@ int32_t dist_page_rotation(dist_state& state, const page_params& page) {
 }
 
 rip_status dist_page_group(dist_content& content, dist_dict& page) {
+    dist_page_group_put(content, page);
     const ps_value group = dist_ps_get(content.ctx, content.ctx->userdict, "PageGroupDict");
     return ps_is_dict(group) ? dist_group_value(content, *group.as<ps_dict>(), page["Group"]) : rip_status::ok;
 }

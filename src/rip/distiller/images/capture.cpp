@@ -3,6 +3,7 @@
 
 #include "rip/distiller/images/samples.h"
 #include "rip/graphics/path.h"
+#include "rip/images/maskpairing.h"
 
 #include <utility>
 
@@ -18,16 +19,24 @@ public:
             RETURN_IF_FAILED(samples.emplace(content).begin_samples(placed));
         if (placed.kind != image_kind::image)
             RETURN_IF_FAILED(mask.emplace(content).begin_mask(placed));
+        if (samples && mask && samples->downsamples() &&
+            (placed.mask_width != placed.width || placed.mask_height != placed.height))
+            pairing.emplace(
+                placed, [this](const uint8_t* row, const uint8_t* painted) { return samples->add_row(row, painted); });
         return rip_status::ok;
     }
 
     rip_status add_rows(const image_record& image) {
-        if (samples && image.has_row)
+        if (pairing)
+            RETURN_IF_FAILED(pairing->add(image));
+        else if (samples && image.has_row)
             RETURN_IF_FAILED(samples->add_row(image.row_data, image.painted_samples()));
         return mask && (image.has_mask_row || !samples) ? mask->add_row(image.mask_row_data, nullptr) : rip_status::ok;
     }
 
     rip_status finish() {
+        if (pairing)
+            RETURN_IF_FAILED(pairing->finish());
         dist_image_samples& main = samples ? *samples : *mask;
         placed.row_count = main.rows();
         if (placed.row_count == 0)
@@ -44,6 +53,7 @@ private:
     dist_content& content;
     image_record placed; // What it points to is valid only at the beginning. The count of rows is set at the end.
     std::optional<dist_image_samples> samples, mask;
+    std::optional<mask_pairing> pairing; // Downsampling has to know which samples the mask hides.
 };
 
 struct open_image {
@@ -149,6 +159,17 @@ rip_status put_alternates(dist_state& state, std::span<const adapter_alternate> 
     return rip_status::ok;
 }
 
+// The PDF reader shows an image's soft mask as an image of its own, and then the image itself.
+void take_masked_image(dist_content& content, tr_image_step step) {
+    dist_image_requests& requests = content.part<dist_image_requests>();
+    const int32_t last = std::exchange(dist_last_image(content.state), -1);
+    requests = {};
+    if (step == tr_image_step::mask)
+        requests.capture_only = requests.is_soft_mask = true;
+    else if (step == tr_image_step::image && last > 0)
+        requests.soft_mask = last;
+}
+
 std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t argument) {
     const auto requests = [&content]() -> dist_image_requests& { return content.part<dist_image_requests>(); };
     switch (code) {
@@ -166,6 +187,9 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
         break;
     case control::adapter_softmask:
         requests().soft_mask = *static_cast<const int32_t*>(data);
+        break;
+    case control::softmasked_image:
+        take_masked_image(content, *static_cast<const tr_image_step*>(data));
         break;
     case control::adapter_image_dictionary:
         return merge_host_entries(content.state, data, requests().entries);

@@ -22,6 +22,7 @@ public:
     // Downsampling leaves out the pixels whose bit in `painted` is clear. A null `painted` hides none.
     rip_status add_row(const uint8_t* row, const uint8_t* painted);
     int32_t rows() const { return rows_taken; }
+    bool downsamples() const { return downsampler != nullptr; }
     // Completes the stream. Rows that haven't come are filled with zeros.
     rip_status finish(dist_image_stream& result);
 

@@ -1,0 +1,221 @@
+#include "rip/distiller/device/groups.h"
+
+#include "rip/distiller/colour/functions.h"
+#include "rip/distiller/colour/prepare.h"
+#include "rip/distiller/colour/spaces.h"
+#include "rip/distiller/device/device.h"
+#include "rip/distiller/device/forms.h"
+#include "rip/graphics/gstate.h"
+#include "rip/shading/function.h"
+#include "rip/transparency/compositor.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+// Each content that a group was begun in has this part. A group that needs no form leaves its marks where they are.
+struct open_groups {
+    struct group {
+        tr_params around; // This was in force where the group began.
+        bool has_form = false, is_object = false;
+        bool knocked_out = false; // Did the content knock out before the object began?
+    };
+    std::vector<group> list;
+};
+
+// The form that takes a group's marks has this part.
+struct group_form {
+    dist_object* object = nullptr;
+    dist_dict attributes; // These become the entry Group.
+    bool is_mask = false;
+    dist_dict mask;      // These are the entries of a soft mask, apart from its group.
+    int32_t mask_id = 0; // The reader tells it at the end. It stays 0 when an error has ended the mask.
+};
+
+struct page_group {
+    dist_dict attributes;
+};
+
+struct lost_transparency {
+    bool any = false;
+};
+
+dist_dict attributes_of(dist_state& state, const tr_group_params& params) {
+    dist_dict group{{"S", dist_name{"Transparency"}}};
+    if (const int32_t components = params.space > 0 ? params.space & int32_t{cspace_ncomps} : 0)
+        group["CS"] = dist_cspace_value(state, dist_plain_device_space(state, static_cast<size_t>(components)));
+    if (params.flags & tr_group_isolated)
+        group["I"] = true;
+    if (params.flags & tr_group_knockout)
+        group["K"] = true;
+    return group;
+}
+
+// The clip in force holds for all that the group or the mask is used for.
+dist_array clip_box(const dist_content& content) {
+    rip_path* clip = content.ctx->gs->clip;
+    path_stroke_outline(content.ctx, clip);
+    constexpr float margin = 1; // The clip may be rounded to pixels.
+    const device_box& box = clip->box;
+    float corners[4] = {box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin};
+    if (!mtx_transform_rect(content.from_device, corners[0], corners[1], corners[2], corners[3]))
+        std::ranges::fill(corners, 0.0F);
+    return dist_numbers(corners);
+}
+
+rip_status begin_group(dist_content& content, const tr_group_params& params) {
+    dist_state& state = content.state;
+    std::vector<open_groups::group>& open = content.part<open_groups>().list;
+    open.push_back({.around = content.transparency, .knocked_out = content.knocks_out});
+    if (params.flags & tr_group_of_object) {
+        dist_flush_marks(content);
+        open.back().is_object = content.knocks_out = true;
+        return rip_status::ok;
+    }
+    const bool is_mask = params.flags & tr_group_softmask;
+    if (!is_mask) {
+        const bool is_plain = tr_is_plain(content.transparency);
+        if (!dist_keeps_transparency(state) || (params.flags & tr_group_undeclared && is_plain))
+            return rip_status::ok;
+        if (params.flags & tr_group_of_page && is_plain && !content.marked && &content == state.page.get()) {
+            content.part<page_group>().attributes = attributes_of(state, params);
+            return rip_status::ok;
+        }
+    }
+    open.back().has_form = true;
+    dist_flush_marks(content);
+    content.nested = std::make_unique<dist_content>(state, dist_content_kind::form, content.to_device);
+    dist_content& form = *content.nested;
+    form.outer = &content;
+    form.colour_allowed = is_mask || content.colour_allowed;
+    form.knocks_out = params.flags & tr_group_knockout;
+    group_form& group = form.part<group_form>();
+    group.object = &dist_obj_new(state, dist_dict{{"BBox", clip_box(content)}});
+    group.attributes = attributes_of(state, params);
+    group.is_mask = is_mask;
+    if (is_mask) // A mask by alpha says that it has no components.
+        group.mask = {{"Type", dist_name{"Mask"}}, {"S", dist_name{params.space == 0 ? "Alpha" : "Luminosity"}}};
+    return rip_status::ok;
+}
+
+rip_status end_group(dist_content& content, const int32_t* mask_id) {
+    dist_content* owner = &content; // It is the group's own form, or the content that the group was begun in.
+    while (owner && owner->part<open_groups>().list.empty())
+        owner = owner->outer;
+    if (!owner)
+        return rip_status::ok;
+    std::vector<open_groups::group>& open = owner->part<open_groups>().list;
+    const open_groups::group ended = open.back();
+    open.pop_back();
+    if (ended.has_form && owner->nested) {
+        if (group_form* group = owner->nested->find_part<group_form>(); group && mask_id)
+            group->mask_id = *mask_id;
+        while (owner->nested)
+            RETURN_IF_FAILED(dist_form_end(*owner));
+    }
+    if (ended.is_object) {
+        dist_flush_marks(*owner);
+        owner->knocks_out = ended.knocked_out;
+        return rip_status::ok;
+    }
+    owner->transparency = ended.around;
+    return rip_status::ok;
+}
+
+rip_status set_transfer(dist_content& content, group_form& group, const function& transfer) {
+    dist_sampled_function table{{{0, 1}}, {{0, 1}}};
+    RETURN_IF_FAILED(table.sample([&transfer](const float* in, float* out) { return transfer(in, out); }));
+    return dist_function_capture_sampled(content.state, table, group.mask["TR"]);
+}
+
+// The current colour is that of the backdrop, in the group's space.
+rip_status set_backdrop(dist_content& content, group_form& group) {
+    dist_colour colour;
+    RETURN_IF_FAILED(dist_without_waiting(content.ctx, dist_current_colour(content, colour)));
+    if (!colour.space)
+        return rip_status::handled;
+    group.attributes["CS"] = dist_cspace_value(content.state, *colour.space);
+    group.mask["BC"] = dist_numbers(std::span(colour.values).first(colour.space->components()));
+    return rip_status::handled;
+}
+
+std::optional<rip_status> group_control(dist_content& content, control code, void* data, int64_t) {
+    if (content.ctx->dom)
+        return std::nullopt;
+    group_form* group = content.find_part<group_form>();
+    switch (code) {
+    case control::group_begin:
+        return begin_group(content, *static_cast<const tr_group_params*>(data));
+    case control::group_end:
+        return end_group(content, static_cast<const int32_t*>(data));
+    case control::group_colour:
+        return group ? dist_colour_space_value(content, static_cast<const colour_record*>(data)->space,
+                                               group->attributes["CS"])
+                     : rip_status::ok;
+    case control::softmask_transfer_function:
+        return group ? set_transfer(content, *group, *static_cast<const function_record*>(data)->body) : rip_status::ok;
+    case control::group_backdrop_done:
+        return group ? set_backdrop(content, *group) : rip_status::handled;
+    case control::softmask_handled:
+        if (dist_keeps_transparency(content.state))
+            return rip_status::handled;
+        dist_note_lost_transparency(content.state);
+        return rip_status::ok;
+    default:
+        return std::nullopt;
+    }
+}
+
+// - dist_page_is_transparent bool. Has the PDF page that was run last lost its transparency?
+rip_status page_is_transparent(dist_content& content) {
+    return ps_push(content.ctx, ps_value::of_bool(std::exchange(content.state.part<lost_transparency>().any, false)));
+}
+
+const dist_request_row group_requests[] = {{"dist_page_is_transparent", page_is_transparent}, {}};
+
+} // namespace
+
+bool dist_keeps_transparency(dist_state& state) {
+    if (dist_compat_level(state) < 14)
+        return false;
+    return state.params.allow_transparency ||
+           dist_ps_get(state.ctx, dist_system_dict(state.ctx, "QuorinDict"), "KeepPDFTransparency").is_true();
+}
+
+void dist_note_lost_transparency(dist_state& state) { state.part<lost_transparency>().any = true; }
+
+rip_status dist_group_finish(dist_content& outer, dist_content& form) {
+    group_form* group = form.find_part<group_form>();
+    if (!group)
+        return rip_status::ok;
+    dist_state& state = outer.state;
+    if (group->is_mask && (group->mask_id <= 0 || !dist_keeps_transparency(state)))
+        return rip_status::handled;
+    RETURN_IF_FAILED(dist_content_into(form, *group->object));
+    if (!group->is_mask && !form.marked)
+        return rip_status::handled;
+    group->object->dict()["Group"] = std::move(group->attributes);
+    dist_object* object = group->object;
+    RETURN_IF_FAILED(dist_form_write(state, object));
+    if (group->is_mask) {
+        group->mask["G"] = object;
+        dist_object* mask = nullptr;
+        RETURN_IF_FAILED(dist_obj_shared(state, std::move(group->mask), mask));
+        dist_soft_mask_define(state, group->mask_id, *mask, form.to_device);
+        return rip_status::handled;
+    }
+    RETURN_IF_FAILED(dist_mark_begin(outer));
+    outer.transparency_seen = true;
+    RETURN_IF_FAILED(dist_form_show(outer, *object, dist_to_stream(outer, form.to_device)));
+    return rip_status::handled;
+}
+
+void dist_page_group_put(dist_content& page, dist_dict& entries) {
+    if (const page_group* group = page.find_part<page_group>())
+        entries["Group"] = group->attributes;
+}
+
+const dist_area dist_groups_area = {.requests = group_requests, .control = group_control};
+
+} // namespace rip
