@@ -470,7 +470,7 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
         status = begin_mask(*box);
     }
     if (box) {
-        if (!device_takes_text && !failed(status) && failed(draw_like_outlines()))
+        if (!device_takes_text && !failed(status) && failed(begin_letter(ctx)))
             status = rip_status::VMerror;
         drawn.fixed_chain = ctx->gs->device_chain;
         drawn.colour_operands = colour_ncomps(ctx->gs->colour);
@@ -506,17 +506,6 @@ rip_status show_job::begin_mask(const glyph_box& box) {
     const ps_holder held(ctx, clip);
     const rip_status status = clip ? gs_clip_with_path(ctx, clip, fill_rule::nonzero) : rip_status::VMerror;
     return status == rip_status::ok ? dev_fwd_shape_current(ctx, clip, fill_rule::nonzero) : status;
-}
-
-// All marks of the glyph become pixels by the rules for glyphs: also those of the path that its procedure may have
-// begun already, and those that go to the page because there is no mask.
-rip_status show_job::draw_like_outlines() {
-    rip_path* path = path_current_writable(ctx);
-    if (!path)
-        return rip_status::VMerror;
-    path->flags |= path_glyph_outline;
-    ctx->gs->device_flags |= dev_glyph_cache;
-    return rip_status::ok;
 }
 
 int* show_job::fixed_colour() {

@@ -90,7 +90,6 @@ private:
     rip_status offer_drawn_glyph();
     ps_value begin_procedure();
     rip_status begin_mask(const glyph_box& box);
-    rip_status draw_like_outlines();
     rip_status end_procedure();
     rip_status leave_glyph_state(bool failure);
 
