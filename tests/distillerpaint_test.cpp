@@ -419,7 +419,15 @@ TEST(DistillerPaint, flateKeepsEverySample) {
               "any bytes, but not many of a kind: 0123456789ABC");
 }
 
-// Each page has 8 by 4 points; all its rows look alike.
+// The pages have eight columns of ten points.
+std::string columnsOf(const PDFFile& file) {
+    const std::string row = file.picture().substr(0, 80);
+    std::string columns;
+    for (size_t x = 5; x < row.size(); x += 10)
+        columns += row[x];
+    return columns;
+}
+
 TEST(DistilledPDFPages, stayTransparent) {
     const std::string cells = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] ",
                       group = cells + "/Group << /S /Transparency >>";
@@ -455,11 +463,35 @@ TEST(DistilledPDFPages, stayTransparent) {
          "RRRRCCCC"},
     };
     for (const auto& c : cases) {
-        const PDFFile file = distil(jobOfPDF(PdfText(onePage(c.content, multiply, "", c.objects)).withTable()),
-                                    "/AllowTransparency true /CompatibilityLevel 1.4");
-        EXPECT_EQ(file.messages + file.complaints(), "") << c.content;
-        EXPECT_EQ(file.picture(), c.row + "/" + c.row + "/" + c.row + "/" + c.row) << c.content << file.text();
+        const std::string job =
+            jobOfPDF(PdfText(onePage("10 0 0 10 0 0 cm " + c.content, multiply, "/MediaBox [0 0 80 40]", c.objects))
+                         .withTable());
+        // Without transparency in the file, the page becomes an image.
+        for (const std::string parameters : {"/AllowTransparency true /CompatibilityLevel 1.4", ""}) {
+            const PDFFile file = distil(job, parameters);
+            EXPECT_EQ(file.messages + file.complaints(), "") << c.content;
+            EXPECT_EQ(columnsOf(file), c.row) << c.content << file.text();
+            EXPECT_EQ(file.content().starts_with("q 80 0 0 40 0 0 cm /Im"), parameters.empty()) << c.content;
+        }
     }
+}
+
+TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
+    const std::string pdf = PdfText(onePage("BT /F 20 Tf 10 10 Td (a) Tj 3 Tr ( b) Tj ET /G gs 0 0 9 9 re f",
+                                            "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Times-Roman >> >> "
+                                            "/ExtGState << /G << /ca 0.5 >> >>",
+                                            "/MediaBox [0 0 60 40]"))
+                                .withTable();
+    const std::string
+        before = "<< /PageSize [60 40] >> setpagedevice /Courier 9 selectfont 9 9 moveto (first) show showpage ",
+        after = " /Courier 9 selectfont 9 9 moveto (last) show showpage";
+    const PDFFile live = distil(before + jobOfPDF(pdf) + after, "/AllowTransparency true /CompatibilityLevel 1.4");
+    EXPECT_EQ(live.messages + live.run("pdftotext $F - | tr -d '\\n'"), "first\fab\flast\f");
+    const PDFFile flat = distil(before + jobOfPDF(pdf) + after);
+    EXPECT_EQ(flat.messages + flat.run("pdftotext $F - | tr -d '\\n'"), "first\f\flast\f");
+    // A job that runs the page in a way of its own is told what it loses.
+    const PDFFile own = distil(jobOfPDF(pdf).substr(0, jobOfPDF(pdf).size() - 6) + "PDFfile 1 PDFpage showpage");
+    EXPECT_EQ(own.messages + own.run("pdftotext $F - | tr -d '\\n'"), "ab\f");
 }
 
 } // namespace

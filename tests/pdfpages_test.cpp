@@ -966,6 +966,15 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {
+    const Objects objects = onePage(
+        overPage + "/A Do", {image(1, 3, gray + "/Mask 7 0 R", "000000"),
+                             image(4, 4, "/ImageMask true /BitsPerComponent 1 /Interpolate true", "60 90 90 60")});
+    const std::vector<uint8_t> pixels = render(objects);
+    EXPECT_GT(std::count(pixels.begin(), pixels.end(), 0), 0);
+    EXPECT_EQ(pixels, renderDirectly(objects));
+}
+
 // A third of the page's 320 pixels is shown. Those at its edges have their centres outside.
 TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
     const Objects objects = onePage(overPage + "/A Do", {image(2, 1, gray + "/Mask 7 0 R", "0000"),
@@ -1556,6 +1565,13 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+    const auto simple = [](const std::string& name) {
+        return Objects{"<< /Type /Font /Subtype /TrueType /Encoding /WinAnsiEncoding /BaseFont /" + name + " >>"};
+    };
+    show("(ab)", simple("TimesNewRomanPSMT"));
+    EXPECT_EQ(told, "");
+    show("(ab)", simple("Unusual"));
+    EXPECT_EQ(told, "1 font is not embedded; another one was used (Unusual)\n");
 
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);

@@ -263,15 +263,18 @@ TEST_F(PdfReader, drawsContent) {
         {"/OC /Off BDC /X BMC 0 0 8 4 re f EMC 0 0 8 4 re f EMC 0 0 1 1 re f",
          "........\n........\n........\n#.......\n"},
         {"/OC /On BDC 0 0 1 1 re f EMC", "........\n........\n........\n#.......\n"},
+        {"/OpenEnd Do 0 0 1 1 re f", "........\n........\n........\n#.......\n"},
     };
     for (const auto& c : cases) {
-        auto objects = onePage(c.content, "/XObject << /F 5 0 R >> /ExtGState << /G << /LW 3 /ca 0.5 /Foo 1 >> >> "
+        auto objects = onePage(c.content, "/XObject << /F 5 0 R /OpenEnd 8 0 R >> "
+                                          "/ExtGState << /G << /LW 3 /ca 0.5 /Foo 1 >> >> "
                                           "/Properties << /Off 6 0 R /On 7 0 R >>");
         objects[0] = "<< /Pages 2 0 R /OCProperties << /OCGs [6 0 R 7 0 R] /D << /OFF [6 0 R] >> >> >>";
         objects.push_back(
             stream("/Type /XObject /Subtype /Form /BBox [0 0 1 1] /Matrix [2 0 0 2 2 0]", "0 0 9 9 re f"));
         objects.push_back("<< /Type /OCG /Name (a) >>");
         objects.push_back("<< /Type /OCG /Name (b) >>");
+        objects.push_back(stream("/Type /XObject /Subtype /Form /BBox [0 0 8 4]", "/OC /Off BDC 0 0 8 4 re f"));
         EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content;
     }
 }

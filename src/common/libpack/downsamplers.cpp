@@ -120,10 +120,13 @@ public:
         : CDownsamplerFrame(source, data, bits) {
         if (data.mask && !hasExtra())
             m_mask.emplace(data.mask->getImageFrame(factory), m_sourceWidth, m_sourceHeight);
+        m_shown.resize(m_info.width);
     }
     bool isRandomAccess() override {
         return CDownsamplerFrame::isRandomAccess() && (!m_mask || m_mask->isRandomAccess());
     }
+    // With a mask, this tells for each pixel of the last row whether the mask shows any of its block.
+    const CEDLVector<uint8_t>& getShown() const { return m_shown; }
 
 protected:
     void readTo(uint32_t row) {
@@ -137,6 +140,7 @@ protected:
     }
 
     std::optional<CMaskShares> m_mask;
+    CEDLVector<uint8_t> m_shown;
     uint32_t m_nextSource = 0;
     const uint16_t* m_cells = nullptr; // of the row before it
 };
@@ -186,6 +190,7 @@ private:
                 }
             }
         }
+        std::transform(m_best.begin(), m_best.end(), m_shown.begin(), [](float share) { return share > 0; });
         packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
     }
 
@@ -246,6 +251,7 @@ private:
                 return sum;
             };
             const double shown = m_weighted ? add(m_shares.data(), 1) : area;
+            m_shown[x] = shown > 2 * leastShare * area;
             for (uint32_t i = 0; i < m_channels; ++i) {
                 const double whole = i < m_weighted ? shown : area;
                 // Rounded down, but white stays white.
@@ -258,6 +264,66 @@ private:
     const uint32_t m_weighted;   // So many channels count only as much as their pixel shows.
     CEDLVector<double> m_sums;   // They add up the source rows that an output row covers.
     CEDLVector<double> m_shares; // These do the same for how much each column shows. Without a mask there are none.
+    CEDLVector<uint16_t> m_result;
+};
+
+// Where the mask hides a block altogether, its pixel takes the colour of a neighbour that shows. The mask may be
+// reduced, too, and its edges then reach a little into such pixels.
+class CSpreaderFrame : public CFilterFrame {
+public:
+    explicit CSpreaderFrame(const shared_ptr<CBlockFrame>& blocks)
+        : CFilterFrame(blocks), m_blocks(blocks), m_cells(blocks) {
+        for (Row& row : m_rows)
+            row.shown.resize(m_info.width);
+    }
+    void skipScanLines(uint32_t count) override { IImageFrame::skipScanLines(count); }
+
+protected:
+    void makeRow(uint8_t* buffer) override {
+        if (m_nextRow == 0)
+            readBelow();
+        std::swap(m_rows[0], m_rows[1]);
+        std::swap(m_rows[1], m_rows[2]);
+        if (m_nextRow + 1 < m_info.height)
+            readBelow();
+        else
+            std::fill(m_rows[2].shown.begin(), m_rows[2].shown.end(), uint8_t(0));
+
+        m_result = m_rows[1].cells;
+        const uint32_t channels = m_info.channels();
+        for (uint32_t x = 0; x < m_info.width; ++x)
+            if (const uint16_t* pixel = m_rows[1].shown[x] ? nullptr : findNeighbour(x))
+                std::copy_n(pixel, channels, &m_result[size_t(x) * channels]);
+        packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
+    }
+
+private:
+    struct Row {
+        CEDLVector<uint16_t> cells;
+        CEDLVector<uint8_t> shown;
+    };
+
+    void readBelow() {
+        m_rows[2].cells.resize(samplesPerRow(m_info.width, m_info.channels()));
+        std::copy_n(m_cells.readCells(), m_rows[2].cells.size(), m_rows[2].cells.begin());
+        m_rows[2].shown = m_blocks->getShown();
+    }
+    // Those beside the pixel come first, corners last. Null: none shows.
+    const uint16_t* findNeighbour(uint32_t x) const {
+        constexpr struct {
+            int row, column;
+        } places[] = {{1, -1}, {0, 0}, {1, 1}, {2, 0}, {0, -1}, {0, 1}, {2, 1}, {2, -1}};
+        for (const auto& place : places) {
+            const int64_t column = int64_t(x) + place.column;
+            if (column >= 0 && column < int64_t(m_info.width) && m_rows[place.row].shown[size_t(column)])
+                return &m_rows[place.row].cells[size_t(column) * m_info.channels()];
+        }
+        return nullptr;
+    }
+
+    const shared_ptr<CBlockFrame> m_blocks;
+    CRowReader m_cells;
+    Row m_rows[3]; // the row above, the current one, and the row below
     CEDLVector<uint16_t> m_result;
 };
 
@@ -407,12 +473,18 @@ private:
 
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
                                           const Filter::Data& data) {
-    // A spline looks only at some pixels of a block, which may all be hidden where others show.
-    if (data.method == Filter::eAverage || (data.method == Filter::eBicubic && data.mask && !source->hasExtraChannel()))
-        return new CRCObjectSingle<CAveragerFrame>(factory, source, data);
-    if (data.method == Filter::eBicubic)
+    const bool isMasked = data.mask && !source->hasExtraChannel();
+    if (data.method == Filter::eBicubic && !isMasked)
         return new CRCObjectSingle<CBicubicFrame>(source, data);
-    return new CRCObjectSingle<CSubsamplerFrame>(factory, source, data);
+    // A spline looks only at some pixels of a block, which may all be hidden where others show.
+    shared_ptr<CBlockFrame> blocks;
+    if (data.method == Filter::eSubsample)
+        blocks = new CRCObjectSingle<CSubsamplerFrame>(factory, source, data);
+    else
+        blocks = new CRCObjectSingle<CAveragerFrame>(factory, source, data);
+    if (!isMasked)
+        return blocks;
+    return new CRCObjectSingle<CSpreaderFrame>(blocks);
 }
 
 } // namespace DIZ

@@ -281,6 +281,15 @@ TEST_F(ImageFilters, downsamplers) {
                       Rows(2, Row{50, 50}))
                 << method << ": mask of " << mask.front().size();
 
+    // A pixel that is hidden altogether takes the colour of one beside it that shows. Reduced masks may touch it.
+    const Rows bands(3, Row{200, 200, 200, 200, 200, 200, 200, 50, 200, 200, 200, 200});
+    for (auto method : {Filter::eSubsample, Filter::eAverage})
+        EXPECT_EQ(
+            through(image(gray, 8, bands),
+                    Filter::create(factory, 32, 0, method, image(gray, 1, {{0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0}}))),
+            (Rows{{200, 50, 50, 50}}))
+            << method;
+
     // What is white stays white, in every size.
     for (auto method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
         for (int bits : {1, 4, 8, 16})

@@ -541,7 +541,8 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         co_return;
     if (hasHardMaskOfOtherSize(m_page, parts)) {
         reduceFineMask(m_page, parts, image.matrix);
-        fitMaskRows(m_page, parts);
+        if (!parts.maskInterpolates) // Otherwise the engine makes smooth rows, and so many that they fit well enough.
+            fitMaskRows(m_page, parts);
     }
 
     std::optional<CSampleWriter> writer;

@@ -49,6 +49,7 @@ rip_folder(distiller
     text/fontfiles.cpp
     text/fonts.cpp
     text/hostfonts.cpp
+    text/pdfruns.cpp
     text/show.cpp
     text/textobject.cpp
     text/tounicode.cpp

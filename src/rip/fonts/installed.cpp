@@ -251,17 +251,21 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
         return unchanged(installed_font(ctx, "ZapfDingbats"));
-    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter"))
-        return unchanged(standard_font(ctx, "Courier", bold, italic));
+    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter")) {
+        substitute_faces found = unchanged(standard_font(ctx, "Courier", bold, italic));
+        found.other_design = !says("courier");
+        return found;
+    }
     const bool sans =
         says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
     const bool serif = !sans && (is(font_description::serif | font_description::script) ||
                                  says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion"));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
     const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
-    if (emulate && !same_design)
-        return emulate_font(ctx, wanted, family, bold, italic);
-    return unchanged(standard_font(ctx, family, bold, italic));
+    substitute_faces found = emulate && !same_design ? emulate_font(ctx, wanted, family, bold, italic)
+                                                     : unchanged(standard_font(ctx, family, bold, italic));
+    found.other_design = !same_design;
+    return found;
 }
 
 } // namespace rip

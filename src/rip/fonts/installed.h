@@ -50,6 +50,7 @@ struct substitute_faces {
     face_program* known = nullptr; // This program tells the glyphs of names and characters.
     face_program* drawn = nullptr; // This one is drawn: the same, or one made of it with the same glyph numbers.
     bool itself = false;           // True when it is the font that was asked for, so the document's glyph numbers hold.
+    bool other_design = false;     // True when its letters look different from those of the font that was asked for.
 
     explicit operator bool() const { return known != nullptr; }
 };

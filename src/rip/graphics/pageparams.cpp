@@ -263,6 +263,10 @@ rip_status choose_model(rip_context* ctx, ps_dict* dict, page_params* page) {
     } else {
         separated = separations.is_true();
     }
+    // A document holds each colour in its own model, and suits every press. So its devices pass over what they lack.
+    const bool keeps_colours = page->model_override & model_fixed;
+    if (keeps_colours && !(separated ? page->sep_models : page->composite_models))
+        separated = !separated;
     const uint8_t possible = separated ? page->sep_models : page->composite_models;
     if (!possible)
         return page_key_error(ctx, "Separations"_n, separations);
@@ -273,6 +277,8 @@ rip_status choose_model(rip_context* ctx, ps_dict* dict, page_params* page) {
             model = model_gray;
         else if (model == model_cmyk)
             model = model_rgb_as_cmyk;
+        if (!(possible & model) && keeps_colours)
+            model = page->process_models;
         if (!(possible & model))
             return page_key_error(ctx, "ProcessColorModel"_n, given);
     }

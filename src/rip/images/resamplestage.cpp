@@ -6,10 +6,12 @@
 #include "rip/images/downsample.h"
 #include "rip/images/image.h"
 #include "rip/images/interpolate.h"
+#include "rip/images/maskpairing.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 
 namespace rip {
@@ -28,6 +30,7 @@ struct channel {
             return at;
         return {at.column * (target.width / source.width), at.row * (target.height / source.height)};
     }
+    bool averages() const { return !interpolates && (target.width != source.width || target.height != source.height); }
     bool complete() const { return next_row >= target.height; }
     bool ready() const { return resampler && resampler->ready(); }
 
@@ -37,7 +40,7 @@ struct channel {
             resampler =
                 interpolator_new(source.resized(source.width, source.height - row), target.width / source.width, down);
             next_row = row * down;
-        } else if (!resampler && target.width == source.width && target.height == source.height) {
+        } else if (!resampler && !averages()) {
             const int32_t rows = source.height - row;
             resampler =
                 downsampler_new(downsample_method::none, source.resized(source.width, rows), source.width, rows);
@@ -51,7 +54,8 @@ struct channel {
 
 struct resample_state {
     channel samples, mask;
-    image_record out; // as the next device sees it
+    image_record out;                    // as the next device sees it
+    std::optional<mask_pairing> pairing; // brings the samples when the mask has another size
 
     explicit resample_state(const image_record& image) : out(image) {
         if (image.kind != image_kind::stencil)
@@ -185,6 +189,12 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
 rip_status begin_resampled(rip_context* ctx, resample_state planned, image_record* image, dev_node* node) {
     auto* state = new resample_state(std::move(planned));
     node->data = state;
+    if (image->kind == image_kind::masked && state->samples.averages() &&
+        (image->mask_width != image->width || image->mask_height != image->height))
+        state->pairing.emplace(*image, [state](const uint8_t* samples, const uint8_t* painted) {
+            state->samples.take(0, samples, painted);
+            return rip_status::ok;
+        });
     image_record& out = state->out;
     const channel& placed = state->placed();
     const float across = resample_state::ratio(placed.source.width, placed.target.width);
@@ -205,8 +215,10 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
 
 // Of an image and a mask of different heights, the one whose next row begins first goes first.
 rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) {
-    auto& [samples, mask, out] = node->state<resample_state>();
-    if (image->has_row && samples.source.height > 0)
+    auto& [samples, mask, out, pairing] = node->state<resample_state>();
+    if (pairing)
+        RETURN_IF_FAILED(pairing->add(*image));
+    else if (image->has_row && samples.source.height > 0)
         samples.take(image->row, image->row_data, image->painted_samples());
     if (image->has_mask_row && mask.source.height > 0)
         mask.take(image->mask_row, image->mask_row_data);

@@ -710,6 +710,8 @@ private:
         RETURN_IF_FAILED(pdf_text_end(ctx, state));
         if (rip_status status = pdf_unwind_to(ctx, state.at_start); status != rip_status::ok)
             return status;
+        for (; state.open_marks > 0; --state.open_marks)
+            RETURN_IF_FAILED(pdf_tell_marked(ctx, state, {"EMC"_n, ps_no_value, ps_no_value}));
         const ps_value black_point = state.parent ? state.parent->gs->black_point_compensation : "Default"_n;
         RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, black_point));
         while (pdf_gstate* saved = state.gs->saved) {

@@ -181,6 +181,7 @@ struct pdf_exec_state {
     int32_t content_index = 0;
     int32_t stream_object = 0, stream_generation = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
+    int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

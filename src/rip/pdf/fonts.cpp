@@ -535,12 +535,16 @@ private:
             if (!name_of(font, "Encoding"_n).ends_with('V'))
                 if (const substitute_faces found = font_for_collection(ctx, data.ordering, wanted))
                     return found;
-            if (face_program* wide = wide_font(ctx))
+            if (face_program* wide = wide_font(ctx)) {
+                data.replaced = true;
                 return {wide, wide};
+            }
         }
         if (ctx->params.use_faux_fonts && descriptor)
             rip_tell(ctx, std::string(name) + " not found, using faux font substitution");
-        return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
+        const substitute_faces found = substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
+        data.replaced = found.other_design;
+        return found;
     }
 
     void read_heights(font_description& wanted) {

@@ -77,6 +77,8 @@ public:
     bool damaged = false;
     // True when nothing in the file tells the substitute which characters the codes stand for.
     bool guessed = false;
+    // True when the font is neither embedded nor installed, and the substitute's letters look different.
+    bool replaced = false;
     // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a
     // reference to it; it is 0 for all others.
     ps_value shown_by{rip_status::ok};

@@ -335,29 +335,38 @@ namespace {
 
 enum marked_variant { has_properties = 1 };
 
+// Tells the chain, and counts what the stream leaves open.
+rip_status tell_operator(rip_context* ctx, pdf_exec_state& state, const marked_content& event) {
+    if (event.name == "BMC"_n || event.name == "BDC"_n)
+        ++state.open_marks;
+    else if (event.name == "EMC"_n && state.open_marks > 0)
+        --state.open_marks;
+    return pdf_tell_marked(ctx, state, event);
+}
+
 rip_status op_marked(rip_context* ctx, ps_object* self) {
     const int operands = operator_variant(self) & has_properties ? 2 : 1;
     if (!ps_has_operands(ctx, operands))
         return rip_status::stackunderflow;
     const marked_content event{static_cast<ps_operator*>(self)->name.literal(), ctx->op[1 - operands],
                                operands == 2 ? *ctx->op : ps_no_value};
-    const pdf_exec_state* state = pdf_current_exec(ctx);
+    pdf_exec_state* state = pdf_current_exec(ctx);
     if (!event.tag.is_name()) {
         // The EMC that follows must not end the mark around this one.
         const bool begins = event.name == "BMC"_n || event.name == "BDC"_n;
         if (begins && state && ctx->params.repair_broken_pdf)
-            RETURN_IF_FAILED(pdf_tell_marked(ctx, *state, {"BMC"_n, ps_name_intern(ctx, ""), ps_no_value}));
+            RETURN_IF_FAILED(tell_operator(ctx, *state, {"BMC"_n, ps_name_intern(ctx, ""), ps_no_value}));
         // The operands may be those of the program that runs the page, which must keep them.
         return rip_status::typecheck;
     }
-    const rip_status status = state ? pdf_tell_marked(ctx, *state, event) : rip_status::ok;
+    const rip_status status = state ? tell_operator(ctx, *state, event) : rip_status::ok;
     ps_pop(ctx, operands);
     return status;
 }
 
 rip_status op_end_marked(rip_context* ctx, ps_object*) {
-    const pdf_exec_state* state = pdf_current_exec(ctx);
-    return state ? pdf_tell_marked(ctx, *state, {"EMC"_n, ps_no_value, ps_no_value}) : rip_status::ok;
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    return state ? tell_operator(ctx, *state, {"EMC"_n, ps_no_value, ps_no_value}) : rip_status::ok;
 }
 
 // Selects a configuration of the document that runs: by its place in /Configs, or by its name.

@@ -35,6 +35,8 @@ constexpr rip_loss loss_characters{"font is not embedded, and some of its charac
                                    "fonts are not embedded, and some of their characters could not be drawn"};
 constexpr rip_loss loss_guessed{"font is not embedded, and its characters were guessed",
                                 "fonts are not embedded, and their characters were guessed"};
+constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
+                                 "fonts are not embedded; others were used"};
 
 struct placed_procedure {
     uint32_t code;
@@ -170,6 +172,8 @@ private:
             rip_report_loss(ctx, loss_characters, name);
         else if (shown.guessed)
             rip_report_loss(ctx, loss_guessed, name);
+        else if (shown.replaced)
+            rip_report_loss(ctx, loss_replaced, name);
     }
 
     rip_status add(const ps_string* string) {

@@ -54,12 +54,8 @@ template<class F> void for_each_stand_in(F take) {
 }
 
 rip_status close_page_node(rip_context* ctx, dev_node* node) {
-    if (node->data) {
-        for_each_stand_in([ctx](const char* name, const dev_class&) { dev_unregister(ctx, name); });
-        pattern_expire_cells(ctx);
-        if (ctx->distiller == data_of(node).state.get())
-            ctx->distiller = nullptr;
-    }
+    if (node->data && ctx->distiller == data_of(node).state.get())
+        dist_stand_in(*data_of(node).state, false);
     return close_node(ctx, node);
 }
 
@@ -116,6 +112,18 @@ std::optional<rip_status> content_control(dist_content& content, control code, v
 }
 
 } // namespace
+
+void dist_stand_in(dist_state& state, bool wanted) {
+    rip_context* ctx = state.ctx;
+    ctx->distiller = wanted ? &state : nullptr;
+    for_each_stand_in([ctx, wanted](const char* name, const dev_class& stand_in) {
+        if (wanted)
+            static_cast<void>(dev_register(ctx, name, stand_in));
+        else
+            dev_unregister(ctx, name);
+    });
+    pattern_expire_cells(ctx);
+}
 
 dist_content& dist_innermost(dist_content& content) {
     dist_content* inner = &content;
@@ -185,11 +193,9 @@ rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state)
     device.flags |= dev_has_page;
     device.close = close_page_node;
     RETURN_IF_FAILED(dev_push(ctx, device));
-    ctx->distiller = state.get();
+    dist_state& job = *state;
     ctx->gs->device_chain->data = new node_data{std::move(state), nullptr};
-    for_each_stand_in(
-        [ctx](const char* name, const dev_class& stand_in) { static_cast<void>(dev_register(ctx, name, stand_in)); });
-    pattern_expire_cells(ctx);
+    dist_stand_in(job, true);
 
     // Programs look for these in systemdict.
     std::vector<ps_value> operators;

@@ -12,6 +12,9 @@ extern const output_type distiller_output_types[];
 
 // Pushes "@dist", which owns the state from then on.
 rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state);
+// Takes the places of the engine's devices that the distiller replaces, or leaves them for a page that another device
+// draws. The job goes on when its page device comes back.
+void dist_stand_in(dist_state& state, bool wanted);
 // Answers where the page's marks go now: into the page, or into the innermost form that a pdfmark has begun.
 dist_content& dist_innermost(dist_content& content);
 

@@ -6,6 +6,7 @@
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 #include "rip/shading/function.h"
 #include "rip/transparency/compositor.h"
 
@@ -37,8 +38,11 @@ struct page_group {
     dist_dict attributes;
 };
 
+constexpr rip_loss loss_transparency{"A page has lost its transparency, which the file may not have", nullptr};
+
 struct lost_transparency {
     bool any = false;
+    int32_t components = 3; // The page is blended in a space with so many.
 };
 
 dist_dict attributes_of(dist_state& state, const tr_group_params& params) {
@@ -74,6 +78,8 @@ rip_status begin_group(dist_content& content, const tr_group_params& params) {
         return rip_status::ok;
     }
     const bool is_mask = params.flags & tr_group_softmask;
+    if (params.flags & tr_group_of_page && params.space > 0)
+        state.part<lost_transparency>().components = params.space & int32_t{cspace_ncomps};
     if (!is_mask) {
         const bool is_plain = tr_is_plain(content.transparency);
         if (!dist_keeps_transparency(state) || (params.flags & tr_group_undeclared && is_plain))
@@ -167,12 +173,33 @@ std::optional<rip_status> group_control(dist_content& content, control code, voi
     }
 }
 
-// - dist_page_is_transparent bool. Has the PDF page that was run last lost its transparency?
-rip_status page_is_transparent(dist_content& content) {
-    return ps_push(content.ctx, ps_value::of_bool(std::exchange(content.state.part<lost_transparency>().any, false)));
+// - dist_lost_transparency components true, or false. Has the page lost its transparency? Then another device may draw
+// it from now on, until the page device comes back.
+rip_status answer_lost_transparency(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    const lost_transparency lost = std::exchange(content.state.part<lost_transparency>(), {});
+    if (!lost.any)
+        return ps_push(ctx, ps_value::of_bool(false));
+    RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(lost.components)));
+    RETURN_IF_FAILED(ps_push(ctx, ps_value::of_bool(true)));
+    return rip_status::ok;
 }
 
-const dist_request_row group_requests[] = {{"dist_page_is_transparent", page_is_transparent}, {}};
+// - dist_stand_aside -. The next page device may be another one. The job goes on when its own comes back.
+rip_status stand_aside(dist_content& content) {
+    dist_stand_in(content.state, false);
+    return rip_status::ok;
+}
+
+const dist_request_row group_requests[] = {
+    {"dist_lost_transparency", answer_lost_transparency}, {"dist_stand_aside", stand_aside}, {}};
+
+// A job that runs a page in its own way is not asked for another picture of it.
+rip_status tell_loss(dist_content& page, dist_object&) {
+    if (std::exchange(page.state.part<lost_transparency>(), {}).any)
+        rip_report_loss(page.ctx, loss_transparency);
+    return rip_status::ok;
+}
 
 } // namespace
 
@@ -216,6 +243,6 @@ void dist_page_group_put(dist_content& page, dist_dict& entries) {
         entries["Group"] = group->attributes;
 }
 
-const dist_area dist_groups_area = {.requests = group_requests, .control = group_control};
+const dist_area dist_groups_area = {.requests = group_requests, .control = group_control, .page_end = tell_loss};
 
 } // namespace rip

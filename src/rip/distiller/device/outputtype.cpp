@@ -117,6 +117,8 @@ rip_status distpage_control(rip_context* ctx, control code, void* data, int64_t,
         *static_cast<ps_dict**>(data) = dist_make_params(ctx, node->state<medium>());
         return *static_cast<ps_dict**>(data) ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
+        if (dist_content* content = ctx->distiller ? nullptr : dist_chain_content(ctx->gs->device_chain))
+            dist_stand_in(content->state, true);
         return ctx->distiller
                    ? dist_params_hook(*dist_state_of(ctx), node->state<medium>(), static_cast<ps_dict*>(data))
                    : rip_status::configurationerror;

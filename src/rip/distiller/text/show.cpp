@@ -7,6 +7,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/domjob.h"
+#include "rip/pdf/fonts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -188,11 +189,26 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
     return finish(content);
 }
 
+// Text that is stroked or clips comes without glyphs, and as a path afterwards.
+rip_status show_pdf_run(dist_content& content, const pdf_text_run& run) {
+    dist_pdf_glyphs shown(content.ctx);
+    RETURN_IF_FAILED(shown.take(run));
+    if (shown.glyphs.empty())
+        return rip_status::ok;
+    const auto mode = static_cast<int32_t>(run.invisible ? dist_text_mode::invisible : dist_text_mode::fill);
+    const int32_t before = std::exchange(content.text_render_mode, mode);
+    const rip_status status = show_program_glyphs(content, shown.glyphs);
+    content.text_render_mode = before;
+    return status;
+}
+
 rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
     dist_content& content = dist_content_of(node);
     // Text within a glyph would be found twice by a search, and a font that shows itself upsets readers.
-    if (!frame.run || content.kind == dist_content_kind::glyph)
+    if (content.kind == dist_content_kind::glyph)
         return rip_status::ok;
+    if (!frame.run)
+        return frame.pdf_run ? show_pdf_run(content, *frame.pdf_run) : rip_status::ok;
     const text_run& run = *frame.run;
     if (run.kept_width)
         return show_kept_procedure(content, run.glyphs[0], *run.kept_width);
