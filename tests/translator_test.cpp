@@ -151,6 +151,21 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     EXPECT_NE(Translation("xlat;eps;epsdir=%diz%own-;filename=page%d.ps", "showpage").text("own-page0.ps"), "");
 }
 
+// A coarser mask would show samples that it hid.
+TEST(Translator, onlyStencilsAreDownsampled) {
+    const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
+                                                                      "/Decode [0 1] /ImageMatrix [36 0 0 36 0 0] "
+                                                                      "/DataSource { <A55A> } >> ";
+    EXPECT_PRED_FORMAT2(IsSubstring, " 12 12\n",
+                        translate(options, "36 36 scale << /ImageType 1" + mask + "imagemask showpage"));
+    EXPECT_PRED_FORMAT2(IsSubstring, " 2 2 36 36 1\n",
+                        translate(options, "36 36 scale << /ImageType 3 /InterleaveType 3 /MaskDict << /ImageType 1" +
+                                               mask +
+                                               "/DataDict << /ImageType 1 /Width 2 /Height 2 /BitsPerComponent 8 "
+                                               "/Decode [0 1] /ImageMatrix [2 0 0 2 0 0] /DataSource { <20A0> } >> >> "
+                                               "image showpage"));
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "

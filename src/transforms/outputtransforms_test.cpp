@@ -109,6 +109,20 @@ TEST_F(OutputTransforms, smallerImagesTakeNoColourFromWhatTheirMaskHides) {
     }
 }
 
+TEST_F(OutputTransforms, masksStayAsFineAsTheirImages) {
+    const std::string entries = "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const shared_ptr<IPage> page =
+        openPDF({"36 0 0 36 0 0 cm /I Do"}, "/XObject<</I 10 0 R>>",
+                {stream("/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 11 0 R",
+                        "aaabbbcccddd"),
+                 stream(entries + "/Width 8/Height 1", std::string("\0\0\xff\xff\0\0\xff\xff", 8))})
+            ->getPage(0);
+    const auto downsampler = IImageDownsamplerTransform::create(root);
+    downsampler->setDownsamplingResolution(downsampler->eGray, 3);
+    run(*downsampler, page);
+    EXPECT_EQ(describeImages(page), "4x1 4x1 ");
+}
+
 TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     const auto open = [&] {
         return openPDF(

@@ -69,14 +69,10 @@ xlat_row_layout layout_without_mask(const xlat_canvas& canvas, const xlat_sample
 // A mask is kept whole. Rows that never came paint nothing.
 class mask_bitmap {
 public:
-    // One that goes row by row with its picture can't be reduced.
-    mask_bitmap(const xlat_canvas& canvas, const image_record& image, bool may_reduce) : grid(mask_grid(image)) {
-        rip_matrix per_sample;
-        mtx_concat(per_sample,
-                   {1.0F / static_cast<float>(grid.width), 0, 0, 1.0F / static_cast<float>(grid.height), 0, 0},
-                   unit_square_of(image));
-        if (may_reduce)
-            resampler = plan_downsampling(canvas, per_sample, canvas.job.options.mono, false, grid);
+    // Only stencils are downsampled. A coarser mask would show samples of its image that it hid.
+    mask_bitmap(const xlat_canvas& canvas, const image_record& image) : grid(mask_grid(image)) {
+        if (image.kind == image_kind::stencil)
+            resampler = plan_downsampling(canvas, image.matrix, canvas.job.options.mono, false, grid);
         blank.resize(grid.row_bytes());
     }
 
@@ -139,7 +135,7 @@ class stencil_image final : public xlat_image {
 public:
     stencil_image(xlat_canvas& target, const image_record& image)
         : canvas(target), square(unit_square_of(image)), interpolate(image.interpolate || image.mask_interpolate),
-          mask(canvas, image, true) {}
+          mask(canvas, image) {}
 
     rip_status add_rows(const image_record& rows) override {
         mask.add_row(rows.mask_row_data);
@@ -333,7 +329,7 @@ private:
     void choose_mask_treatment() {
         constexpr int32_t widest = 65534;
         const bool same_size = placed.mask_width == grid.width && placed.mask_height == grid.height;
-        mask.emplace(canvas, placed, !same_size);
+        mask.emplace(canvas, placed);
         treatment = mask_treatment::clip;
         if (options.level == 1 || !options.masks || canvas.is_captured())
             return;

@@ -62,16 +62,22 @@ public:
                      yScale = std::hypot(state.matrix.c, state.matrix.d);
         if (!(rule.resolution > 0 && xScale > 0 && yScale > 0))
             return image;
-        const double x = rule.reduce(frame->getXResolution(), xScale), y = rule.reduce(frame->getYResolution(), yScale);
+        double x = rule.reduce(frame->getXResolution(), xScale), y = rule.reduce(frame->getYResolution(), yScale);
+        if (masked) {
+            x = masked->limit(x, frame->getXResolution(), frame->getWidth(), masked->leastWidth);
+            y = masked->limit(y, frame->getYResolution(), frame->getHeight(), masked->leastHeight);
+        }
         if (x == frame->getXResolution() && y == frame->getYResolution())
             return image;
 
         // The mean of two indices is any colour, and a stencil has nothing between ink and none.
         const bool mixes = space->getColorSpaceType() != eColorSpaceIndexed && !state.uncoloredPattern;
-        const shared_ptr<IDOMImage> reduced =
-            IDOMFilteredImage::create(getFactory(), image,
-                                      Filter::create(getFactory(), x, y, mixes ? own.method : Filter::eSubsample,
-                                                     masked ? masked->mask : nullptr));
+        eMethod method = mixes ? own.method : Filter::eSubsample;
+        // A spline would draw the edge of a mask over pixels that it hides.
+        if (masked && method == Filter::eBicubic)
+            method = Filter::eAverage;
+        const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
+            getFactory(), image, Filter::create(getFactory(), x, y, method, masked ? masked->mask : nullptr));
         if (!m_cachesImages)
             return reduced;
         return IDOMCachedImage::create(getFactory(), reduced, true, false);
@@ -104,20 +110,34 @@ public:
         CMaskedUse use;
         if (m_followMask && findColorSpace(*brush->getImageSource()))
             use.rule = &selectRule(*brush->getImageSource()->getImageFrame(getFactory()));
-        State ofMask = state, inside = state;
-        multiplyMatrix(ofMask.matrix, brush->getTransform());
-        const Brush reduced = transformImageBrush(brush, ofMask);
-        if (hidesPixelsOf(*brush, static_cast<IDOMImageBrush&>(*brush->getSubBrush())))
+        const bool hidesPixels = hidesPixelsOf(*brush, static_cast<IDOMImageBrush&>(*brush->getSubBrush()));
+        if (hidesPixels)
             use.mask = brush->getImageSource();
+        State inside = state, ofMask = state;
         inside.extra = &use;
-        return transformSubBrush(staticCast<IDOMMaskedBrush>(reduced), inside);
+        const auto result = staticCast<IDOMMaskedBrush>(transformSubBrush(brush, inside));
+
+        CMaskedUse useOfMask;
+        if (hidesPixels) {
+            const auto picture = staticCast<IDOMImageBrush>(result->getSubBrush());
+            const shared_ptr<IImageFrame> frame = picture->getImageSource()->getImageFrame(getFactory());
+            useOfMask.leastWidth = frame->getWidth();
+            useOfMask.leastHeight = frame->getHeight();
+        }
+        multiplyMatrix(ofMask.matrix, brush->getTransform());
+        ofMask.extra = &useOfMask;
+        return transformImageBrush(result, ofMask);
     }
 
     void hashState(uint64_t& key, const State& state) override {
         CTransformCommon::hashState(key, state);
         const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
-        hashValue(masked ? masked->rule : nullptr, key);
-        if (masked && masked->mask)
+        if (!masked)
+            return;
+        hashValue(masked->rule, key);
+        hashValue(masked->leastWidth, key);
+        hashValue(masked->leastHeight, key);
+        if (masked->mask)
             masked->mask->hash(key);
     }
 
@@ -134,10 +154,16 @@ private:
         }
     };
 
-    // The state's extra for an image that is painted through a mask.
+    // The state's extra for an image that is painted through a mask, and for the mask.
     struct CMaskedUse {
         const CRule* rule = nullptr; // that of the mask, if the image is to follow it
         shared_ptr<IDOMImage> mask;  // null if it can't be told which pixels it hides
+        // A mask keeps at least as many pixels as its image has in the end. Larger ones would show what it hid.
+        uint32_t leastWidth = 0, leastHeight = 0;
+
+        static double limit(double resolution, double native, uint32_t size, uint32_t least) {
+            return std::max(resolution, std::min(native, native * least / size));
+        }
     };
 
     // True if the mask and the image both lie on the same area as a whole.

@@ -19,7 +19,7 @@ public:
                                                          const shared_ptr<IAbort>& abort = nullptr);
 
     // The default method is bicubic, but subsampling for one-bit images. Indexed images and those in uncoloured
-    // patterns are always subsampled.
+    // patterns are always subsampled. Where an image is painted through a mask, both are averaged in place of bicubic.
     virtual void setDownsamplingMethod(eImageKind kind, eMethod method) = 0;
     virtual eMethod getDownsamplingMethod(eImageKind kind) const = 0;
     // The resolution is in pixels per inch of the page; 0 leaves images of this kind alone. This sets the threshold,
@@ -30,7 +30,8 @@ public:
     virtual void setDownsamplingThreshold(eImageKind kind, float threshold) = 0;
     virtual float getDownsamplingThreshold(eImageKind kind) const = 0;
 
-    // Says whether an image that is painted through a mask is downsampled. This is on by default.
+    // Says whether an image that is painted through a mask is downsampled. This is on by default. The mask never gets
+    // coarser than its image, so nothing that it hid comes to light.
     virtual void setDownsampleMaskedImages(bool downsample) = 0;
     // Gives such an image the resolution and the threshold of its mask's kind. This is off by default.
     virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
