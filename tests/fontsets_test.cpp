@@ -281,6 +281,21 @@ TEST(SfntSets, collectionsOfTheJobsOwn) {
           tools);
 }
 
+// CID 1 is an A, and CID 2 an A with variation selector 1, for which the font has glyph 4.
+TEST(SfntSets, collectionsAskForVariations) {
+    const std::string plain = tables().at("cmap").substr(12);
+    const std::string cmap = words({0, 2, 0, 5, 0, 20, 3, 1, 0, 50, 14, 0, 30, 0, 1}) + std::string("\0\xfe\0", 3) +
+                             words({0, 0, 0, 21, 0, 1}) + std::string("\0\0A", 3) + words({4}) + plain;
+    const auto job = [](const std::string& table) {
+        return "/Foo-Bar-7--Unicode << /CIDMap <00020022 00000003 00000041 00000018 0000001c 0000 0150 00410041 "
+               "0100fe0001> >> "
+               "/CIDRemap defineresource pop << /CIDSystemInfo << /Registry (Foo) /Ordering (Bar) /Supplement 7 >> "
+               "/DataSource" +
+               withTables({{"cmap", table}}) + ">> one cids <0001> width <0002> width";
+    };
+    check({{job(cmap), "200 500"}, {job(tables().at("cmap")), "200 200"}}, tools);
+}
+
 // Each table puts glyph 4 in the place of glyph 3, the parenthesis, whose vertical form is CID 7899.
 TEST(SfntSets, verticalFormsComeFromTheFont) {
     const auto job = [](const std::string& tag, const std::string& table) {

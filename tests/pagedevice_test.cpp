@@ -185,6 +185,11 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     EXPECT_EQ(topRow("Magenta"), "6....#..");
     EXPECT_EQ(topRow("Gold"), "..4....5");
 
+    EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw", plates) +
+                  "0 1 0 0 setcmykcolor /ZapfDingbats findfont 20 scalefont setfont -2 -2 moveto (n) show showpage"),
+              "");
+    EXPECT_EQ(topRow("Magenta") + topRow("Black"), "########........");
+
     // The upper threshold is for colours, the lower one for images.
     EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw;color_thresh_hi=65000", plates) + marks), "");
     EXPECT_EQ(topRow("LightCyan"), "....4...");

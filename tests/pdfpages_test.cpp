@@ -261,6 +261,17 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
+// A stem takes the pixels whose centres it holds, as in other fonts, and the letter lies at a whole pixel.
+TEST_F(PdfPages, drawnLettersAreNoBolderThanOthers) {
+    const Objects objects =
+        onePage("BT /A 10 Tf 0.1 0 Td (a) Tj ET", {drawnFont(7), stream("", "1 0 0 0 1 1 d1 0.26 0 0.1 1 re f")});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)}) {
+        const auto row = pixels.begin() + height / 2 * width;
+        EXPECT_EQ(std::count(row, row + width, 0), 4);
+        EXPECT_EQ(std::find(row, row + width, 0) - row, 10);
+    }
+}
+
 TEST_F(PdfPages, whatHasNoResourcesUsesThoseOfEachPage) {
     const std::string font =
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "

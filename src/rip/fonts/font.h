@@ -176,8 +176,9 @@ glyph_entry* glyph_entry_new(rip_context* ctx, int32_t x0, int32_t y0, int32_t x
 // Sets the pixels of a row that lie within the mask; coordinates count from the glyph's origin.
 void glyph_entry_set_span(glyph_entry* entry, int32_t y, int32_t from, int32_t to);
 void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t origin_x, int32_t origin_y);
-// Finds the pixels of a path that belongs to a cached glyph. They don't depend on the job's flatness, which may have
-// changed when the glyph is shown again.
+// Glyphs don't depend on the job's flatness, which may have changed when they are shown again from the cache.
+constexpr float glyph_flatness = 0.3F;
+// Finds the pixels of a path that belongs to a cached glyph.
 rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window, region*& result);
 void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry);
 

@@ -270,6 +270,20 @@ TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
     }
 }
 
+// A charstring among the operands blends those of the masters.
+TEST(Type2Charstrings, blendTheOperandsOfDictionaries) {
+    static constexpr uint8_t data[] = {
+        1,   0,   4,  1,                                       // header
+        0,   1,   1,  1,   2,   'M', 0,   1,   1,   1,  15,    // a name and a dictionary
+        139, 139, 31, 239, 247, 92,  189, 199, 141, 16, 14, 5, // 0 0 { 100 200 50 60 2 blend endchar } FontBBox
+        172, 17,                                               // 33 CharStrings
+        0,   0,   0,  0,   0,   1,   1,   1,   2,   14         // neither strings nor subroutines, and a blank glyph
+    };
+    const std::unique_ptr<cff_font> font = cff_font::open(data, 0, std::vector{0.5F, 0.5F});
+    ASSERT_TRUE(font);
+    EXPECT_EQ(font->top().bbox, (std::array{0.0F, 0.0F, 125.0F, 230.0F}));
+}
+
 // Stems get whole pixels, and flat and round letters stand on one row.
 TEST_F(FontPrograms, hintTheStemsOfCff) {
     const std::vector<uint8_t> data = read("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");

@@ -351,4 +351,13 @@ rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline
     return rip_status::ok;
 }
 
+rip_status begin_letter(rip_context* ctx) {
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    path->flags |= path_glyph_outline;
+    ctx->gs->device_flags |= dev_glyph_cache;
+    return rip_status::ok;
+}
+
 } // namespace rip

@@ -40,6 +40,10 @@ rip_status push_dots_device(rip_context* ctx, std::shared_ptr<dots_capture> capt
 // `outline_strokes` a stroke is appended as its outline.
 rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline_strokes);
 
+// What is drawn in this graphics state is a glyph in the text's colour. All of it becomes pixels like the outlines of
+// other fonts: also the path that the glyph may have begun already, and marks that go to the page.
+rip_status begin_letter(rip_context* ctx);
+
 // Appends a path as subpaths of their own.
 rip_status append_subpaths(rip_context* ctx, rip_path* target, rip_path* source);
 

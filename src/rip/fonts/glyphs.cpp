@@ -243,7 +243,6 @@ void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t ori
 }
 
 rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window, region*& result) {
-    constexpr float glyph_flatness = 0.3F;
     const float of_job = std::exchange(ctx->gs->flatness, glyph_flatness);
     const rip_status status = path_to_region(ctx, path, rule, window, window, result);
     ctx->gs->flatness = of_job;

@@ -816,6 +816,14 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
+    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache)) {
+        rip_matrix m = ctx->gs->ctm; // At whole pixels, equal letters look alike.
+        m.tx = std::round(m.tx);
+        m.ty = std::round(m.ty);
+        gs_set_ctm(ctx, m);
+        ctx->gs->flatness = glyph_flatness;
+        RETURN_IF_FAILED(begin_letter(ctx));
+    }
     return colour_copy(ctx, state->gs->stroke.colour, true, state->gs->fill.colour);
 }
 
