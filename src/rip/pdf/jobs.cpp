@@ -353,8 +353,6 @@ rip_status start_page_state(rip_context* ctx, pdf_exec_state& state) {
     RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, "Default"_n));
     RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
     gs->state_flags |= state_document_content;
-    if (ctx->distiller) // The page is drawn later, like any page of a PDF file, whose lines begin without adjustment.
-        gs->paint_flags &= ~uint32_t{paint_stroke_adjust};
     return rip_status::ok;
 }
 

@@ -38,8 +38,6 @@ struct page_group {
     dist_dict attributes;
 };
 
-constexpr rip_loss loss_transparency{"A page has lost its transparency, which the file may not have", nullptr};
-
 struct lost_transparency {
     bool any = false;
     int32_t components = 3; // The page is blended in a space with so many.
@@ -48,7 +46,9 @@ struct lost_transparency {
 dist_dict attributes_of(dist_state& state, const tr_group_params& params) {
     dist_dict group{{"S", dist_name{"Transparency"}}};
     if (const int32_t components = params.space > 0 ? params.space & int32_t{cspace_ncomps} : 0)
-        group["CS"] = dist_cspace_value(state, dist_plain_device_space(state, static_cast<size_t>(components)));
+        group["CS"] = dist_cspace_value(
+            state, dist_space_with_profile(state, dist_plain_device_space(state, static_cast<size_t>(components)),
+                                           params.profile));
     if (params.flags & tr_group_isolated)
         group["I"] = true;
     if (params.flags & tr_group_knockout)
@@ -197,7 +197,7 @@ const dist_request_row group_requests[] = {
 // A job that runs a page in its own way is not asked for another picture of it.
 rip_status tell_loss(dist_content& page, dist_object&) {
     if (std::exchange(page.state.part<lost_transparency>(), {}).any)
-        rip_report_loss(page.ctx, loss_transparency);
+        rip_warn(page.ctx, "A page has lost its transparency, which the file may not have");
     return rip_status::ok;
 }
 
