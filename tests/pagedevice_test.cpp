@@ -3,6 +3,8 @@
 #include "psinstance.h"
 
 #include "platform/testhost.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/control.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 
@@ -166,6 +168,37 @@ TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
     EXPECT_EQ(std::exchange(events, {}), "5173");
     instance.feed("2 0 1 1 rectfill showpage flush\n");
     EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../#.#.....");
+}
+
+TEST_F(PageDevice, DevicesBehindTheStoredPageMayAskForABandAgain) {
+    static decltype(rip::dev_class::control) control;
+    static decltype(rip::dev_class::fill) fill;
+    static int fills;
+    static bool asks;
+    for (const bool again : {false, true}) {
+        instance.runJob("");
+        instance.feed(device("fileband;bits=8;format=vexaraw"));
+        rip::dev_node* page = instance.context->gs->device_chain;
+        while (page && !(page->dev.flags & rip::dev_list_boundary))
+            page = page->next;
+        ASSERT_TRUE(page && page->next);
+        rip::dev_class& output = page->next->dev;
+        fill = std::exchange(output.fill, [](rip::rip_context* ctx, rip::dev_node* node) {
+            ++fills;
+            return fill(ctx, node);
+        });
+        control = std::exchange(output.control, [](rip::rip_context* ctx, rip::control code, void* data,
+                                                   int64_t argument, rip::dev_node* node) {
+            if (code == rip::control::marks_end && ctx->lists->band && std::exchange(asks, false))
+                static_cast<void>(rip::dev_control(ctx, rip::control::another_pass, nullptr, 1));
+            return control(ctx, code, data, argument, node);
+        });
+        fills = 0;
+        asks = again;
+        instance.feed("2 0 1 1 rectfill showpage flush\n");
+        EXPECT_EQ(fills, again ? 4 : 2); // the paper and the mark
+        EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../..#.....");
+    }
 }
 
 TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
