@@ -259,6 +259,18 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
           tools);
 }
 
+// A name that stands in the languages of several collections speaks for none.
+TEST(SfntSets, languagesOfNamesTellTheCollection) {
+    const auto job = [](const std::vector<size_t>& languages) {
+        std::string names = words({0, languages.size() + 1, 18 + 12 * languages.size(), 1, 0, 0, 6, 3, 0});
+        for (const size_t language : languages)
+            names += words({3, 1, language, 1, 2, 0});
+        return "<< /CIDFont true /DataSource" + withTables({{"name", names + "Own"}}) +
+               ">> one /CIDSystemInfo get /Ordering get =";
+    };
+    check({{job({1041}), "Japan1"}, {job({1033, 2052}), "GB1"}, {job({1041, 2052}), "Identity"}}, tools);
+}
+
 // A collection that the job brings: CIDs 1 to 4 are A, B, the kana and the parenthesis. The font's own table turns the
 // last two into glyph 4 where the collection calls them vertical.
 TEST(SfntSets, collectionsOfTheJobsOwn) {
