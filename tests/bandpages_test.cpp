@@ -251,6 +251,24 @@ TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
     }
 }
 
+// A fill takes the pixels whose centres it holds, whether its path was begun before the glyph's metrics were known or
+// after, and with or without a mask for the cache.
+TEST_F(BandPages, FillsOfGlyphsAreAsWideAsThoseOfOutlines) {
+    const auto blackOf = [this](const std::string& metrics, const std::string& cache) {
+        const Pixels pixels = page("filepage", "", "<< /MaxFontItem " + cache + R"( >> setuserparams
+            /T << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 100 100] /Encoding 256 array
+                  /BuildGlyph { pop pop )" + metrics + R"( 57 50 17 0 360 arc fill } >> definefont
+            50 scalefont setfont 10 10 moveto /a glyphshow)");
+        return std::count(pixels.begin(), pixels.end(), 0);
+    };
+    const auto black = blackOf("100 0 0 0 100 100 setcachedevice", "10000");
+    EXPECT_NEAR(double(black), 3.1416 * 8.5 * 8.5, 6);
+    EXPECT_EQ(blackOf("100 0 0 0 100 100 setcachedevice newpath", "10000"), black);
+    EXPECT_EQ(blackOf("newpath 74 50 moveto 100 0 0 0 100 100 setcachedevice", "10000"), black);
+    EXPECT_EQ(blackOf("100 0 0 0 100 100 setcachedevice newpath", "0"), black);
+    EXPECT_GT(blackOf("100 0 setcharwidth", "10000"), black + 10); // These are marks like any others.
+}
+
 TEST_F(BandPages, BlendsFromOperands) {
     const struct {
         const char* operands;

@@ -345,6 +345,15 @@ TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
     }
 }
 
+// Its start-up files and other programs ask by names that no dictionary has.
+TEST(DistillerMarks, requestsAreNames) {
+    const PDFFile file = distil(smallPage + R"(dist_get_userunit = dist_currenttextrendermode = dist_active =
+true setoverprintmode currentoverprintmode = { dist_nothing } stopped =
+red 0 0 1 2 rectfill gsave distreset 2 0 1 2 rectfill grestore distrefreshparams 4 0 1 2 rectfill)");
+    EXPECT_EQ(file.messages, "1\n0\ntrue\ntrue\ntrue\n");
+    EXPECT_EQ(file.complaints() + file.picture(), "R.R.R.../R.R.R...");
+}
+
 TEST(DistillerMarks, paintFormsAndTransparency) {
     const PDFFile file =
         distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all 2 { [/EP pdfmark } repeat
@@ -359,6 +368,15 @@ gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore
 red 0 0 3 2 rectfill [/EP pdfmark grestore gsave 4 0 translate [{f} /SP pdfmark)")
                   .picture(),
               "....R.../....R...");
+
+    // One that was begun within another is painted there, unless the job places it itself.
+    for (const std::string placing : {"", "gsave 2 0 translate [{g} /SP pdfmark grestore"})
+        EXPECT_EQ(distil(smallPage +
+                         R"([/_objdef {f} /BBox [0 0 9 2] /BP pdfmark [/_objdef {g} /BBox [0 0 1 2] /BP pdfmark
+red 0 0 1 2 rectfill [/EP pdfmark )" +
+                         placing + " [/EP pdfmark gsave 4 0 translate [{f} /SP pdfmark")
+                      .picture(),
+                  placing.empty() ? "....R.../....R..." : "......R./......R.");
 }
 
 } // namespace

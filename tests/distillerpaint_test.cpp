@@ -471,9 +471,43 @@ TEST(DistilledPDFPages, stayTransparent) {
             const PDFFile file = distil(job, parameters);
             EXPECT_EQ(file.messages + file.complaints(), "") << c.content;
             EXPECT_EQ(columnsOf(file), c.row) << c.content << file.text();
-            EXPECT_EQ(file.content().starts_with("q 80 0 0 40 0 0 cm /Im"), parameters.empty()) << c.content;
+            EXPECT_EQ(countOf(file.content(), " re f") == 0, parameters.empty()) << c.content;
         }
     }
+}
+
+TEST(DistilledPDFPages, loseNothingOfTheJobWhenAnErrorEndsThem) {
+    const std::string group = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] /Group << /S /Transparency >>";
+    for (const std::string content : {"/S gs", "/X Do"}) {
+        const std::string pdf =
+            jobOfPDF(PdfText(onePage(content, "/ExtGState << /S << /SMask 6 0 R >> >> /XObject << /X 5 0 R >>", "",
+                                     {stream(group, "1 0 0 rg 0 0 2 4 re f (x) cm"), "<< /S /Alpha /G 5 0 R >>"}))
+                         .withTable());
+        const PDFFile file =
+            distil("<< /PageSize [8 4] >> setpagedevice << /RepairBrokenPDF false >> setuserparams gsave " +
+                       pdf.substr(0, pdf.size() - 6) +
+                       "PDFfile { 1 PDFpage } stopped not { oops } if grestore "
+                       "0 0 1 setrgbcolor 6 0 2 4 rectfill showpage",
+                   "/AllowTransparency true /CompatibilityLevel 1.4");
+        EXPECT_EQ(file.messages + file.picture().substr(0, 8), content == "/X Do" ? "RR....BB" : "......BB");
+    }
+}
+
+TEST(DistilledPDFPages, keepTheirProfilesAndInks) {
+    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/ps_gray.icc");
+    const std::string ink = "[/DeviceN [/Magenta /Gold] /DeviceCMYK 6 0 R 7 0 R]";
+    const PDFFile file =
+        distil(jobOfPDF(PdfText(onePage("/P cs 0.5 sc 0 0 4 4 re f /I cs 1 0 sc 4 0 4 4 re f",
+                                        "/ColorSpace << /P [/ICCBased 5 0 R] /I " + ink + " >>", "",
+                                        {stream("/N 1", profile),
+                                         stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1 0 1]",
+                                                "{ exch 0 exch 3 -1 roll 0 }"),
+                                         "<< /Subtype /NChannel /Process 8 0 R >>", "<< /Components 9 0 R >>", "null"}))
+                            .withTable()),
+               "/CompatibilityLevel 1.6");
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_EQ(countOf(file.text(), "/ICCBased"), 1);
+    EXPECT_NE(file.picture().substr(4, 4), "....");
 }
 
 TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
@@ -491,7 +525,8 @@ TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
     EXPECT_EQ(flat.messages + flat.run("pdftotext $F - | tr -d '\\n'"), "first\f\flast\f");
     // A job that runs the page in a way of its own is told what it loses.
     const PDFFile own = distil(jobOfPDF(pdf).substr(0, jobOfPDF(pdf).size() - 6) + "PDFfile 1 PDFpage showpage");
-    EXPECT_EQ(own.messages + own.run("pdftotext $F - | tr -d '\\n'"), "ab\f");
+    EXPECT_EQ(own.messages + own.run("pdftotext $F - | tr -d '\\n'"),
+              "%%[ Warning: A page has lost its transparency, which the file may not have ]%%\nab\f");
 }
 
 } // namespace

@@ -259,6 +259,18 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
           tools);
 }
 
+// A name that stands in the languages of several collections speaks for none.
+TEST(SfntSets, languagesOfNamesTellTheCollection) {
+    const auto job = [](const std::vector<size_t>& languages) {
+        std::string names = words({0, languages.size() + 1, 18 + 12 * languages.size(), 1, 0, 0, 6, 3, 0});
+        for (const size_t language : languages)
+            names += words({3, 1, language, 1, 2, 0});
+        return "<< /CIDFont true /DataSource" + withTables({{"name", names + "Own"}}) +
+               ">> one /CIDSystemInfo get /Ordering get =";
+    };
+    check({{job({1041}), "Japan1"}, {job({1033, 2052}), "GB1"}, {job({1041, 2052}), "Identity"}}, tools);
+}
+
 // A collection that the job brings: CIDs 1 to 4 are A, B, the kana and the parenthesis. The font's own table turns the
 // last two into glyph 4 where the collection calls them vertical.
 TEST(SfntSets, collectionsOfTheJobsOwn) {
@@ -279,6 +291,21 @@ TEST(SfntSets, collectionsOfTheJobsOwn) {
            {job("<< /CIDMap <00030002 0000 0041> >>"), "rangecheck"},
            {job("<< /CIDMap 1 >>"), "typecheck"}},
           tools);
+}
+
+// CID 1 is an A, and CID 2 an A with variation selector 1, for which the font has glyph 4.
+TEST(SfntSets, collectionsAskForVariations) {
+    const std::string plain = tables().at("cmap").substr(12);
+    const std::string cmap = words({0, 2, 0, 5, 0, 20, 3, 1, 0, 50, 14, 0, 30, 0, 1}) + std::string("\0\xfe\0", 3) +
+                             words({0, 0, 0, 21, 0, 1}) + std::string("\0\0A", 3) + words({4}) + plain;
+    const auto job = [](const std::string& table) {
+        return "/Foo-Bar-7--Unicode << /CIDMap <00020022 00000003 00000041 00000018 0000001c 0000 0150 00410041 "
+               "0100fe0001> >> "
+               "/CIDRemap defineresource pop << /CIDSystemInfo << /Registry (Foo) /Ordering (Bar) /Supplement 7 >> "
+               "/DataSource" +
+               withTables({{"cmap", table}}) + ">> one cids <0001> width <0002> width";
+    };
+    check({{job(cmap), "200 500"}, {job(tables().at("cmap")), "200 200"}}, tools);
 }
 
 // Each table puts glyph 4 in the place of glyph 3, the parenthesis, whose vertical form is CID 7899.

@@ -63,6 +63,10 @@ TEST(Library, rasterDevices) {
            {"(bits=1;format=tiff) device 0.5 setgray clippath fill 0 8 lastbytes { add } forall "
             "dup 0 gt exch 2040 lt and =",
             "true"},
+           // Even where its cells have no more than a pixel or two, it tells grays apart.
+           {"(bits=1;format=tiff) device 0.3 setgray clippath fill 8 lastbytes "
+            "0.7 setgray clippath fill 8 lastbytes eq =",
+            "false"},
            {"(bits=4;format=tiff) device 0.4 setgray clippath fill 1 pixel", "102"}},
           smallPage);
 }
@@ -76,7 +80,11 @@ TEST(Library, accurateScreensFollowTheirParameters) {
             0.5 setgray clippath fill 8 lastbytes
         } def)";
     check({{"<< /Multiply90 2 >> 0 screened pop round =", "18"},
-           {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.5 >> 45 screened exch pop eq =", "false"}},
+           {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.5 >> 45 screened exch pop eq =", "false"},
+           // Locked screens take the nearest of the values that are left to them.
+           {"<< /LockScreens true /LockScreensDetails << /Frequencies [5 18] /Angles [0 90] >> >> setuserparams "
+            "<< >> 60 screened pop round =",
+            "5"}},
           smallPage + screen);
 }
 

@@ -3,6 +3,8 @@
 #include "psinstance.h"
 
 #include "platform/testhost.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/control.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 
@@ -168,6 +170,37 @@ TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
     EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../#.#.....");
 }
 
+TEST_F(PageDevice, DevicesBehindTheStoredPageMayAskForABandAgain) {
+    static decltype(rip::dev_class::control) control;
+    static decltype(rip::dev_class::fill) fill;
+    static int fills;
+    static bool asks;
+    for (const bool again : {false, true}) {
+        instance.runJob("");
+        instance.feed(device("fileband;bits=8;format=vexaraw"));
+        rip::dev_node* page = instance.context->gs->device_chain;
+        while (page && !(page->dev.flags & rip::dev_list_boundary))
+            page = page->next;
+        ASSERT_TRUE(page && page->next);
+        rip::dev_class& output = page->next->dev;
+        fill = std::exchange(output.fill, [](rip::rip_context* ctx, rip::dev_node* node) {
+            ++fills;
+            return fill(ctx, node);
+        });
+        control = std::exchange(output.control, [](rip::rip_context* ctx, rip::control code, void* data,
+                                                   int64_t argument, rip::dev_node* node) {
+            if (code == rip::control::marks_end && ctx->lists->band && std::exchange(asks, false))
+                static_cast<void>(rip::dev_control(ctx, rip::control::another_pass, nullptr, 1));
+            return control(ctx, code, data, argument, node);
+        });
+        fills = 0;
+        asks = again;
+        instance.feed("2 0 1 1 rectfill showpage flush\n");
+        EXPECT_EQ(fills, again ? 4 : 2); // the paper and the mark
+        EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../..#.....");
+    }
+}
+
 TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     const std::string plates = "/SeparationColorNames [/Black /Cyan /Magenta /Yellow /LightCyan /LightMagenta /Gold]";
     const std::string marks =
@@ -184,6 +217,11 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     EXPECT_EQ(topRow("LightCyan"), "4...4...");
     EXPECT_EQ(topRow("Magenta"), "6....#..");
     EXPECT_EQ(topRow("Gold"), "..4....5");
+
+    EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw", plates) +
+                  "0 1 0 0 setcmykcolor /ZapfDingbats findfont 20 scalefont setfont -2 -2 moveto (n) show showpage"),
+              "");
+    EXPECT_EQ(topRow("Magenta") + topRow("Black"), "########........");
 
     // The upper threshold is for colours, the lower one for images.
     EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw;color_thresh_hi=65000", plates) + marks), "");

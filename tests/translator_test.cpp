@@ -259,6 +259,29 @@ TEST(Translator, halftonesArePreserved) {
     EXPECT_FALSE(runOn(translate("level3", job), screen) == expected);
 }
 
+// In inches, or points when they are negative. The job's own size comes first.
+TEST(Translator, pagesHaveTheSizeThatTheOptionsGive) {
+    PsInstance instance{"", "%lib%xlatinit.ps"};
+    instance.runJob("<< /OutputDevice (xlat;filename=%diz%out.ps;width=3;height=-100) >> setpagedevice "
+                    "0 0 9 9 rectfill showpage\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "216 100 0 stpg", instance.readFile("%diz%out.ps"));
+}
+
+// The tint transform leads to the colours that the alternate space stands for, or to the inks that comments declare.
+TEST(Translator, spotsKeepTheirColoursWithoutTheirAlternateSpace) {
+    const std::string job = R"([/DeviceN [/Gold /Silver]
+        [/CIEBasedABC << /WhitePoint [0.95 1 1.09] /MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95] >>]
+        { 1 exch sub exch 1 exch sub dup 3 -1 roll }] setcolorspace
+        0 1 setcolor 0 0 700 900 rectfill showpage)";
+    const auto colour = [](const std::string& program) {
+        return runOn(program, ghostscript + "-sDEVICE=ppmraw -r1 -o - $F | tail -c 3 | od -An -tu1");
+    };
+    const std::string comments = "\n%%CMYKCustomColor: 0 0.2 0.8 0 (Gold)\n%%CMYKCustomColor: 1 0 0 0 (Silver)\n";
+    EXPECT_EQ(colour(translate("level3;nocie", job)), colour(job));
+    EXPECT_EQ(colour(translate("level3;nocie", comments + job)),
+              colour("1 0 0 0 setcmykcolor 0 0 700 900 rectfill showpage"));
+}
+
 // The pattern is made before the job sets its functions, and is still the colour when the image comes.
 TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     const std::string job = R"(
@@ -506,6 +529,7 @@ TEST(TranslatorComments, tellOfTheJob) {
          "%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n"},
         {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
+        {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},
         {"level2;preservetransfers", "{dup mul} settransfer 0 0 9 9 rectfill", "dup mul"},
         {"level2;subsample;res=72", "10 10 scale 40 40 8 [40 0 0 40 0 0] {<00>} image", " 10 10 1\n"},
     };

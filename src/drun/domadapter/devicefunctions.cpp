@@ -7,6 +7,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/fonts/font.h"
 #include "rip/kernel/exec.h"
 #include "controller/values/pvalue.h"
 #include "rip/images/image.h"
@@ -50,7 +51,7 @@ void CPainter::setTolerances(const IDOMNode& node) {
         const bool given = node.hasProperties() && node.getProperty(key, value) && value.kind() == PValue::real;
         return given && value.getDouble() > 0 ? static_cast<float>(value.getDouble()) : usual;
     };
-    state().flatness = real("Flatness", m_usualFlatness);
+    state().flatness = real("Flatness", paintsLetter() ? glyph_flatness : m_usualFlatness);
     state().smoothness = real("Smoothness", m_usualSmoothness);
 }
 

@@ -760,13 +760,38 @@ TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
     EXPECT_EQ(m_messages, "");
 }
 
-// Neither the machine's stack nor the interpreter's sets a limit.
+// A glyph in the text's colour has the weight of one with an outline, and looks the same at every place. One with
+// colours of its own is a drawing: it lies exactly in its place and takes every pixel that it touches.
+TEST_F(DOMAdapterTest, drawnGlyphsInTheTextsColorAreLetters) {
+    for (const bool colored : {false, true}) {
+        IDOMGlyph::Data data;
+        data.glyphIndex = 1;
+        data.bounds = Rect{0, 0, 4, 1};
+        data.colored = colored;
+        const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(factory, data);
+        glyph->appendChild(IDOMPathNode::create(factory, path("M 1.4,0 L 3.4,0 3.4,1 1.4,1 Z"), rgb(0, 0, 0)));
+        IDOMType3Font::Data record;
+        const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font, &record);
+        font->addGlyph(glyph);
+        const auto page = IDOMFixedPage::create(factory, 12, 1);
+        for (const double x : {0.3, 5.8}) {
+            const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(1, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
+                                                Matrix{1, 0, 0, 1, x, 1});
+            run->setIndices("1");
+            page->appendChild(run);
+        }
+        EXPECT_EQ(draw(page), colored ? ".###...###..\n" : ".rr....rr...\n");
+    }
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, loadsCMapsAndSkipsMissingOnes) {
     m_messages.clear();
     run("[/UniJIS-UCS2-H /NoSuchMap] VexaEnsureUnicodeCIDMapsLoaded count 0 ne { leftOver } if\n");
     EXPECT_EQ(m_messages, "");
 }
 
+// Neither the machine's stack nor the interpreter's sets a limit.
 TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
     auto page = IDOMFixedPage::create(factory, 2, 1);
     shared_ptr<IDOMNode> parent = page;

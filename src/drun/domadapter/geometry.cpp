@@ -110,6 +110,8 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     if (path->empty())
         return nullptr;
     path_stroke_outline(m_ctx, path);
+    if (paintsLetter())
+        path->flags |= path_glyph_outline;
     ps_ref(path);
     return path;
 }

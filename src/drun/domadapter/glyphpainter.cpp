@@ -275,6 +275,11 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
         else if (font->hasGlyphForID(glyph.glyphIndex))
             glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
     });
+    for (auto& [glyph, toDevice] : glyphs)
+        if (!glyph->isColored()) { // At whole pixels, equal letters look alike.
+            toDevice.tx = std::round(toDevice.tx);
+            toDevice.ty = std::round(toDevice.ty);
+        }
     co_await engine(text_fill(m_ctx, cached));
     if (glyphs.empty())
         co_return;

@@ -326,5 +326,21 @@ TEST(MatchName, wildcards) {
     EXPECT_FALSE(fs_match_name("*a*a*a*a*a*a*a*a*a*a*b", std::string(5000, 'a')));
 }
 
+// The binary protocol quotes the bytes that it uses itself.
+TEST_F(Files, hostsThatTakeNoMessagesHaveThemOnTheConsole) {
+    rip_config usual;
+    const auto shown = [&](bool binary) {
+        ctx->files->binary_protocol = binary;
+        testing::internal::CaptureStdout();
+        usual.message(ctx, "a\3b\nc\r\n", 7);
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_EQ(shown(false), "a\3b\r\nc\r\n");
+    EXPECT_EQ(shown(true), "a\1Cb\r\nc\r\n");
+    testing::internal::CaptureStderr();
+    usual.error_output(ctx, "lost", 4);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "lost");
+}
+
 } // namespace
 } // namespace rip

@@ -4,6 +4,7 @@
 #include "rip/distiller/colour/duotone.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/colour/spaces.h"
+#include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
@@ -412,8 +413,13 @@ rip_status dist_cs_devicen(dist_state& state, const ps_array& array, dist_space&
     RETURN_IF_FAILED(read_names(state.ctx, array.items[1], names));
     space.kind = dist_space_kind::devicen;
     dist_dict attributes;
-    if (array.length == 5 && !array.items[4].is_null() && dist_compat_level(state) >= 16)
-        RETURN_UNLESS_OK(attributes_writer(state).write(array.items[4], attributes));
+    if (array.length == 5 && !array.items[4].is_null() && dist_compat_level(state) >= 16) {
+        if (const rip_status status = attributes_writer(state).write(array.items[4], attributes);
+            failed(status) && state.ctx->gs->state_flags & state_document_content)
+            attributes = {}; // They refer to objects of the PDF page's file, and its colours are the same without them.
+        else if (status != rip_status::ok)
+            return status;
+    }
     RETURN_UNLESS_OK(capture_colorants(state, array, std::move(names), space, elements));
     if (space.to_base)
         return rip_status::ok;

@@ -336,7 +336,7 @@ rip_status dist_cspace_page_defaults(dist_state& state) {
     return rip_status::ok;
 }
 
-rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result) {
+static rip_status capture_without_profile(dist_state& state, const colour_record& colour, const dist_space*& result) {
     const uint32_t code = colour.flags & cspace_code & ~uint32_t{cspace_pattern};
     ps_value space = beneath_pattern(colour.space);
     if (code <= cspace_cmyk) {
@@ -354,6 +354,58 @@ rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, c
     RETURN_IF_FAILED(dist_without_waiting(state.ctx, dist_cspace_resource(state, space, result)));
     store.remember(space, result);
     return rip_status::ok;
+}
+
+rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result) {
+    RETURN_IF_FAILED(capture_without_profile(state, colour, result));
+    if (colour.icc_index > 0)
+        result = &dist_space_with_profile(state, *result, colour.icc_index);
+    return rip_status::ok;
+}
+
+namespace {
+
+struct page_profiles {
+    std::vector<std::string> all; // The first has the number 1.
+    std::map<std::pair<const dist_space*, int32_t>, const dist_space*> spaces;
+};
+
+} // namespace
+
+int32_t dist_profile_register(dist_state& state, std::string_view profile) {
+    std::vector<std::string>& all = state.part<page_profiles>().all;
+    const auto known = std::ranges::find(all, profile);
+    const auto number = static_cast<int32_t>(known - all.begin()) + 1;
+    if (known == all.end())
+        all.emplace_back(profile);
+    return number;
+}
+
+const dist_space& dist_space_with_profile(dist_state& state, const dist_space& plain, int32_t number) {
+    page_profiles& profiles = state.part<page_profiles>();
+    if (number < 1 || number > std::ssize(profiles.all))
+        return plain;
+    const dist_space*& known = profiles.spaces[{&plain, number}];
+    if (known)
+        return *known;
+    known = &plain;
+    if (plain.kind == dist_space_kind::indexed && plain.base->kind == dist_space_kind::device) {
+        std::string table;
+        for (const float value : plain.lookup)
+            table += static_cast<char>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
+        if (const dist_space& base = dist_space_with_profile(state, *plain.base, number); &base != plain.base)
+            known = &dist_indexed_space(state, base, table);
+    } else if (plain.kind == dist_space_kind::device) {
+        constexpr size_t place_of_signature = 16;
+        const std::string& profile = profiles.all[static_cast<size_t>(number) - 1];
+        if (profile.compare(place_of_signature, 4, dist_icc_space_signature(plain.components())) == 0) {
+            dist_space& space = state.part<space_store>().records.emplace_back(plain);
+            space.kind = dist_space_kind::profiled_device;
+            dist_make_iccbased(state, profile, space);
+            known = &space;
+        }
+    }
+    return *known;
 }
 
 bool dist_cspace_known(dist_state& state, ps_value space) {

@@ -50,6 +50,10 @@ rip_status dist_cspace_prepare(dist_state& state, ps_value space);
 rip_status dist_cspace_page_defaults(dist_state& state);
 // Gives a mark the record of its colour's space, or of the underlying one if that is a Pattern space.
 rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result);
+// Keeps a profile that a PDF page brings along, and answers the number by which colour records refer to it.
+int32_t dist_profile_register(dist_state& state, std::string_view profile);
+// Answers the space with its device colours described by that profile, or the space itself where the two don't match.
+const dist_space& dist_space_with_profile(dist_state& state, const dist_space& plain, int32_t number);
 bool dist_cspace_known(dist_state& state, ps_value space);
 
 // These answer DeviceGray, DeviceRGB or DeviceCMYK: the first as it is, the second with the profile that the job's
