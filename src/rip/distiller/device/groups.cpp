@@ -105,10 +105,16 @@ rip_status begin_group(dist_content& content, const tr_group_params& params) {
     return rip_status::ok;
 }
 
+// Answers the content that the innermost open group was begun in, or null. It may be the one around the group's form.
+dist_content* owner_of_group(dist_content& content) {
+    for (dist_content* owner = &content; owner; owner = owner->outer)
+        if (const open_groups* open = owner->find_part<open_groups>(); open && !open->list.empty())
+            return owner;
+    return nullptr;
+}
+
 rip_status end_group(dist_content& content, const int32_t* mask_id) {
-    dist_content* owner = &content; // It is the group's own form, or the content that the group was begun in.
-    while (owner && owner->part<open_groups>().list.empty())
-        owner = owner->outer;
+    dist_content* owner = owner_of_group(content);
     if (!owner)
         return rip_status::ok;
     std::vector<open_groups::group>& open = owner->part<open_groups>().list;
@@ -126,6 +132,13 @@ rip_status end_group(dist_content& content, const int32_t* mask_id) {
         return rip_status::ok;
     }
     owner->transparency = ended.around;
+    return rip_status::ok;
+}
+
+// An error may have cut the page short, and the job goes on.
+rip_status end_abandoned_groups(dist_content& content) {
+    for (dist_content* owner = owner_of_group(content); owner; owner = owner_of_group(*owner))
+        RETURN_IF_FAILED(end_group(dist_innermost(*owner), nullptr));
     return rip_status::ok;
 }
 
@@ -151,6 +164,10 @@ std::optional<rip_status> group_control(dist_content& content, control code, voi
         return std::nullopt;
     group_form* group = content.find_part<group_form>();
     switch (code) {
+    case control::grestored:
+        if (!content.ctx->in_pdf_job)
+            RETURN_IF_FAILED(end_abandoned_groups(content));
+        return std::nullopt;
     case control::group_begin:
         return begin_group(content, *static_cast<const tr_group_params*>(data));
     case control::group_end:
