@@ -251,6 +251,24 @@ TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
     }
 }
 
+TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {
+    const Pixels pixels = page("filepage", "", R"(
+        /T << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 100 100] /Encoding 256 array
+              /BuildGlyph { pop pop 100 0 0 0 100 100 setcachedevice 0 setlinewidth
+                            50 50 40 0 360 arc stroke } >> definefont
+        50 scalefont setfont 10 10 moveto /a glyphshow)");
+    const auto isBlackIn = [&](int x0, int x1, int y0, int y1) {
+        for (int y = y0; y < y1; ++y)
+            if (const auto row = pixels.end() - (y + 1) * width; std::find(row + x0, row + x1, 0) != row + x1)
+                return true;
+        return false;
+    };
+    for (int i = 16; i < 54; ++i) {
+        EXPECT_TRUE(isBlackIn(0, 35, i, i + 1) && isBlackIn(35, 70, i, i + 1)) << "row " << i;
+        EXPECT_TRUE(isBlackIn(i, i + 1, 0, 35) && isBlackIn(i, i + 1, 35, 70)) << "column " << i;
+    }
+}
+
 // A fill takes the pixels whose centres it holds, whether its path was begun before the glyph's metrics were known or
 // after, and with or without a mask for the cache.
 TEST_F(BandPages, FillsOfGlyphsAreAsWideAsThoseOfOutlines) {

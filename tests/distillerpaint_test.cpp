@@ -432,7 +432,7 @@ TEST(DistilledPDFPages, stayTransparent) {
     const std::string cells = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] ",
                       group = cells + "/Group << /S /Transparency >>";
     const std::string multiply = "/ExtGState << /M << /BM /Multiply >> /N << /BM /Normal >> /S << /SMask 6 0 R >> >> "
-                                 "/XObject << /X 5 0 R /I 7 0 R >>";
+                                 "/XObject << /X 5 0 R /I 7 0 R >> /Pattern << /P 9 0 R >>";
     const std::string mask = "<< /S /Luminosity /G 5 0 R ", yellow = "1 1 0 rg 0 0 4 4 re f",
                       onCyan = "0 1 1 rg 0 0 8 4 re f ";
     const std::string gray = cells + "/Group << /S /Transparency /CS /DeviceGray >>", white = "1 g 0 0 4 4 re f";
@@ -457,6 +457,13 @@ TEST(DistilledPDFPages, stayTransparent) {
         {onCyan + "q /S gs 1 0 0 1 2 0 cm /X Do Q 0 0 1 rg 7 0 1 4 re f",
          {stream(group, yellow), "<< /S /Alpha /G 5 0 R >>"},
          "CCYYCCCB"},
+        // The marks of a cell multiply each other, and then the page.
+        {"/M gs /Pattern cs /P scn 0 0 4 4 re f",
+         {"null", "null", "null", "null",
+          stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 40] /XStep 80 /YStep 40 /Resources << "
+                 "/ExtGState << /M << /BM /Multiply >> >> >>",
+                 "/M gs 0 1 1 rg 0 0 80 40 re f 1 1 0 rg 0 0 80 40 re f")},
+         "GGGG...."},
         {onCyan + "8 0 0 4 0 0 cm /I Do",
          {"null", "null", stream(image + "/ColorSpace /DeviceRGB /SMask 8 0 R", std::string("\xff\0\0\xff\0\0", 6)),
           stream(image + "/ColorSpace /DeviceGray", std::string("\xff\0", 2))},

@@ -84,7 +84,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
     if (state.parent) {
         state.parent->sent = state.sent;
-        state.parent->sent_any = state.sent_any;
+        state.parent->sent_any = state.sent_any && !ctx->distiller; // which keeps what it was told with each stream
     }
     ctx->vm_mode = state.vm_mode;
     if (ctx->pdf->current == &state)
@@ -136,7 +136,7 @@ rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_e
     state.flags |= parent.flags & exec_to_children;
     state.reports = parent.reports;
     state.sent = parent.sent;
-    state.sent_any = parent.sent_any;
+    state.sent_any = parent.sent_any && !ctx->distiller;
     state.page_number = parent.page_number;
     for (size_t i = 0; i < state.initial_rendering.size(); ++i)
         state.initial_rendering[i] = ps_ref(parent.initial_rendering[i]);

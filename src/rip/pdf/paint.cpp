@@ -8,6 +8,7 @@
 #include "rip/graphics/overprint.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
 
@@ -29,7 +30,11 @@ rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& i
     const bool is_written = !state.document->composited && state.transparent() && ctx->distiller;
     if (!(state.document->composited || is_written) || tr_is_plain(pdf_params_of_mark(state, paints)))
         return rip_status::ok;
-    if (is_written) {
+    // Readers have operators for both, but not for drawn glyphs, nor for text that is filled and stroked as a whole.
+    const ps_value font = state.gs->text.font;
+    const bool is_object = !state.in_text() || (paints != pdf_paints::both && font.is_object(type_pdf_font) &&
+                                                !static_cast<pdf_font*>(font.object())->data->type3);
+    if (is_written && (is_object || !knocks_out)) {
         tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
         in_group = knocks_out;
         return knocks_out ? accepted(dev_control(ctx, control::group_begin, &object, sizeof object)) : rip_status::ok;

@@ -112,6 +112,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
         options.nudge_y = 0.1F;
         options.has_whole_width = true;
+        options.half_width = std::max(options.half_width, 0.00005F); // The thinnest line becomes a pixel wide, too.
         float x, y;
         if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
             if (const float width = 2 * fast_hypot(x, y); width > 0)

@@ -228,6 +228,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
         content->emitted.ext.black_point = content->black_point = outer->black_point;
     } else {
         RETURN_IF_FAILED(read_inherited(*outer, ctx->gs->ctm, captured.inherited));
+        content->transparency = content->emitted.ext.transparency = outer->transparency;
     }
     captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
     content->emitted.ext.rendering = captured.inherited.rendering;
