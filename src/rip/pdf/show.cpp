@@ -816,7 +816,8 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
-    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache)) {
+    // Letters that show a pattern are areas that it fills, and keep their place.
+    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) && !state->gs->fill.colour.is_pattern()) {
         rip_matrix m = ctx->gs->ctm; // At whole pixels, equal letters look alike.
         m.tx = std::round(m.tx);
         m.ty = std::round(m.ty);
