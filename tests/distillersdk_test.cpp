@@ -14,6 +14,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <unistd.h>
 
 using namespace DIZ;
@@ -23,6 +25,34 @@ using testing::IsSubstring;
 namespace {
 
 constexpr const char* fontFile = "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf";
+
+// Writes a collection that holds the font twice.
+void writeCollection(const std::string& path) {
+    std::ifstream input(fontFile, std::ios::binary);
+    const std::string font{std::istreambuf_iterator<char>(input), {}};
+    std::string file("ttcf\0\1\0\0\0\0\0\2", 12);
+    const auto add = [&file](size_t number) {
+        for (int shift = 24; shift >= 0; shift -= 8)
+            file += char(number >> shift);
+    };
+    constexpr size_t start = 20;
+    add(start);
+    add(start + font.size());
+    for (size_t face = 0; face < 2; ++face) {
+        const size_t shift = file.size(), tables = uint8_t(font[5]);
+        file += font.substr(0, 12);
+        for (size_t entry = 12; entry < 12 + 16 * tables; entry += 16) {
+            size_t place = 0; // It counts from the start of the file.
+            for (size_t i = 8; i < 12; ++i)
+                place = place << 8 | uint8_t(font[entry + i]);
+            file += font.substr(entry, 8);
+            add(place + shift);
+            file += font.substr(entry + 12, 4);
+        }
+        file += font.substr(12 + 16 * tables);
+    }
+    std::ofstream(path, std::ios::binary) << file;
+}
 
 class DistillerSDK : public testing::Test {
 protected:
@@ -209,6 +239,13 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_THROW(distiller->removeFont("../x"), IEDLError);
     distiller->removeFont("DejaVuSerif");
     EXPECT_NE(convert(job).messages, "");
+
+    // The second face of a collection replaces the first, which has the same name.
+    writeCollection(folder + "/two.ttc");
+    distiller->addFont(folder + "/two.ttc");
+    distiller = IDistiller::create(root);
+    distiller->setFontDevice(folder);
+    EXPECT_EQ(convert(job).messages, "");
 }
 
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
