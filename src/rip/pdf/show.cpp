@@ -819,10 +819,9 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
-    // Letters that show a pattern are areas that it fills, and keep their place; so do bitmaps.
-    const bool keeps_place = state->gs->fill.colour.is_pattern() || state->parent->flags & exec_bitmap_letter;
-    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) && !keeps_place) {
-        rip_matrix m = ctx->gs->ctm; // At whole pixels, equal letters look alike.
+    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) &&
+        !(state->parent->flags & exec_bitmap_letter)) { // Bitmaps keep their place.
+        rip_matrix m = ctx->gs->ctm;                    // At whole pixels, equal letters look alike.
         m.tx = std::round(m.tx);
         m.ty = std::round(m.ty);
         gs_set_ctm(ctx, m);
