@@ -674,6 +674,9 @@ private:
             RETURN_IF_FAILED(push_dots_device(ctx, job->dots));
             RETURN_IF_FAILED(pdf_gstate_reset(ctx, *job->state.gs));
         }
+        job->state.flags &= ~uint32_t{exec_bitmap_letter};
+        if (!job->dots && font.bitmaps && font.bitmaps->program && bitmaps_of(font).has(glyph.code))
+            job->state.flags |= exec_bitmap_letter;
         next = after;
         return ps_exec(ctx, paint);
     }
@@ -816,7 +819,9 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
-    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache)) {
+    // Letters that show a pattern are areas that it fills, and keep their place; so do bitmaps.
+    const bool keeps_place = state->gs->fill.colour.is_pattern() || state->parent->flags & exec_bitmap_letter;
+    if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) && !keeps_place) {
         rip_matrix m = ctx->gs->ctm; // At whole pixels, equal letters look alike.
         m.tx = std::round(m.tx);
         m.ty = std::round(m.ty);

@@ -34,6 +34,7 @@ struct group_form {
     int32_t mask_id = 0; // The reader tells it at the end. It stays 0 when an error has ended the mask.
 };
 
+// A page has this part when the group of a PDF page is its own.
 struct page_group {
     dist_dict attributes;
 };
@@ -211,7 +212,7 @@ rip_status stand_aside(dist_content& content) {
 const dist_request_row group_requests[] = {
     {"dist_lost_transparency", answer_lost_transparency}, {"dist_stand_aside", stand_aside}, {}};
 
-// A job that runs a page in its own way is not asked for another picture of it.
+// Only `PDFrun` makes an image of such a page; a job that runs the page by itself loses its transparency.
 rip_status tell_loss(dist_content& page, dist_object&) {
     if (std::exchange(page.state.part<lost_transparency>(), {}).any)
         rip_warn(page.ctx, "A page has lost its transparency, which the file may not have");
