@@ -314,7 +314,8 @@ TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
         triangle.move({0, 0});
         triangle.line({500 << 16, 0});
         triangle.line({0, 700 << 16});
-        font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})}, {"", cid, 0, triangle.finish(600, {})}};
+        font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})},
+                       {"", static_cast<uint16_t>(cid), 0, triangle.finish(600, {})}};
         const rip::byte_buffer program = rip::cff_assemble(font);
         const std::string name = std::string(6, char('@' + cid)) + "+Triangle", number = std::to_string(cid);
         const auto reference = [&objects](int after) {

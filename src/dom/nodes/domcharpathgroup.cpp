@@ -7,6 +7,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroupimpl.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
 #include "dom/domregister.h"
 
 namespace DIZ {

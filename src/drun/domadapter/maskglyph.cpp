@@ -2,6 +2,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/resources/domfonttype3.h"
 #include "dom/nodes/domglyph.h"

@@ -12,6 +12,7 @@
 namespace DIZ {
 class IDOMGlyph;
 class IDOMType3Font;
+class IEDLClassFactory;
 } // namespace DIZ
 
 namespace DIZ::domadapter {
