@@ -536,4 +536,35 @@ TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
               "%%[ Warning: A page has lost its transparency, which the file may not have ]%%\nab\f");
 }
 
+TEST(DistilledPDFPages, keepTheirProfilesBesideThatOfDeviceColours) {
+    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const PDFFile file = distil(
+        jobOfPDF(PdfText(onePage("/P cs 0 1 0 sc 0 0 4 4 re f 0 1 0 rg 4 0 4 4 re f /I cs 0 sc 0 0 1 1 re f",
+                                 "/ColorSpace << /P [/ICCBased 5 0 R] /I [/Indexed [/ICCBased 5 0 R] 0 <00FF00>] >>",
+                                 "", {stream("/N 3", profile)}))
+                     .withTable()),
+        "/ColorConversionStrategy /UseDeviceIndependentColor /CalRGBProfile (Artifex PS RGB Profile)");
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_EQ(countOf(file.content(), " cs "), 3) << file.content();
+    EXPECT_EQ(countOf(file.text(), "/Alternate /DeviceRGB"), 2);
+}
+
+TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
+    std::string font = runCommand("cat /usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    font.replace(font.find("post"), 4, "none");
+    const std::string pdf =
+        PdfText(onePage("BT /F 20 Tf 1 1 Td <002400250026> Tj ET",
+                        "/Font << /F << /Type /Font /Subtype /Type0 /BaseFont /Sans /Encoding /Identity-H "
+                        "/ToUnicode 7 0 R /DescendantFonts [8 0 R] >> >>",
+                        "/MediaBox [0 0 60 40]",
+                        {stream("", font), "<< /Type /FontDescriptor /FontName /Sans /Flags 4 /FontFile2 5 0 R >>",
+                         stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar "
+                                    "<0024> <0041> <0025> <00660069> endbfchar endcmap"),
+                         "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Sans /CIDSystemInfo << /Registry (Adobe) "
+                         "/Ordering (Identity) /Supplement 0 >> /DW 700 /FontDescriptor 6 0 R >>"}))
+            .withTable();
+    const PDFFile file = distil(jobOfPDF(pdf));
+    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 3), "Afi");
+}
+
 } // namespace

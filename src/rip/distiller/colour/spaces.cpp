@@ -216,6 +216,13 @@ const dist_space& dist_plain_device_space(dist_state& state, size_t components) 
     return state.part<space_store>().devices[components];
 }
 
+static const dist_space& add_profiled_space(dist_state& state, const dist_space& device, std::string_view profile) {
+    dist_space& space = state.part<space_store>().records.emplace_back(device);
+    space.kind = dist_space_kind::profiled_device;
+    dist_make_iccbased(state, profile, space);
+    return space;
+}
+
 const dist_space& dist_device_space(dist_state& state, size_t components) {
     space_store& store = state.part<space_store>();
     const dist_params& params = state.params;
@@ -228,13 +235,8 @@ const dist_space& dist_device_space(dist_state& state, size_t components) {
     if (known)
         return *known;
     const std::string profile = description.empty() ? "" : dist_icc_find_profile(state.ctx, description, components);
-    known = &store.devices[components];
-    if (!profile.empty()) {
-        dist_space& space = store.records.emplace_back(*known);
-        space.kind = dist_space_kind::profiled_device;
-        dist_make_iccbased(state, profile, space);
-        known = &space;
-    }
+    const dist_space& device = store.devices[components];
+    known = profile.empty() ? &device : &add_profiled_space(state, device, profile);
     return *known;
 }
 
@@ -389,21 +391,21 @@ const dist_space& dist_space_with_profile(dist_state& state, const dist_space& p
     if (known)
         return *known;
     known = &plain;
-    if (plain.kind == dist_space_kind::indexed && plain.base->kind == dist_space_kind::device) {
+    // The job's parameters may have given device colours another profile.
+    const auto has_device_colours = [](const dist_space& space) {
+        return space.kind == dist_space_kind::device || space.kind == dist_space_kind::profiled_device;
+    };
+    if (plain.kind == dist_space_kind::indexed && has_device_colours(*plain.base)) {
         std::string table;
         for (const float value : plain.lookup)
             table += static_cast<char>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
         if (const dist_space& base = dist_space_with_profile(state, *plain.base, number); &base != plain.base)
             known = &dist_indexed_space(state, base, table);
-    } else if (plain.kind == dist_space_kind::device) {
+    } else if (has_device_colours(plain)) {
         constexpr size_t place_of_signature = 16;
         const std::string& profile = profiles.all[static_cast<size_t>(number) - 1];
-        if (profile.compare(place_of_signature, 4, dist_icc_space_signature(plain.components())) == 0) {
-            dist_space& space = state.part<space_store>().records.emplace_back(plain);
-            space.kind = dist_space_kind::profiled_device;
-            dist_make_iccbased(state, profile, space);
-            known = &space;
-        }
+        if (profile.compare(place_of_signature, 4, dist_icc_space_signature(plain.components())) == 0)
+            known = &add_profiled_space(state, plain, profile);
     }
     return *known;
 }

@@ -121,10 +121,6 @@ void put_transparency(dist_state& state, dist_dict& dict, const tr_params& befor
             wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object) : dist_name{"None"};
 }
 
-bool is_opaque(const tr_params& p) {
-    return p.fill_alpha == 1 && p.stroke_alpha == 1 && p.mode == blend_mode::normal && !p.soft_mask;
-}
-
 // Answers the entries that differ from what is in force.
 dist_dict ext_state_difference(dist_content& content, const dist_ext_state& wanted) {
     const dist_ext_state& before = content.emitted.ext;
@@ -165,7 +161,7 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
         mask_place =
             dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
     // Glyphs of one text object would knock each other out.
-    if (!is_opaque(wanted.transparency) || !is_opaque(content.emitted.ext.transparency)) {
+    if (!tr_is_plain(wanted.transparency) || !tr_is_plain(content.emitted.ext.transparency)) {
         if (!content.knocks_out || !mtx_is_identity(mask_place))
             dist_flush_marks(content);
         content.transparency_seen = true;
@@ -222,7 +218,7 @@ rip_status dist_mark_begin(dist_content& content, dist_paint paint) {
 
 bool dist_stroke_joins_fill(dist_content& content) {
     dist_ext_state wanted;
-    if (!(content.knocks_out || is_opaque(content.transparency)) || content.ctx->gs->overprint() ||
+    if (!(content.knocks_out || tr_is_plain(content.transparency)) || content.ctx->gs->overprint() ||
         !content.clips.in_force(content.ctx->gs->clip) || failed(wanted_ext_state(content, dist_paint::stroke, wanted)))
         return false;
     const dist_dict missing = ext_state_difference(content, wanted);

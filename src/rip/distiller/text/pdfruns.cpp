@@ -1,6 +1,7 @@
 // The text of PDF pages that a job runs, as glyphs of fonts that have dictionaries.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/entries.h"
 #include "rip/kernel/dict.h"
 #include "rip/pdf/fonts.h"
 
@@ -24,6 +25,23 @@ static ps_dict* describe_pdf_font(rip_context* ctx, const pdf_font_data& font, f
     return dict;
 }
 
+// Notes the text that the page's font gives a glyph without a name. A ToUnicode map keeps no more than two units of
+// UTF-16, so a name that tells of a ligature is better.
+static rip_status note_text(rip_context* ctx, ps_dict* font, ps_value selector, uint32_t units) {
+    if (units == 0)
+        return rip_status::ok;
+    rip_status status = rip_status::ok;
+    ps_dict* texts = font_dict_entry(font_dict_entry(font, "FontInfo"_n), "GlyphNames2Unicode"_n);
+    if (!texts) {
+        entry_writer out(ctx, font, status);
+        texts = entry_writer(ctx, out.dictionary("FontInfo"_n, 1), status).dictionary("GlyphNames2Unicode"_n, 8);
+    }
+    uint8_t bytes[4];
+    store_be_n(units, bytes, 4, 0);
+    entry_writer(ctx, texts, status).text(selector, as_text(bytes).substr(units > 0xFFFF ? 0 : 2));
+    return status;
+}
+
 dist_pdf_glyphs::~dist_pdf_glyphs() {
     for (ps_dict* dict : dictionaries)
         ps_unref(context, dict);
@@ -37,6 +55,7 @@ rip_status dist_pdf_glyphs::take(const pdf_text_run& run) {
         if (rest.empty())
             break;
         const pdf_font_data::character character = font.next(rest);
+        const std::span<const uint8_t> code = rest.first(character.nbytes);
         rest = rest.subspan(character.nbytes);
         auto known = std::ranges::find(dictionaries, shown.font, font_of_dict);
         if (known == dictionaries.end()) {
@@ -54,6 +73,8 @@ rip_status dist_pdf_glyphs::take(const pdf_text_run& run) {
         const std::string_view name = face ? face->glyph_name(shown.glyph) : std::string_view();
         glyph.selector =
             name.empty() ? ps_value::of_int(static_cast<int32_t>(shown.glyph)) : ps_name_intern(context, name);
+        if (const code_map* to_unicode = name.empty() ? pdf_text_to_unicode(context, run) : nullptr)
+            RETURN_IF_FAILED(note_text(context, *known, glyph.selector, to_unicode->next(code).cid));
         glyph.code = font.codes ? -1 : static_cast<int32_t>(character.code);
         glyph.root_code = static_cast<int32_t>(character.code);
         glyph.nbytes = character.nbytes;
