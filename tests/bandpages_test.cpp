@@ -206,8 +206,7 @@ TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     // The white columns are hidden by a mask that is twice as fine.
     const std::string masked =
         "0 201 translate 10 10 scale << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 /Width 120 /Height "
-        "100 "
-        "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [120 0 0 -100 0 100] /DataSource {<000000ff>} >> /MaskDict "
+        "100 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [120 0 0 -100 0 100] /DataSource {<000000ff>} >> /MaskDict "
         "<< /ImageType 1 /Width 240 /Height 100 /BitsPerComponent 1 /Decode [0 1] "
         "/ImageMatrix [240 0 0 -100 0 100] /DataSource {<03>} >> >> image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + masked)[width + 3], 0);
