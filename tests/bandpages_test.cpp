@@ -119,7 +119,8 @@ std::string grayImage(int width, int height, const std::string& data, const std:
 
 TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
     const std::string pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
-                                "/PaintProc { begin later 0 0 5 10 rectfill end } >> [1 0 0 1 2 0] makepattern def ",
+                                "/PaintProc { begin mark later pop 0 0 5 10 rectfill end } >> "
+                                "[1 0 0 1 2 0] makepattern def ",
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 50 211 rectfill ";
     EXPECT_TRUE(page("fileband", "", pattern + "/later { 0.5 setgray } def " + fill) ==
                 page("fileband", "", "/later { 0.5 setgray } def " + pattern + fill));
