@@ -46,7 +46,7 @@ constexpr int32_t unnamedError = 1, firstNamedError = 2, interruptError = 3;
 
 constexpr int32_t largestHalftoneCell = 25000; // device pixels
 
-// Megabytes from the environment, or 0.
+// Returns in bytes what the variable gives in megabytes, or 0 if it gives nothing.
 uint64_t getMegabytes(const char* variable) { return uint64_t{dizGetEnvCount(variable, 1, 0)} << 20; }
 
 uint64_t getReserveSize() {

@@ -98,7 +98,7 @@ constexpr const char* fontProcedure = R"(
 end
 )";
 
-constexpr int32_t defaultResourceLimit = 100000;
+constexpr uint32_t defaultResourceLimit = 100000;
 
 // Nothing is drawn outside the media box. Absent when the two have nothing in common.
 Rect cutToMedia(const Rect& box, const Rect& media) {
@@ -158,8 +158,7 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     if (failed(DrunVexa::registerDOMDevices(m_context)))
         throwError(errUndefined);
 
-    int32_t limit;
-    m_resourceLimit = uint32_t(dizGetEnvInt("D_PDF_RESOURCE_LIMIT", limit) ? limit : defaultResourceLimit);
+    m_resourceLimit = dizGetEnvCount("D_PDF_RESOURCE_LIMIT", 0, defaultResourceLimit);
     m_password = settings.password;
     m_engine.getFiles().setStreamForFile(settings.stream, "in.pdf");
     CEDLString open = "(%diz%in.pdf) ";

@@ -160,7 +160,7 @@ shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object,
 CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || (opacity == 0 && !m_page.knockout) || clipIsEmpty())
+    if (!form || (opacity == 0 && m_page.dropsClearMarks()) || clipIsEmpty())
         co_return;
     const COpenForm open(m_page.openForms, *form);
     if (open.isWithinItself())

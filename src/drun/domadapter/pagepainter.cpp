@@ -88,6 +88,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.knockout = knockout;
+    m_page.isInCell = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
     m_page.pageHasTransparency =

@@ -75,7 +75,7 @@ private:
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintGlyphContent(IDOMGlyph& glyph);
-    // Marks of such a glyph become pixels like the outlines of other fonts.
+    // True within a glyph in the text's colour: its marks become pixels like the outlines of other fonts.
     bool paintsLetter() const { return m_keepsColor && !m_page.output; }
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
