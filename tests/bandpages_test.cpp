@@ -119,7 +119,8 @@ std::string grayImage(int width, int height, const std::string& data, const std:
 
 TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
     const std::string pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
-                                "/PaintProc { begin later 0 0 5 10 rectfill end } >> [1 0 0 1 2 0] makepattern def ",
+                                "/PaintProc { begin mark later pop 0 0 5 10 rectfill end } >> "
+                                "[1 0 0 1 2 0] makepattern def ",
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 50 211 rectfill ";
     EXPECT_TRUE(page("fileband", "", pattern + "/later { 0.5 setgray } def " + fill) ==
                 page("fileband", "", "/later { 0.5 setgray } def " + pattern + fill));
@@ -206,8 +207,7 @@ TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     // The white columns are hidden by a mask that is twice as fine.
     const std::string masked =
         "0 201 translate 10 10 scale << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 /Width 120 /Height "
-        "100 "
-        "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [120 0 0 -100 0 100] /DataSource {<000000ff>} >> /MaskDict "
+        "100 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [120 0 0 -100 0 100] /DataSource {<000000ff>} >> /MaskDict "
         "<< /ImageType 1 /Width 240 /Height 100 /BitsPerComponent 1 /Decode [0 1] "
         "/ImageMatrix [240 0 0 -100 0 100] /DataSource {<03>} >> >> image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + masked)[width + 3], 0);

@@ -87,6 +87,15 @@ TEST(DistillerContent, aFormMovesOverPatternsThatItDoesNotMake) {
     }
 }
 
+TEST(DistillerContent, aFormMovesOverAnEarlierPatternWhoseCellIsMadeInIt) {
+    const PDFFile file = distil(smallPage + R"(
+        /P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2 /PaintProc { later } >>
+        matrix makepattern def /later { pop red 0 0 4 2 rectfill blue 4 0 4 2 rectfill } def
+        /F << /FormType 1 /BBox [0 0 2 2] /Matrix matrix /PaintProc { pop P setpattern 0 0 2 2 rectfill } >> def
+        F execform 5 0 translate F execform)");
+    EXPECT_EQ(file.picture(), "RR...BB./RR...BB.");
+}
+
 TEST(DistillerPages, theirDictionariesFollowTheJob) {
     const struct {
         const char *parameters, *job, *expected;

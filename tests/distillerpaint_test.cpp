@@ -487,21 +487,20 @@ TEST(DistilledPDFPages, loseNothingOfTheJobWhenAnErrorEndsThem) {
     const std::string group = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] /Group << /S /Transparency >>";
     for (const std::string content : {"/S gs", "/X Do"}) {
         const std::string pdf =
-            jobOfPDF(PdfText(onePage(content, "/ExtGState << /S << /SMask 6 0 R >> >> /XObject << /X 5 0 R >>", "",
-                                     {stream(group, "1 0 0 rg 0 0 2 4 re f (x) cm"), "<< /S /Alpha /G 5 0 R >>"}))
-                         .withTable());
+            PdfText(onePage(content, "/ExtGState << /S << /SMask 6 0 R >> >> /XObject << /X 5 0 R >>", "",
+                            {stream(group, "1 0 0 rg 0 0 2 4 re f (x) cm"), "<< /S /Alpha /G 5 0 R >>"}))
+                .withTable();
         const PDFFile file =
             distil("<< /PageSize [8 4] >> setpagedevice << /RepairBrokenPDF false >> setuserparams gsave " +
-                       pdf.substr(0, pdf.size() - 6) +
-                       "PDFfile { 1 PDFpage } stopped not { oops } if grestore "
-                       "0 0 1 setrgbcolor 6 0 2 4 rectfill showpage",
+                       jobOfPDF(pdf, "PDFfile { 1 PDFpage } stopped not { oops } if grestore "
+                                     "0 0 1 setrgbcolor 6 0 2 4 rectfill showpage"),
                    "/AllowTransparency true /CompatibilityLevel 1.4");
         EXPECT_EQ(file.messages + file.picture().substr(0, 8), content == "/X Do" ? "RR....BB" : "......BB");
     }
 }
 
 TEST(DistilledPDFPages, keepTheirProfilesAndInks) {
-    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/ps_gray.icc");
+    const std::string profile = platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc");
     const std::string ink = "[/DeviceN [/Magenta /Gold] /DeviceCMYK 6 0 R 7 0 R]";
     const PDFFile file =
         distil(jobOfPDF(PdfText(onePage("/P cs 0.5 sc 0 0 4 4 re f /I cs 1 0 sc 4 0 4 4 re f",
@@ -531,7 +530,7 @@ TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
     const PDFFile flat = distil(before + jobOfPDF(pdf) + after);
     EXPECT_EQ(flat.messages + flat.run("pdftotext $F - | tr -d '\\n'"), "first\f\flast\f");
     // A job that runs the page in a way of its own is told what it loses.
-    const PDFFile own = distil(jobOfPDF(pdf).substr(0, jobOfPDF(pdf).size() - 6) + "PDFfile 1 PDFpage showpage");
+    const PDFFile own = distil(jobOfPDF(pdf, "PDFfile 1 PDFpage showpage"));
     EXPECT_EQ(own.messages + own.run("pdftotext $F - | tr -d '\\n'"),
               "%%[ Warning: A page has lost its transparency, which the file may not have ]%%\nab\f");
 }

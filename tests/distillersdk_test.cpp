@@ -10,12 +10,12 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/psin/psinput.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <unistd.h>
 
 using namespace DIZ;
@@ -26,10 +26,10 @@ namespace {
 
 constexpr const char* fontFile = "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf";
 
-// Writes a collection that holds the font twice.
+// Writes a collection whose second face is the font. All letters of the first one are equally wide.
 void writeCollection(const std::string& path) {
-    std::ifstream input(fontFile, std::ios::binary);
-    const std::string font{std::istreambuf_iterator<char>(input), {}};
+    const std::string fonts[] = {platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"),
+                                 platform::read_bytes(fontFile)};
     std::string file("ttcf\0\1\0\0\0\0\0\2", 12);
     const auto add = [&file](size_t number) {
         for (int shift = 24; shift >= 0; shift -= 8)
@@ -37,8 +37,8 @@ void writeCollection(const std::string& path) {
     };
     constexpr size_t start = 20;
     add(start);
-    add(start + font.size());
-    for (size_t face = 0; face < 2; ++face) {
+    add(start + fonts[0].size());
+    for (const std::string& font : fonts) {
         const size_t shift = file.size(), tables = uint8_t(font[5]);
         file += font.substr(0, 12);
         for (size_t entry = 12; entry < 12 + 16 * tables; entry += 16) {
@@ -240,12 +240,13 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller->removeFont("DejaVuSerif");
     EXPECT_NE(convert(job).messages, "");
 
-    // The second face of a collection replaces the first, which has the same name.
     writeCollection(folder + "/two.ttc");
     distiller->addFont(folder + "/two.ttc");
     distiller = IDistiller::create(root);
     distiller->setFontDevice(folder);
     EXPECT_EQ(convert(job).messages, "");
+    // An error is told with all that was printed before it, such as a complaint about the font file.
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "corrupt", convert(job + " oops").messages);
 }
 
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {

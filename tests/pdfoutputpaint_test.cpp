@@ -22,6 +22,7 @@
 #include "drunvexa/output.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "platform/testhost.h"
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
@@ -303,7 +304,7 @@ TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
 }
 
 TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
-    const std::string profile = runCommand("cat " PROFILES "/cmyk.icc") + "and a tail, which makes it another";
+    const std::string profile = platform::read_bytes(PROFILES "/cmyk.icc") + "and a tail, which makes it another";
     const CSource source{
         "/C cs .1 .2 .3 .4 scn 0 0 8 2 re f", "/ColorSpace << /C [/ICCBased 5 0 R] >>", {stream("/N 4", profile)}};
     const std::string text = write(open(source)).text();
@@ -314,7 +315,7 @@ TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
 TEST_F(PDFOutputPaint, aLinearProfileBecomesASpaceOfPostScript) {
     const CSource source{"/C cs .5 .5 .5 scn 0 0 8 2 re f",
                          "/ColorSpace << /C [/ICCBased 5 0 R] >>",
-                         {stream("/N 3", runCommand("cat " PROFILES "/scrgb.icc"))}};
+                         {stream("/N 3", platform::read_bytes(PROFILES "/scrgb.icc"))}};
     const PDFFile written = write(open(source), {{"convertallobjectstotargetcolorspace", "false"}}, eFormatPostScript);
     EXPECT_PRED_FORMAT2(IsSubstring, "/CIEBasedABC", written.bytes) << written.messages;
 }
@@ -374,7 +375,7 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
 }
 
 TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {
-    const std::string bytes = runCommand("cat " PROFILES "/srgb.icc");
+    const std::string bytes = platform::read_bytes(PROFILES "/srgb.icc");
     const auto profile = IDOMICCProfile::create(
         factory, IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
     const PDFFile written = writeNodes([&](IDOMGroup& page) {

@@ -16,8 +16,7 @@
 #include "drunvexa/output.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "platform/testhost.h"
-#include "rip/fonts/cff/flatten.h"
-#include "rip/fonts/cff/writer.h"
+#include "rip/fonts/cff/testfont.h"
 
 #include <bitset>
 #include <gtest/gtest.h>
@@ -304,19 +303,6 @@ TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
     std::vector<std::string> objects;
     std::string fonts, text;
     for (const int cid : {1, 2}) {
-        rip::cff_build font;
-        font.name = "Triangle";
-        font.registry = "Adobe";
-        font.ordering = "Identity";
-        font.top.cid_keyed = true;
-        font.dicts.emplace_back();
-        rip::t2_writer triangle;
-        triangle.move({0, 0});
-        triangle.line({500 << 16, 0});
-        triangle.line({0, 700 << 16});
-        font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})},
-                       {"", static_cast<uint16_t>(cid), 0, triangle.finish(600, {})}};
-        const rip::byte_buffer program = rip::cff_assemble(font);
         const std::string name = std::string(6, char('@' + cid)) + "+Triangle", number = std::to_string(cid);
         const auto reference = [&objects](int after) {
             return std::to_string(5 + std::ssize(objects) + after) + " 0 R";
@@ -330,7 +316,7 @@ TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
                           " /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> /FontDescriptor "
                           "<< /Type /FontDescriptor /FontName /" +
                           name + " /Flags 4 /FontFile3 " + reference(1) + " >> >>] >>");
-        objects.push_back(stream("/Subtype /CIDFontType0C", {program.begin(), program.end()}));
+        objects.push_back(stream("/Subtype /CIDFontType0C", rip::cid_keyed_triangle("Identity", uint16_t(cid))));
     }
     const std::string source =
         PdfText(onePage("BT " + text + "ET", "/Font << " + fonts + " >>", "", objects)).withTable();

@@ -77,8 +77,8 @@ inline std::vector<std::string> onePage(const std::string& content, const std::s
     return objects;
 }
 
-// Returns a PostScript program that draws the pages of the file.
-inline std::string jobOfPDF(const std::string& pdf) {
+// Returns a PostScript program that draws the pages of the file, or does something else with the file on the stack.
+inline std::string jobOfPDF(const std::string& pdf, const std::string& command = "PDFrun") {
     return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
-           pdf + "\nPDFrun";
+           pdf + "\n" + command;
 }

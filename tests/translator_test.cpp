@@ -635,7 +635,7 @@ std::string pdfInGrayProfile(const std::string& profile) {
 
 TEST(Translator, profilesOfAPDFBecomeCIEBasedSpaces) {
     // Its grays are linear, and so much lighter than the alternate space's.
-    const std::string pdf = pdfInGrayProfile(runCommand("cat /usr/share/color/icc/ghostscript/ps_gray.icc"));
+    const std::string pdf = pdfInGrayProfile(platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc"));
     for (const std::string options : {"level3;profiles", "level3;noicc"}) {
         const std::string program = translate(options, jobOfPDF(pdf));
         const Pages pages = drawnByUs(program);

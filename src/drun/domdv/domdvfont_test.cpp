@@ -3,8 +3,7 @@
 #include "common/libfont/fontlibrary.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
-#include "rip/fonts/cff/flatten.h"
-#include "rip/fonts/cff/writer.h"
+#include "rip/fonts/cff/testfont.h"
 #include "platform/testhost.h"
 
 #include <fstream>
@@ -20,23 +19,6 @@ std::string strippedTrueType() {
     for (const char* tag : {"cmap", "name", "post", "OS/2"})
         font[font.find(tag) + 3] = '_';
     return font;
-}
-
-// Its second glyph, a triangle, has CID 700.
-std::string cidKeyedCFF() {
-    rip::cff_build font;
-    font.name = "Triangle";
-    font.registry = "Adobe";
-    font.ordering = "Japan1";
-    font.top.cid_keyed = true;
-    font.dicts.emplace_back();
-    rip::t2_writer triangle;
-    triangle.move({0, 0});
-    triangle.line({500 << 16, 0});
-    triangle.line({0, 700 << 16});
-    font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})}, {"", 700, 0, triangle.finish(600, {})}};
-    const rip::byte_buffer bytes = rip::cff_assemble(font);
-    return {bytes.begin(), bytes.end()};
 }
 
 bool passesSanitiser(const shared_ptr<IDOMFont>& font) {
@@ -80,7 +62,7 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         {"TrueType", simple, platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R',
          true, false, false},
         {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true, false},
-        {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false, false},
+        {"CFF by CID", composite, rip::cid_keyed_triangle("Japan1", 700), "<02bc>", U'\uff1e', false, false, false},
     };
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
     const auto draw = [this](const auto& c) {

@@ -153,6 +153,12 @@ bool passes_on(control request) {
     case control::image_converter_stop:
     case control::translator_state:
     case control::softmask_handled:
+    case control::colour_managed:
+    case control::colorant_query:
+    case control::colour_managed_rgb:
+    case control::colour_managed_cmyk:
+    case control::front_converter_on:
+    case control::front_converter_off:
         return true;
     default:
         break;
@@ -161,9 +167,7 @@ bool passes_on(control request) {
         return true;
     if (family == 0x10500)
         return request != control::set_option_blob && request != control::set_plate_mask;
-    if (family == 0x10900)
-        return (code & 0xC0) == 0x80;
-    return (code >= 0x14016 && code <= 0x14019) || (code >= 0x1401C && code <= 0x14021);
+    return family == 0x10900 && (code & 0xC0) == 0x80;
 }
 
 // Requests that no device wants to hear when the list is played. Any other would make a pattern draw its cells one by

@@ -122,6 +122,9 @@ handling handling_of(control request) {
     case control::pattern_shrink_box:
     case control::pattern_cie_colour:
     case control::translator_state:
+    case control::front_converter_on:
+    case control::front_converter_off:
+    case control::raster_page:
         return handling::forward;
     default:
         break;
@@ -134,8 +137,6 @@ handling handling_of(control request) {
         return handling::drop;
     if (family == 0x10900)
         return (code & 0xC0) == 0x80 ? handling::forward : handling::record;
-    if (code >= 0x1401C && code <= 0x14022)
-        return handling::forward;
     return (code >= 0x11000 && code <= 0x12014) || code > 0x12018 ? handling::record_in_colour : handling::record;
 }
 

@@ -82,6 +82,7 @@ struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
     ps_dict* dictionary; // counted
+    int operands;        // So many lay on the operand stack before PaintProc had its own.
     uint32_t dictionaries;
     step at;
     bool restore_due;
@@ -92,6 +93,7 @@ struct cell_frame {
         gstate* gs = ctx->gs;
         if (at == step::start) {
             at = step::recorded;
+            operands = ps_operand_count(ctx);
             RETURN_IF_FAILED(ps_push(ctx, ps_mark));
             RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
             gs->procedure_use = (gs->procedure_use | 1) & ~2U;
@@ -138,7 +140,7 @@ struct cell_frame {
             return ps_dict_get(ctx->systemdict, "stop"_n);
         while (ctx->dstack.count > dictionaries)
             RETURN_IF_FAILED(ps_dstack_pop(ctx));
-        RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
+        ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0)); // The procedure may have left marks, too.
         ctx->gs->procedure_use &= ~1U;
         pattern->tiling->waits = true;
         return ps_dict_put(ctx, ctx->error_state, "newerror"_n, ps_false);
@@ -501,6 +503,8 @@ rip_status pattern_renew(rip_context* ctx, ps_value next) {
         return rip_status::execstackoverflow;
     frame->expired = *ctx->op--;
     frame->next = ps_ref(next);
+    // The instance made anew would pass for a pattern of the form that is being recorded.
+    ctx->graphics->form_shows_older_pattern |= record_of(frame->expired).id <= ctx->graphics->patterns_before_form;
     return rip_status::again;
 }
 

@@ -33,6 +33,8 @@ struct path_filler {
         return fill_within(pixels, clip, clip_rule);
     }
     rip_status fill_within(region* pixels, rip_path* clip, fill_rule clip_rule) const {
+        if (pixels->empty())
+            return rip_status::ok;
         region* inner = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, clip, clip_rule, limit, limit, inner));
         const ps_holder held_inner(ctx, inner);
@@ -49,23 +51,24 @@ struct seen_cells {
     const dl_tiles& tiles;
     device_box mark, page;
 
-    // Calls paint(column, x, y) for the cells of a row, with the exact way from the cell at (0, 0).
-    template<class Paint> rip_status each(int32_t row, Paint&& paint) const {
-        for (int32_t column = tiles.i0; column <= tiles.i1; ++column) {
-            const device_point at = tiles.exact_place(column, row);
-            if (mark.x0 + at.x < page.x1 && mark.x1 + at.x > page.x0 && mark.y0 + at.y < page.y1 &&
-                mark.y1 + at.y > page.y0)
-                if (const rip_status status = paint(column, at.x, at.y); status != rip_status::ok)
-                    return status;
-        }
+    // Calls paint(at, column, row) for each cell, with the exact way from the cell at (0, 0).
+    template<class Paint> rip_status each(Paint&& paint) const {
+        for (int32_t row = tiles.j1; row >= tiles.j0; --row)
+            for (int32_t column = tiles.i0; column <= tiles.i1; ++column) {
+                const device_point at = tiles.exact_place(column, row);
+                if (mark.x0 + at.x < page.x1 && mark.x1 + at.x > page.x0 && mark.y0 + at.y < page.y1 &&
+                    mark.y1 + at.y > page.y0)
+                    if (const rip_status status = paint(at, column, row); status != rip_status::ok)
+                        return status;
+            }
         return rip_status::ok;
     }
 };
 
-rip_path* moved_copy(rip_context* ctx, const rip_path* path, float x, float y) {
+rip_path* moved_copy(rip_context* ctx, const rip_path* path, device_point by) {
     rip_path* copy = path_copy(ctx, path, false);
     if (copy)
-        static_cast<void>(path_bbox_add(ctx, copy, x, y)); // It can only fail for a region.
+        static_cast<void>(path_bbox_add(ctx, copy, by.x, by.y)); // It can only fail for a region.
     return copy;
 }
 
@@ -85,24 +88,20 @@ rip_status fill_together(const path_filler& filler, const seen_cells& cells, con
         all->count = 0;
         return status;
     };
-    for (int32_t row = cells.tiles.j1; row >= cells.tiles.j0; --row) {
-        const rip_status status = cells.each(row, [&](int32_t, float x, float y) -> rip_status {
-            if (all->count + needed > all->capacity)
-                if (const rip_status flushed = flush(); flushed != rip_status::ok)
-                    return flushed;
-            for (uint32_t i = 0; i < path.count; ++i) {
-                const path_slot& s = path.slots[i];
-                all->slots[all->count] = {s.x0 + x, s.y0 + y, s.x1 + x, s.y1 + y};
-                all->ops[all->count++] = path.ops[i];
-            }
-            if (path.last_op() != path_op::close)
-                all->ops[all->count++] = path_op::move;
-            return rip_status::ok;
-        });
-        if (status != rip_status::ok)
-            return status;
-    }
-    return flush();
+    const rip_status status = cells.each([&](device_point by, int32_t, int32_t) -> rip_status {
+        if (all->count + needed > all->capacity)
+            if (const rip_status flushed = flush(); flushed != rip_status::ok)
+                return flushed;
+        for (uint32_t i = 0; i < path.count; ++i) {
+            const path_slot& s = path.slots[i];
+            all->slots[all->count] = {s.x0 + by.x, s.y0 + by.y, s.x1 + by.x, s.y1 + by.y};
+            all->ops[all->count++] = path.ops[i];
+        }
+        if (path.last_op() != path_op::close)
+            all->ops[all->count++] = path_op::move;
+        return rip_status::ok;
+    });
+    return status == rip_status::ok ? flush() : status;
 }
 
 constexpr float margin = 2; // Rounding and the rules for thin shapes may add this many pixels.
@@ -134,18 +133,13 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rul
     const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, gs->clip->box};
     if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip, *path))
         return fill_together(filler, cells, *path);
-    for (int32_t row = j1; row >= j0; --row) {
-        const rip_status status = cells.each(row, [&](int32_t, float x, float y) -> rip_status {
-            rip_path* const shape = moved_copy(ctx, path, x, y);
-            const ps_holder held_shape(ctx, shape);
-            rip_path* const within = moved_copy(ctx, clip, x, y);
-            const ps_holder held_clip(ctx, within);
-            return shape && within ? filler.fill_within(shape, within, clip_rule) : rip_status::VMerror;
-        });
-        if (status != rip_status::ok)
-            return status;
-    }
-    return rip_status::ok;
+    return cells.each([&](device_point by, int32_t, int32_t) {
+        rip_path* const shape = moved_copy(ctx, path, by);
+        const ps_holder held_shape(ctx, shape);
+        rip_path* const within = moved_copy(ctx, clip, by);
+        const ps_holder held_clip(ctx, within);
+        return shape && within ? filler.fill_within(shape, within, clip_rule) : rip_status::VMerror;
+    });
 }
 
 rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, rip_path* clip, fill_rule clip_rule,
@@ -160,19 +154,14 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, rip_pat
     const device_box box{static_cast<float>(pixels->x0) - margin, static_cast<float>(pixels->x1) + margin,
                          static_cast<float>(pixels->y0) - margin, static_cast<float>(pixels->y1) + margin};
     const seen_cells cells{*this, box, ctx->gs->clip->box};
-    for (int32_t row = j1; row >= j0; --row) {
-        const rip_status status = cells.each(row, [&](int32_t column, float x, float y) -> rip_status {
-            region* const copy = region_copy(ctx, pixels);
-            region* const moved = copy ? region_translate(ctx, copy, dx(column, row), dy(column, row)) : nullptr;
-            const ps_holder held_pixels(ctx, moved ? moved : copy);
-            rip_path* const within = moved_copy(ctx, clip, x, y);
-            const ps_holder held_clip(ctx, within);
-            return moved && within ? filler.fill_within(moved, within, clip_rule) : rip_status::VMerror;
-        });
-        if (status != rip_status::ok)
-            return status;
-    }
-    return rip_status::ok;
+    return cells.each([&](device_point by, int32_t column, int32_t row) {
+        region* const copy = region_copy(ctx, pixels);
+        region* const moved = copy ? region_translate(ctx, copy, dx(column, row), dy(column, row)) : nullptr;
+        const ps_holder held_pixels(ctx, moved ? moved : copy);
+        rip_path* const within = moved_copy(ctx, clip, by);
+        const ps_holder held_clip(ctx, within);
+        return moved && within ? filler.fill_within(moved, within, clip_rule) : rip_status::VMerror;
+    });
 }
 
 } // namespace rip

@@ -4,6 +4,8 @@
 #include "rip/graphics/device.h"
 #include "rip/graphics/path.h"
 
+#include <utility>
+
 namespace rip {
 
 // T is the device's private data. It has the counted reference `path`, and `rule`.

@@ -755,8 +755,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         page.setup_needed = true;
         return device.params_hook ? device.params_hook(ctx, &page, params, static_cast<ps_dict*>(data))
                                   : rip_status::ok;
-    case control::deactivate:
-        return rip_status::ok;
     case control::make_page_params: {
         ps_dict* dict = device.make_params ? device.make_params(ctx, &page) : nullptr;
         if (!dict)

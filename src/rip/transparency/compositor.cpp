@@ -1097,11 +1097,9 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     source.mode = params.mode;
     mark_planes.assign(static_cast<size_t>(count), nullptr);
     source.colour = mark_planes.data();
-    for (int c = 0; c < count; ++c) {
-        if (!image_writers[static_cast<size_t>(c)].halftoned)
-            continue;
-        mark_planes[static_cast<size_t>(c)] = samples(c);
-    }
+    for (int c = 0; c < count; ++c)
+        if (image_writers[static_cast<size_t>(c)].halftoned)
+            mark_planes[static_cast<size_t>(c)] = samples(c);
     uint16_t own[blend_run];
     source.alpha = alphas(x, y, n, nullptr, own);
     source.shape = params.alpha_is_shape ? source.alpha : nullptr;

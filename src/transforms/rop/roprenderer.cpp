@@ -125,9 +125,12 @@ void CRopRenderer::renderGroup(IDOMGroup& group, const Matrix& outer, const Shap
 void CRopRenderer::renderCharPathGroup(IDOMCharPathGroup& group, const Matrix& outer, const Shape& outerClip) {
     const Matrix matrix = concat(group.getRenderTransform(), outer);
     const Shape clip = createDeviceShape(group.getClip(), matrix, outerClip);
-    const shared_ptr<IDOMPathNode> pen = group.getStrokePath();
-    const bool clips = group.getKind() == IDOMCharPathGroup::eClipping;
-    if (!clips && group.getKind() != IDOMCharPathGroup::eStroked)
+    if (group.getKind() == IDOMCharPathGroup::eStroked) {
+        if (const shared_ptr<IDOMPathNode> letters = getStrokedOutlines(m_factory, group))
+            renderPathNode(*letters, matrix, clip);
+        return;
+    }
+    if (group.getKind() != IDOMCharPathGroup::eClipping)
         throwError(errGeneral, "Internal Error: Invalid char path group type");
 
     Shape letters = dizShapeEmpty();
@@ -137,17 +140,9 @@ void CRopRenderer::renderCharPathGroup(IDOMCharPathGroup& group, const Matrix& o
             continue;
         const shared_ptr<IDOMPathGeometry> outline = run->toPathNode()->getGeometry();
         outline->setTransform(concat(outline->getTransform(), run->getRenderTransform()));
-        if (clips) {
-            letters = dizShapeUnion(letters, createDeviceShape(outline, matrix, clip));
-        } else if (Matrix toPen; pen && invertMatrix(pen->getRenderTransform(), toPen)) {
-            const shared_ptr<IDOMPathNode> stroked = dynamicCast<IDOMPathNode>(pen->cloneNode(m_factory));
-            outline->setTransform(concat(outline->getTransform(), toPen));
-            stroked->setGeometry(outline);
-            stroked->setFill(nullptr);
-            renderPathNode(*stroked, matrix, clip);
-        }
+        letters = dizShapeUnion(letters, createDeviceShape(outline, matrix, clip));
     }
-    if (const shared_ptr<IDOMNode> content = group.getClippedContent(); clips && content)
+    if (const shared_ptr<IDOMNode> content = group.getClippedContent())
         renderNode(*content, matrix, letters);
 }
 
