@@ -318,6 +318,23 @@ TEST_F(PdfPages, whatHasNoResourcesUsesThoseOfEachPage) {
     }
 }
 
+// The same letter shows another bitmap in each form.
+TEST_F(PdfPages, glyphsWithoutResourcesUseThoseOfEachForm) {
+    const std::string font = "<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                             "/Widths [1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>";
+    const auto formWith = [](const std::string& bitmap) {
+        return stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Font << /A 6 0 R >> /XObject << /X " + bitmap +
+                          " 0 R >> >>",
+                      "BT /A 40 Tf (a) Tj ET");
+    };
+    checkBothRoads(
+        {{"a letter in the first cell, and in the second",
+          "/E Do 1 0 0 1 40 0 cm /F Do",
+          {font, stream("", "1 0 0 0 1 1 d1 /X Do"), image(4, 1, "/ImageMask true /BitsPerComponent 1", "70"),
+           image(4, 1, "/ImageMask true /BitsPerComponent 1", "B0"), formWith("8"), formWith("9")},
+          "K....K.."}});
+}
+
 TEST_F(PdfPages, theOriginDoesNotDriftOverManySmallMoves) {
     // So far out, each of the moves is too small for single precision.
     std::string moves = "1 0 0 1 65536 0 cm ";

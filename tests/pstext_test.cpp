@@ -102,9 +102,11 @@ TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
         "<< /FontType 2 /Private << /LanguageGroup 1 >> /CharStrings << /.notdef <9f04 f8248cfc2406 0e> >> "
         ">> base copy 0.01 use 0 0 moveto (a) show picture";
     const std::string rows = "................ ................ ................ ";
-    check(
-        {{bar, rows + "................"}, {"<< /CJKBadHints true >> setuserparams " + bar, rows + "####............"}},
-        fontTools);
+    check({{bar, rows + "................"},
+           {"<< /CJKBadHints true >> setuserparams " + bar, rows + "####............"},
+           {bar + " << /CJKBadHints true >> setuserparams 0 0 moveto (a) show picture",
+            rows + "................ " + rows + "####............"}},
+          fontTools);
 }
 
 // The glyph is a box of 8 x 20 units.

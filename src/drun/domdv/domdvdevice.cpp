@@ -342,10 +342,7 @@ shared_ptr<IPDFDictionary> CDomDevice::collectExtraKeys(const rip::ps_dict& dict
 
 uint64_t CDomDevice::countLentResources() const {
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
-    uint64_t count = 0;
-    for (const rip::pdf_resources* around = content ? content->resources : nullptr; around; around = around->next)
-        count += around->lent;
-    return count;
+    return rip::pdf_resources_lent(content ? content->resources : nullptr);
 }
 
 bool CDomDevice::formsDependOnPlace() const {

@@ -150,8 +150,7 @@ public:
     rip::ps_value readStream(rip::ps_value stream) const; // It returns the decoded data as a string.
     DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
-    // Counts what forms and glyphs have used of the resources around them because they lack such of their own. They may
-    // look different on another page then.
+    // Answers pdf_resources_lent for the content that runs.
     uint64_t countLentResources() const;
 
     // ----- forms

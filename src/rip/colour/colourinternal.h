@@ -4,6 +4,8 @@
 #include "rip/colour/colour.h"
 #include "rip/kernel/context.h"
 
+#include <algorithm>
+
 namespace rip {
 
 // The names stand in the order of process_colorant.
@@ -15,6 +17,12 @@ constexpr int first_colorant_of(int32_t family) {
     if (family == cspace_gray)
         return colorant_gray;
     return family == cspace_rgb ? colorant_red : colorant_cyan;
+}
+
+// Returns the byte nearest to a level, as image samples have it.
+constexpr uint8_t byte_of_level(uint16_t level) {
+    constexpr uint32_t full = level_full_light;
+    return static_cast<uint8_t>((std::min<uint32_t>(level, full) * 255 + full / 2) / full);
 }
 
 // Takes the operands of setcolor from the top of the stack. They stay there when the answer is an error.

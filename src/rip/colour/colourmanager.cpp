@@ -180,7 +180,7 @@ colour_record record_of(std::vector<ps_value>& plates) {
 
 // Planes of 8 bits keep a level's upper byte: this one is the nearest byte, as image samples have it.
 uint16_t rounded_to_byte(uint16_t level) {
-    const uint32_t byte = (std::min<uint32_t>(level, level_full_light) * 255 + 32767) / 65534;
+    const int byte = byte_of_level(level);
     return static_cast<uint16_t>(byte * 257 - (byte >= 128));
 }
 

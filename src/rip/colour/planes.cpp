@@ -518,9 +518,6 @@ rip_status colour_pack_pixels(rip_context* ctx, const colour_record& colour, con
 }
 
 void colour_derive_from_tables(rip_context* ctx, colour_record& c) {
-    const auto byte_of = [](uint16_t level) {
-        return static_cast<uint8_t>((std::min<uint32_t>(level, level_full_light) * 255 + 32767) / level_full_light);
-    };
     const auto derive = [&](const colour_record& space, const uint8_t* sample, ps_value colorant, int model,
                             uint16_t& level) {
         uint8_t light = *sample;
@@ -531,7 +528,7 @@ void colour_derive_from_tables(rip_context* ctx, colour_record& c) {
     if (is_devicen(c) && !c.dn_not_rendered) {
         std::vector<uint8_t> inks;
         for (const uint16_t level : std::span(c.dn_levels, c.dn_count))
-            inks.push_back(static_cast<uint8_t>(255 - byte_of(level)));
+            inks.push_back(static_cast<uint8_t>(255 - byte_of_level(level)));
         for (int i = 0; i < c.dn_count; ++i) {
             derive(c, inks.data(), c.dn_names[i], model_devicen, c.dn_levels_out[i]);
             if (const int index = colorant_process_index(c.dn_names[i]); index >= 0)
@@ -540,15 +537,15 @@ void colour_derive_from_tables(rip_context* ctx, colour_record& c) {
         return;
     }
     if (is_separation(c)) {
-        const auto ink = static_cast<uint8_t>(255 - byte_of(c.tint_level));
+        const auto ink = static_cast<uint8_t>(255 - byte_of_level(c.tint_level));
         derive(c, &ink, c.colorant, model_devicen, c.sep_level);
     }
     colour_record plain{};
     plain.flags = c.flags & cspace_cie ? static_cast<uint32_t>(cie_rendered_components(ctx)) : c.flags & cspace_ncomps;
     uint8_t sample[4];
     for (size_t i = 0; i < std::size(sample); ++i)
-        sample[i] =
-            static_cast<uint8_t>(plain.flags == cspace_cmyk ? 255 - byte_of(c.levels[i]) : byte_of(c.levels[i]));
+        sample[i] = static_cast<uint8_t>(plain.flags == cspace_cmyk ? 255 - byte_of_level(c.levels[i])
+                                                                    : byte_of_level(c.levels[i]));
     const int models = ctx->gs->process_models;
     for (int i = 0; i < process_colorant_count; ++i) {
         int model = i == colorant_gray ? model_gray : model_cmyk;

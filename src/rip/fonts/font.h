@@ -91,6 +91,7 @@ void composite_release(rip_context* ctx, composite_record* composite);
 struct font_size_key {
     uint64_t serial;
     float a, b, c, d;
+    uint8_t hint_settings; // Each bit is a user parameter that changes the glyphs' pixels.
     bool operator==(const font_size_key&) const = default;
 };
 struct font_size_hash {

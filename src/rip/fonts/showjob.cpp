@@ -470,8 +470,8 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
         status = begin_mask(*box);
     }
     if (box) {
-        if (!device_takes_text && !failed(status) && failed(begin_letter(ctx)))
-            status = rip_status::VMerror;
+        if (!device_takes_text && !failed(status))
+            status = begin_letter(ctx);
         drawn.fixed_chain = ctx->gs->device_chain;
         drawn.colour_operands = colour_ncomps(ctx->gs->colour);
     }

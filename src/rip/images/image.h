@@ -105,10 +105,14 @@ struct image_record {
         const float down = static_cast<float>(height) / static_cast<float>(mask_height > 0 ? mask_height : 1);
         return {matrix.a * across, matrix.b * across, matrix.c * down, matrix.d * down, matrix.tx, matrix.ty};
     }
+    // Such a mask takes a mask_pairing (maskpairing.h) to tell which samples are seen.
+    bool has_mask_of_other_size() const {
+        return kind == image_kind::masked && (mask_width != width || mask_height != height);
+    }
     // The bits that tell which samples of this call's row are seen. Null without a mask of the image's own size. The
     // other samples may have any colour, such as a key's.
     const uint8_t* painted_samples() const {
-        const bool is_alike = kind == image_kind::masked && mask_width == width && mask_height == height;
+        const bool is_alike = kind == image_kind::masked && !has_mask_of_other_size();
         return is_alike && has_row && has_mask_row && row == mask_row ? mask_row_data : nullptr;
     }
     // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.

@@ -30,7 +30,8 @@ struct channel {
             return at;
         return {at.column * (target.width / source.width), at.row * (target.height / source.height)};
     }
-    bool averages() const { return !interpolates && (target.width != source.width || target.height != source.height); }
+    bool changes_size() const { return target.width != source.width || target.height != source.height; }
+    bool averages() const { return !interpolates && changes_size(); }
     bool complete() const { return next_row >= target.height; }
     bool ready() const { return resampler && resampler->ready(); }
 
@@ -73,12 +74,7 @@ struct resample_state {
     float pixel_height(const channel& c) const {
         return std::hypot(out.matrix.c, out.matrix.d) * ratio(placed().source.height, c.source.height);
     }
-    bool changes_anything() const {
-        const auto changes = [](const channel& c) {
-            return c.target.width != c.source.width || c.target.height != c.source.height;
-        };
-        return changes(samples) || changes(mask);
-    }
+    bool changes_anything() const { return samples.changes_size() || mask.changes_size(); }
     static float ratio(int32_t a, int32_t b) { return static_cast<float>(a) / static_cast<float>(b); }
 };
 
@@ -189,8 +185,7 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
 rip_status begin_resampled(rip_context* ctx, resample_state planned, image_record* image, dev_node* node) {
     auto* state = new resample_state(std::move(planned));
     node->data = state;
-    if (image->kind == image_kind::masked && state->samples.averages() &&
-        (image->mask_width != image->width || image->mask_height != image->height))
+    if (image->has_mask_of_other_size() && state->samples.averages())
         state->pairing.emplace(*image, [state](const uint8_t* samples, const uint8_t* painted) {
             state->samples.take(0, samples, painted);
             return rip_status::ok;

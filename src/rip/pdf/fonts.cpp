@@ -792,7 +792,7 @@ private:
 
         data.default_width = number_of(described, "DW"_n, 1000) / 1000;
         read_widths("W"_n, std::array{data.default_width}, data.widths);
-        data.has_own_widths = embedded && is_lost(described, "W"_n, ps_is_array);
+        data.has_own_widths = embedded && data.widths.ranges.empty() && is_lost(described, "W"_n, ps_is_array);
         const ps_holder usual(ctx, get(described, "DW2"_n));
         if (float v[2]; pdf_get_numbers(ctx, doc, usual.get(), v)) {
             data.default_vertical[0] = v[0] / 1000;

@@ -87,11 +87,13 @@ private:
                                     static_cast<float>(image_sample(mask_row.bytes.data(), pixel, matte.mask_bits)) /
                                     most_share;
             for (size_t c = 0; c < comps; ++c) {
-                const float backdrop = matte.colour[c] * most;
-                auto sample = static_cast<float>(image_sample(row.bytes.data(), pixel * comps + c, matte.bits));
-                if (share > 0)
-                    sample = std::clamp(backdrop + (sample - backdrop) / share, 0.0F, most);
-                bits = bits << matte.bits | static_cast<uint32_t>(std::lround(sample));
+                uint32_t sample = image_sample(row.bytes.data(), pixel * comps + c, matte.bits);
+                if (share > 0 && share != 1) { // Most pixels are opaque or hidden, and stay as they are.
+                    const float backdrop = matte.colour[c] * most,
+                                before = backdrop + (static_cast<float>(sample) - backdrop) / share;
+                    sample = static_cast<uint32_t>(std::lround(std::clamp(before, 0.0F, most)));
+                }
+                bits = bits << matte.bits | sample;
                 for (pending += matte.bits; pending >= 8; pending -= 8)
                     row.bytes[to++] = static_cast<uint8_t>(bits >> (pending - 8));
             }

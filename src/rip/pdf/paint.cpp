@@ -25,19 +25,25 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) 
     return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
 }
 
+// A written document can say that a filled and stroked path is one object, or that strings are. It can't say so of
+// drawn glyphs, nor of text that is filled and stroked as a whole.
+static bool is_written_as_object(const pdf_exec_state& state, pdf_paints paints) {
+    const ps_value font = state.gs->text.font;
+    return !state.in_text() ||
+           (paints != pdf_paints::both && font.is_object(type_pdf_font) && !font.as<pdf_font>()->data->type3);
+}
+
 rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_group, pdf_paints paints,
                                 bool knocks_out) {
     const bool is_written = !state.document->composited && state.transparent() && ctx->distiller;
     if (!(state.document->composited || is_written) || tr_is_plain(pdf_params_of_mark(state, paints)))
         return rip_status::ok;
-    // Readers have operators for both, but not for drawn glyphs, nor for text that is filled and stroked as a whole.
-    const ps_value font = state.gs->text.font;
-    const bool is_object = !state.in_text() || (paints != pdf_paints::both && font.is_object(type_pdf_font) &&
-                                                !static_cast<pdf_font*>(font.object())->data->type3);
-    if (is_written && (is_object || !knocks_out)) {
+    if (is_written && !knocks_out)
+        return rip_status::ok;
+    if (is_written && is_written_as_object(state, paints)) {
         tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
-        in_group = knocks_out;
-        return knocks_out ? accepted(dev_control(ctx, control::group_begin, &object, sizeof object)) : rip_status::ok;
+        in_group = true;
+        return accepted(dev_control(ctx, control::group_begin, &object, sizeof object));
     }
     tr_params opaque;
     tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};

@@ -71,7 +71,6 @@ struct make_pattern_frame {
             if (rip_status status = make_instance(ctx); status != rip_status::ok)
                 return status;
         }
-        state->gs->in_cell = was_in_cell;
         state->sent_any = false; // What the cell has sent went into its list.
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))

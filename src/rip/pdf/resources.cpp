@@ -143,6 +143,13 @@ ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category c
     return ps_no_value;
 }
 
+uint64_t pdf_resources_lent(const pdf_resources* resources) {
+    uint64_t count = 0;
+    for (; resources; resources = resources->next)
+        count += resources->lent;
+    return count;
+}
+
 // ----- form fields
 
 static ps_value field_search(ps_value list, ps_value name, bool arrays_allowed) {

@@ -41,6 +41,9 @@ uint64_t pdf_resources_hash(rip_context* ctx, const pdf_resources& resources);
 // `used` is false for what is looked up on the chance that the content needs it.
 ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name,
                              bool used = true);
+// Counts what forms and glyphs have used of these resources, and of those around them, because they lack such of their
+// own. They may look different in other content then.
+uint64_t pdf_resources_lent(const pdf_resources* resources);
 
 // Finds the form field in the list that has the same chain of partial names. Returns it without a new reference, 0 if
 // there is none, or an error.

@@ -247,10 +247,11 @@ struct show_op_frame {
         procedure_end,
         end
     };
-    text_job* job;      // owned
-    size_t index;       // of the next procedure
-    size_t run_index;   // of the next run, where they are painted one by one
-    uint32_t looked_at; // the code of the glyph that may be a bitmap
+    text_job* job;        // owned
+    size_t index;         // of the next procedure
+    size_t run_index;     // of the next run, where they are painted one by one
+    uint32_t looked_at;   // the code of the glyph that may be a bitmap
+    uint64_t lent_before; // by the resources around that glyph
     step next;
     bool saved, capturing, bracketed, in_group;
     tr_params of_text; // is put aside while a glyph is captured
@@ -262,11 +263,7 @@ struct show_op_frame {
             if (result == rip_status::finished)
                 return rip_status::ok;
             if (result.is_error()) {
-                end_capture(ctx);
-                if (job->dots)
-                    job->dots->has_more = true;
-                static_cast<void>(end_bitmap(ctx));
-                static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
+                break_off(ctx);
                 if (std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
                 static_cast<void>(end_bracket(ctx));
@@ -277,11 +274,8 @@ struct show_op_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore) {
-            end_capture(frame.ctx);
             if (job)
-                static_cast<void>(end_bitmap(frame.ctx));
-            if (job)
-                static_cast<void>(pdf_end_mark_group(frame.ctx, job->state, in_group));
+                break_off(frame.ctx);
             delete std::exchange(job, nullptr);
         }
         return true;
@@ -289,6 +283,15 @@ struct show_op_frame {
 
 private:
     using run_list = std::span<const text_job::run>;
+
+    // Ends what is still open when the text isn't shown to its end. Half a glyph is no bitmap.
+    void break_off(rip_context* ctx) {
+        end_capture(ctx);
+        if (job->dots)
+            job->dots->has_more = true;
+        static_cast<void>(end_bitmap(ctx));
+        static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
+    }
 
     // A captured glyph serves every run, so it is drawn without the transparency of this one.
     rip_status begin_capture(rip_context* ctx, pdf_drawn_glyph& glyph) {
@@ -325,6 +328,7 @@ private:
         job->of_text = own;
         job->dots = std::make_shared<dots_capture>();
         looked_at = code;
+        lent_before = pdf_resources_lent(job->state.resources);
         const ps_value result = begin_procedure(ctx, {code, {}}, bitmap_end, nullptr);
         if (result != rip_status::ok)
             return result;
@@ -341,6 +345,8 @@ private:
             return rip_status::ok;
         pdf_gstate_release(ctx, *job->state.gs);
         *job->state.gs = *std::exchange(job->of_text, std::nullopt);
+        // A glyph that uses the resources around it may be another bitmap elsewhere.
+        job->dots->has_more |= pdf_resources_lent(job->state.resources) != lent_before;
         bitmaps_of(job->data()).add(looked_at, *std::exchange(job->dots, nullptr));
         return pdf_transparency_state_flush(ctx, job->state, pdf_paints::fill);
     }
@@ -635,11 +641,13 @@ private:
         if (!name.is_name())
             return rip_status::ok;
         auto* procedures = font.char_procs.as<ps_dict>();
-        const bool has_glyph = ps_dict_get(procedures, name.literal()) != ps_no_value;
         const ps_value found = pdf_dict_resolve_in_place(ctx, doc, procedures, name.literal());
-        if (has_glyph && !pdf_is_stream(found))
-            rip_report_loss(ctx, loss_damaged_glyphs, font.shown_name());
-        if (!pdf_is_stream(found) || pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
+        if (!pdf_is_stream(found)) {
+            if (ps_dict_get(procedures, name.literal()) != ps_no_value)
+                rip_report_loss(ctx, loss_damaged_glyphs, font.shown_name());
+            return rip_status::ok;
+        }
+        if (pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
             return rip_status::ok;
         const float size = job->state.gs->text.size;
         rip_matrix m = job->matrix;

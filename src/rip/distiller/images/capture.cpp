@@ -19,8 +19,7 @@ public:
             RETURN_IF_FAILED(samples.emplace(content).begin_samples(placed));
         if (placed.kind != image_kind::image)
             RETURN_IF_FAILED(mask.emplace(content).begin_mask(placed));
-        if (samples && mask && samples->downsamples() &&
-            (placed.mask_width != placed.width || placed.mask_height != placed.height))
+        if (placed.has_mask_of_other_size() && samples->downsamples())
             pairing.emplace(
                 placed, [this](const uint8_t* row, const uint8_t* painted) { return samples->add_row(row, painted); });
         return rip_status::ok;

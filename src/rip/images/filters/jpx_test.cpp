@@ -63,6 +63,18 @@ protected:
         std::remove(plain.c_str());
         return data;
     }
+    // Packs an image of two pixels without loss. `samples` has the planes of its components one after the other.
+    bytes packed_planes(const std::string& samples, const std::string& options) const {
+        const std::string plain = path(".raw"), packed = path(".jp2");
+        std::ofstream(plain, std::ios::binary) << samples;
+        const std::string command = "opj_compress -i " + plain + " -o " + packed + " -F 2,1," +
+                                    std::to_string(samples.size() / 2) + ",8,u -n 1 " + options + " >/dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0);
+        bytes data = read_file(packed);
+        std::remove(plain.c_str());
+        std::remove(packed.c_str());
+        return data;
+    }
     // The last file, by its makers.
     bytes reference(int colours) const {
         const std::string plain = path(colours == 1 ? "-2.pgm" : "-2.ppm");
@@ -221,14 +233,7 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
 
 // The file says that it is RGB, and has one component more.
 TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
-    const std::string plain = path(".raw"), packed = path(".jp2");
-    std::ofstream(plain, std::ios::binary) << "rRgGbBaA";
-    const std::string command =
-        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,4,8,u -n 1 -mct 1 >/dev/null 2>&1";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-    EXPECT_EQ(decoded(read_file(packed)), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
-    std::remove(plain.c_str());
-    std::remove(packed.c_str());
+    EXPECT_EQ(decoded(packed_planes("rRgGbBaA", "-mct 1")), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
 }
 
 void add_to_header(bytes& data, const bytes& boxes) {
@@ -257,14 +262,7 @@ TEST_F(OpenJPEG, columnsOfAPaletteAreChannels) {
 
 // The first component has indices, the second is the opacity itself.
 TEST_F(OpenJPEG, channelsMayPassThePaletteBy) {
-    const std::string plain = path(".raw"), packed = path(".jp2");
-    std::ofstream(plain, std::ios::binary) << std::string("\0\1aA", 4);
-    const std::string command =
-        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,2,8,u -n 1 -mct 0 >/dev/null 2>&1";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-    bytes data = read_file(packed);
-    std::remove(plain.c_str());
-    std::remove(packed.c_str());
+    bytes data = packed_planes({'\0', '\1', 'a', 'A'}, "-mct 0");
     add_to_header(data,
                   {
                       0, 0, 0, 20, 'p', 'c', 'l', 'r', 0, 2, 3, 7, 7, 7, 'b', 'g', 'r', 'B', 'G', 'R',             //
@@ -278,14 +276,7 @@ TEST_F(OpenJPEG, channelsMayPassThePaletteBy) {
 }
 
 TEST_F(OpenJPEG, luminanceBecomesRed) {
-    const std::string plain = path(".raw"), packed = path(".jp2");
-    std::ofstream(plain, std::ios::binary) << "LLUU\xff\xff"; // 76, 85, 255: red as luminance and differences
-    const std::string command =
-        "opj_compress -i " + plain + " -o " + packed + " -F 2,1,3,8,u -n 1 -mct 0 >/dev/null 2>&1";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-    bytes data = read_file(packed);
-    std::remove(plain.c_str());
-    std::remove(packed.c_str());
+    bytes data = packed_planes("LLUU\xff\xff", "-mct 0"); // 76, 85, 255: red as luminance and differences
     const bytes box{'c', 'o', 'l', 'r', 1, 0, 0, 0, 0, 0};
     const auto space = std::search(data.begin(), data.end(), box.begin(), box.end());
     ASSERT_NE(space, data.end());
