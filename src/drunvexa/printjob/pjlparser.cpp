@@ -195,6 +195,10 @@ bool CPjlParser::skipPrescribe(CJobReader& reader) {
             reader.skipText("\n");
             return true;
         }
+        const int64_t behindExit = reader.tell();
+        if (reader.peek() == ',' && reader.skip(4) < 4)
+            throwError(errRead);
+        reader.seek(behindExit);
     }
 }
 

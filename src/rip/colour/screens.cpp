@@ -104,6 +104,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
         cell_sides(xres, yres, angle, frequency, cells).round_into(e);
     }
     e.cells = cells;
+    e.quarter_turns = static_cast<int32_t>(turns);
     const double x = e.px / xres, y = e.py / yres;
     // The two sides differ when the page has another resolution in each direction.
     e.frequency = static_cast<float>(cells / std::max(std::hypot(x, y), std::hypot(e.qx / xres, e.qy / yres)));
@@ -247,7 +248,10 @@ struct spot_sampler {
         const double px = entry->px, py = entry->py, qx = entry->qx, qy = entry->qy, det = px * qy - qx * py;
         const double dx = x + 0.55, dy = y + 0.55;
         const double u = (dx * qy - dy * qx) / det * entry->cells, v = (dy * px - dx * py) / det * entry->cells;
-        return {static_cast<float>(u - std::floor(u)), static_cast<float>(v - std::floor(v))};
+        float across = static_cast<float>(u - std::floor(u)), along = static_cast<float>(v - std::floor(v));
+        for (int i = 0; i < entry->quarter_turns; ++i)
+            across = std::exchange(along, 1 - across);
+        return {across, along};
     }
     void choose_points() {
         const size_t pixels = tile->thresholds.size();
