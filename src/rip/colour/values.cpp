@@ -179,7 +179,6 @@ void hsb_to_rgb(float (&v)[4]) {
 
 rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool overprint) {
     gstate* gs = ctx->gs;
-    gs->colour_space_changed = true;
     if (code & cspace_pattern)
         return rip_status::ok;
     c.icc_index = -1;

@@ -36,7 +36,6 @@ enum class control : int32_t {
     cells_begin = 17,       // {} marks to be repeated follow; handled = they will be > @page
     cells_end = 18,         // {tr_repeated_cells} repeat them within the clip > @page
     band_move_x = 32,       // {int32 dx}
-    memory_short = 33,      // {int64 size} give memory back, if you can > all
 
     // The state stack and the document, as devices that build documents follow them
     pdf_permissions = 15,       // {int32} > DOM
@@ -58,7 +57,6 @@ enum class control : int32_t {
     type3_procedure_end = 57,   // {} > DOM
     group_colour = 64,          // {8 bytes} > DOM
     group_backdrop_done = 65,   // {} > DOM
-    shading_new = 66,           // {shading_record} > DOM
     group_object = 67,          // {int32 number, generation} the XObject that the new group comes from > DOM
 
     // Recorded lists
@@ -76,7 +74,6 @@ enum class control : int32_t {
     // The page's list
     page_list_get = 0x10101,          // {^list} > @disclist
     page_list_install = 0x10102,      // {list}
-    page_list_break = 0x10103,        // {} displaylistbreak
     page_list_pass_end = 0x10104,     // {band_frame}
     colour_conversion_here = 0x10105, // {} this colour is converted at the list's boundary
 
@@ -84,9 +81,6 @@ enum class control : int32_t {
     pattern_colour = 0x10301,     // {pattern_record} > @pattern, @transparency, colour management
     pattern_announced = 0x10302,  // {int32 kind or reason}
     pattern_forward_to = 0x10303, // {dev_node}
-    pattern_shrink_box = 0x10304, // {box} shrink to what can be marked > @transparency
-    pattern_cie_colour = 0x10305, // {colour_record} a CIE colour to convert > colour management
-    shading_space_set = 0x10306,  // {} > translator
 
     // Glyphs being built
     glyph_begin = 0x10401,          // {glyph_bracket} see fonts/textrun.h > distiller, translator
@@ -109,7 +103,6 @@ enum class control : int32_t {
     icc_make_default = 0x10603,   // {icc_registration}
     black_point_mode = 0x10604,   // {name} > colour management, @transparency, DOM, distiller
     colorant_painted = 0x10605,   // {colorant_query: request 256, index, name} handled = yes > @newfdn, translator
-    replay_elements = 0x10606,    // {^uint8} band frames run no transfer and write elements
     colorant_has_plate = 0x10607, // {name} handled = yes > colour management, @newfdn
     text_follows = 0x10608,       // {int32 show mode} > image merging
 
@@ -119,23 +112,18 @@ enum class control : int32_t {
     opi_image = 0x10703, // {image}
 
     // Images
-    image_colour_rewritable = 0x10801, // {colour_record} > colour management
-    image_converter_stop = 0x10802,    // {^dev_node*} converters go in front of this node > translator
-    image_one_bit_black = 0x10803,     // {int32 bits} > image merging, DOM, distiller
-    image_rendered_begin = 0x10804,    // {} > distiller, translator
-    image_rendered_end = 0x10805,      // {}
-    image_mask4_begin = 0x10806,       // {}
-    image_mask4_end = 0x10807,         // {}
-    image_encoded = 0x10808,           // {dist_encoded_image} in place of an image > distiller
+    image_converter_stop = 0x10802,   // {^dev_node*} converters go in front of this node > translator
+    image_one_bit_black = 0x10803,    // {int32 bits} > image merging, DOM, distiller
+    image_rendered_begin = 0x10804,   // {} > distiller, translator
+    image_rendered_end = 0x10805,     // {}
+    image_fragmented_begin = 0x10806, // {} the next image's mask changes every few pixels > translator
+    image_fragmented_end = 0x10807,   // {} it doesn't
+    image_encoded = 0x10808,          // {dist_encoded_image} in place of an image > distiller
 
     // PDF content, for devices that rebuild documents (> DOM)
-    content_marked = 0x10902,     // {operator, tag, properties}
-    content_operator = 0x10903,   // {content_operator} handled = skip it
-    content_setting = 0x10904,    // {content_setting} gs has chosen a dictionary
-    content_page_begin = 0x10905, // {}
-    content_page_end = 0x10906,   // {}
-    content_reports = 0x10981,    // {^content_reports} which operators to report
-    marked_colour = 0x1098C,      // {int32 index}
+    content_marked = 0x10902,   // {operator, tag, properties}
+    content_operator = 0x10903, // {content_operator} handled = skip it
+    content_reports = 0x10981,  // {^content_reports} which operators to report
 
     // Profiles (> colour management)
     icc_for_cie = 0x10A00,        // {^int32} are CIE colours converted through profiles?
@@ -167,16 +155,11 @@ enum class control : int32_t {
 
     // Transparency (> @transparency, DOM, distiller)
     transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
-    another_page_pass = 0x14002,   // {^int32} does the chain want the page's content once more?
     group_begin = 0x14003,         // {group_params: space, profile, flags}
     group_end = 0x14004,           // {int32 mask id}
     softmasked_image = 0x14006,    // {int32 mode}
     softmask_transfer = 0x14008,   // {257 x uint16}
-    text_begin = 0x14009,          // {}
     softmask_handled = 0x1400B,    // {} handled = yes
-    text_end = 0x1400C,            // {}
-    pattern_stroke = 0x1400D,      // {}
-    pattern_fill = 0x1400E,        // {}
     flush_begin = 0x14012,         // > @page, translator
     flush_end = 0x14013,
     colour_managed = 0x14016,      // {^int32} > colour management

@@ -155,7 +155,6 @@ struct image_frame {
         if (space.get().is_error())
             return space.get().status();
         RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_colour_rewritable, &colour)));
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
@@ -281,11 +280,6 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
     ps_replace(ctx, state->image_dict, held.release());
-    if (const rip_status answer = pdf_op_notify(ctx, *state, "ID"_n, image); answer != rip_status::ok) {
-        RETURN_IF_FAILED(answer);
-        ps_replace(ctx, state->image_dict, rip_status::ok);
-        return pdf_inline_image_skip(ctx, *state);
-    }
     ps_ref(state->content_file);
     const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file, ps_dict_get(image, "Filter"_n),
                                             ps_dict_get(image, "DecodeParms"_n));
@@ -325,7 +319,7 @@ rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
             break;
         file->body->take(-1);
     }
-    return accepted(pdf_op_notify(ctx, state, "EI"_n));
+    return rip_status::ok;
 }
 
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing) {

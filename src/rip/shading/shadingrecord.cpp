@@ -262,7 +262,7 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
         RETURN_IF_FAILED(colour_separation_setup(ctx, c));
     if (c.flags & cspace_devicen)
         RETURN_IF_FAILED(colour_devicen_setup(ctx, c));
-    return dev_control(ctx, control::pattern_cie_colour, &c);
+    return rip_status::ok;
 }
 
 rip_status read_base_space(rip_context* ctx, shading_record& s) {
@@ -360,7 +360,6 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
             return alias.wrong();
         s.anti_alias = alias.value.is_true();
     }
-    RETURN_IF_FAILED(dev_control(ctx, control::shading_new, record));
     pattern->bbox[0] = pattern->bbox[1] = 0;
     pattern->bbox[2] = pattern->bbox[3] = -1;
     if (const entry box(ctx, dict, "BBox"_n); !box.absent()) {
