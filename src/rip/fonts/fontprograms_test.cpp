@@ -16,7 +16,9 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <random>
+#include <sstream>
 
 namespace rip {
 
@@ -268,6 +270,57 @@ TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
         EXPECT_NEAR(shape.points.front().y, 50 * unit, 0.01F);
         EXPECT_EQ(shape.points.back().y, 100 * unit);
     }
+}
+
+// The programs are written as numbers from -107 to 107 and operators.
+TEST_F(FontPrograms, type2OperatorsDrawAsInFreeType) {
+    static const std::map<std::string, std::string> operators = {
+        {"and", "\x0c\x03"},    {"or", "\x0c\x04"},     {"not", "\x0c\x05"},   {"abs", "\x0c\x09"},
+        {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},    {"div", "\x0c\x0c"},   {"neg", "\x0c\x0e"},
+        {"eq", "\x0c\x0f"},     {"drop", "\x0c\x12"},   {"put", "\x0c\x14"},   {"get", "\x0c\x15"},
+        {"ifelse", "\x0c\x16"}, {"mul", "\x0c\x18"},    {"sqrt", "\x0c\x1a"},  {"dup", "\x0c\x1b"},
+        {"exch", "\x0c\x1c"},   {"index", "\x0c\x1d"},  {"roll", "\x0c\x1e"},  {"hflex", "\x0c\x22"},
+        {"flex", "\x0c\x23"},   {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"}, {"rlineto", "\x05"},
+        {"hlineto", "\x06"},    {"rrcurveto", "\x08"},  {"rmoveto", "\x15"}};
+    const char* const programs[] = {"7 3 and 10 mul 5 0 and 20 mul 0 0 or 30 mul 0 9 or 40 mul hlineto",
+                                    "0 not 50 mul 7 not 1 add 60 mul -70 abs 30 abs hlineto",
+                                    "100 3 sub 90 4 div 45 neg 4 4 eq 5 6 eq add 17 mul hlineto",
+                                    "1 2 3 4 drop drop 40 mul 30 7 put exch 7 get hlineto",
+                                    "10 20 1 2 ifelse 30 40 2 1 ifelse 50 60 3 3 ifelse 81 sqrt hlineto",
+                                    "50 dup add 10 20 30 2 index hlineto",
+                                    "10 20 30 40 4 1 roll hlineto",
+                                    "10 20 30 40 50 5 -2 roll drop hlineto",
+                                    "10 20 30 40 -1 index drop 3 0 roll hlineto",
+                                    "20 30 15 40 40 30 20 hflex",
+                                    "20 5 30 15 40 40 30 -12 20 hflex1",
+                                    "20 5 30 15 40 3 40 -3 30 -12 20 -6 50 flex",
+                                    "20 5 30 15 40 3 40 -3 30 -12 20 flex1",
+                                    "5 20 15 30 3 40 -3 40 -12 30 20 flex1"};
+    cff_build build;
+    build.name = "Operators";
+    build.glyphs = {{".notdef", 0, 0, {14}}};
+    for (const char* const program : programs) {
+        std::istringstream words(std::string("7 9 rmoveto ") + program + " 11 60 rlineto");
+        std::string code;
+        for (std::string word; words >> word;) {
+            const auto known = operators.find(word);
+            code += known == operators.end() ? std::string(1, static_cast<char>(std::stoi(word) + 139)) : known->second;
+        }
+        code += '\x0e';
+        build.glyphs.push_back({"g" + std::to_string(build.glyphs.size()), 0, 0, {code.begin(), code.end()}});
+    }
+    const byte_buffer bytes = cff_assemble(build);
+    const std::unique_ptr<cff_font> font = cff_font::open(bytes);
+    const FT_Face face = open(bytes);
+    ASSERT_TRUE(font && face);
+    t2_machine machine;
+    for (uint32_t glyph = 1; glyph <= std::size(programs); ++glyph) {
+        glyph_shape shape;
+        ASSERT_TRUE(machine.draw(*font, glyph, shape, nullptr)) << programs[glyph - 1];
+        ASSERT_EQ(FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0) << programs[glyph - 1];
+        EXPECT_TRUE(drawn_by(shape).near(drawn_by(face->glyph->outline, 1), 1)) << programs[glyph - 1];
+    }
+    FT_Done_Face(face);
 }
 
 // A charstring among the operands blends those of the masters.
