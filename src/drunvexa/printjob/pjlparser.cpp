@@ -195,10 +195,12 @@ bool CPjlParser::skipPrescribe(CJobReader& reader) {
             reader.skipText("\n");
             return true;
         }
-        const int64_t behindExit = reader.tell();
-        if (reader.peek() == ',' && reader.skip(4) < 4)
-            throwError(errRead);
-        reader.seek(behindExit);
+        if (reader.peek() == ',') {
+            const int64_t comma = reader.tell();
+            if (reader.skip(4) < 4)
+                throwError(errRead);
+            reader.seek(comma);
+        }
     }
 }
 

@@ -64,8 +64,16 @@ int most_accurate(double xres, double yres, double angle, double frequency, int 
 
 void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const page_params* page = ctx->gs->page_device;
-    const double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
-    const double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
+    double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
+    double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
+    // Where the pixels are oblong, several of them may make a square. Cells with corners on those squares keep their
+    // shape and angle better.
+    const auto pixels_in_square = [&e](double fine, double coarse) {
+        return !e.accurate && fine > coarse && std::fmod(fine, coarse) == 0 ? static_cast<int32_t>(fine / coarse) : 1;
+    };
+    const int32_t columns = pixels_in_square(xres, yres), rows = pixels_in_square(yres, xres);
+    xres /= columns;
+    yres /= rows;
     const user_params& params = ctx->params;
     const double quarter_turns = std::floor(std::fmod(double{e.requested_angle}, 360) / 90);
     const double turns = quarter_turns < 0 ? quarter_turns + 4 : quarter_turns;
@@ -91,7 +99,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
             if (cells > 1)
                 --cells;
             else
-                frequency /= std::sqrt(limit / box) * 0.99;
+                frequency *= std::sqrt(box / limit);
         } else if (!e.accurate && cells == 1 && page && page->super_cell_limit > area &&
                    area < params.max_super_screen) {
             cells = 2;
@@ -109,6 +117,10 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     // The two sides differ when the page has another resolution in each direction.
     e.frequency = static_cast<float>(cells / std::max(std::hypot(x, y), std::hypot(e.qx / xres, e.qy / yres)));
     e.angle = static_cast<float>(90 * turns + std::atan2(y, x) * 180 / std::numbers::pi);
+    e.px *= columns;
+    e.qx *= columns;
+    e.py *= rows;
+    e.qy *= rows;
 }
 
 bool screen_spot_is_default(const rip_context* ctx, ps_value spot) {
