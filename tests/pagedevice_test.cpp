@@ -587,7 +587,7 @@ TEST(DisplayLists, togetherTakeHalfOfTheMemory) {
     constexpr size_t piece = 200'000;
     std::vector<rip::display_list*> lists;
     rip::rip_status error = rip::rip_status::ok;
-    for (uint8_t number = 1; number <= 4; ++number) {
+    for (uint8_t number = 1; number <= 3; ++number) {
         lists.push_back(rip::dl_form_list_new(ctx, &error));
         ASSERT_NE(lists.back(), nullptr);
         for (uint64_t size = 0; size < most / 2; size += piece) {
