@@ -5,6 +5,7 @@
 #include "drunvexa/stringconversion.h"
 #include "drunvexa/form.h"
 
+#include "controller/streams/streamclasses.h"
 #include "controller/values/edltime.h"
 #include "dom/paint/dombrush.h"
 #include "dom/documents/domcatalog.h"
@@ -465,6 +466,8 @@ TEST_F(Annotations, widgetsAndFormsKeepTheirOwnEntries) {
         ASSERT_TRUE(packets.size() == 1 && IInputStream::readAllToString(packets[0].content, text));
         EXPECT_EQ(packets[0].name + text, name + CEDLString("<a/>"));
     }
+    form->setXFAPackets({{"empty", createBytesStream(factory, "")}});
+    EXPECT_EQ(form->getXFAPackets().at(0).name, "empty");
     form->setXFAPackets({});
     EXPECT_EQ(textOf(form->getObjectStore()->getRoot()), "<</Fields []>>");
 }
