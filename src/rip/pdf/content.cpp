@@ -164,10 +164,27 @@ rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state) {
     return pdf_ask_reports(ctx, state);
 }
 
-rip_status pdf_op_notify(rip_context* ctx, const pdf_exec_state& state, ps_value name, ps_value operand) {
-    if (!(name == "Do"_n ? state.reports.xobjects : state.reports.text_objects))
+static bool is_reported(const content_reports& reports, ps_value name) {
+    switch (name) {
+    case "BT"_n:
+    case "ET"_n:
+        return reports.text_objects;
+    case "Do"_n:
+        return reports.xobjects;
+    case "ID"_n:
+    case "EI"_n:
+        return reports.inline_images;
+    case "sh"_n:
+        return reports.shadings;
+    default:
+        return reports.paths;
+    }
+}
+
+rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name, ps_value operand) {
+    if (!is_reported(state.reports, name))
         return rip_status::ok;
-    content_operator report{name, operand};
+    content_operator report{name, operand, state.stream_object, ++state.reported_operators};
     return dev_control(ctx, control::content_operator, &report, sizeof report);
 }
 
@@ -427,6 +444,7 @@ private:
             return open_stream();
         case stage::begin_tokens:
             next(stage::tokens);
+            state.reported_operators = 0;
             state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
             state.pattern_ctm = ctx->gs->ctm;
             for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
@@ -452,8 +470,10 @@ private:
             next(ends_with_annotations() ? stage::end_group : stage::pop_page);
             return annotations();
         case stage::pop_page:
-            next(stage::finish);
+            next(stage::ask_another_pass);
             return is_page() ? gs_pop(ctx) : rip_status::ok;
+        case stage::ask_another_pass:
+            return ask_another_pass();
         case stage::finish:
             return finish();
         case stage::finished:
@@ -571,6 +591,7 @@ private:
                 if (dev_node* primary = find_device(ctx, dev_primary))
                     RETURN_IF_FAILED(dev_node_free(ctx, primary));
                 RETURN_IF_FAILED(dev_push(ctx, transparency));
+                state.flags |= exec_compositor_in_front;
             } else {
                 if (boundary->next && boundary->next->flags & dev_primary)
                     RETURN_IF_FAILED(dev_node_free(ctx, boundary->next));
@@ -590,6 +611,11 @@ private:
             return status;
         }
         state.started = true;
+        RETURN_IF_FAILED(push_page_devices());
+        return state.reports.page_begin ? accepted(dev_control(ctx, host_request::content_page_begin)) : rip_status::ok;
+    }
+
+    rip_status push_page_devices() {
         if (doc.transparency_devices[2]) {
             RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices[0]));
             if (dev_node* boundary = find_device(ctx, dev_list_boundary))
@@ -743,11 +769,29 @@ private:
         return pdf_annotations_push(ctx, state);
     }
 
+    rip_status ask_another_pass() {
+        next(stage::finish);
+        if (!(state.flags & exec_compositor_in_front))
+            return rip_status::ok;
+        int32_t wanted = 0;
+        if (const rip_status status = ask(host_request::another_page_pass, wanted); status != rip_status::ok) {
+            static_cast<void>(dev_control(ctx, control::page_start));
+            return status;
+        }
+        if (!wanted)
+            return rip_status::ok;
+        next(stage::page_group);
+        RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
+        return push_page_devices(); // They went with the state that the last pass has left.
+    }
+
     rip_status finish() {
         next(stage::finished);
         if (!is_page() || !state.started)
             return rip_status::ok;
         state.started = false;
+        if (state.reports.page_end)
+            RETURN_IF_FAILED(accepted(dev_control(ctx, host_request::content_page_end)));
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         pdf_font_cache_purge(ctx, state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))

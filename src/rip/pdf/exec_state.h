@@ -30,10 +30,11 @@ enum exec_flags : uint32_t {
     // These two are the answers to control::colour_capability and control::icc_for_cie.
     exec_device_takes_icc = 0x2,
     exec_device_takes_cie = 0x4,
-    exec_page_dictionary = 0x10, // PDFpage was given a dictionary.
-    exec_takes_matrix = 0x20,    // The next PDFexec applies its /Matrix and /BBox.
-    exec_softmask_setup = 0x40,  // The stream draws a soft mask.
-    exec_jpx_mask = 0x80,        // The device composites the image's soft mask itself.
+    exec_page_dictionary = 0x10,      // PDFpage was given a dictionary.
+    exec_takes_matrix = 0x20,         // The next PDFexec applies its /Matrix and /BBox.
+    exec_softmask_setup = 0x40,       // The stream draws a soft mask.
+    exec_jpx_mask = 0x80,             // The device composites the image's soft mask itself.
+    exec_compositor_in_front = 0x200, // The transparency device heads the chain, and may want the page several times.
     exec_inline_image = 0x400,
     exec_skip_content = 0x2000,
     exec_all_annotations = 0x4000,
@@ -99,18 +100,41 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
 enum class content_stage : uint8_t;
 
+// These requests are for devices that a host registers. The engine's own don't ask for them.
+namespace host_request {
+inline constexpr control content_setting{0x10904};    // {content_setting} gs has chosen a dictionary
+inline constexpr control content_page_begin{0x10905}; // {}
+inline constexpr control content_page_end{0x10906};   // {}
+inline constexpr control another_page_pass{0x14002};  // {^int32} is the page's content wanted once more?
+} // namespace host_request
+
 // The chain answers control::content_reports with this record, to say what it wants to be told.
 struct content_reports {
     bool marked_content = false; // control::content_marked
+    bool page_begin = false;     // host_request::content_page_begin
+    bool page_end = false;       // host_request::content_page_end
+    bool settings = false;       // host_request::content_setting, for gs
     // These ask for control::content_operator.
-    bool text_objects = false; // BT and ET
-    bool xobjects = false;     // Do
+    bool text_objects = false;  // BT and ET
+    bool xobjects = false;      // Do
+    bool inline_images = false; // ID and EI
+    bool shadings = false;      // sh
+    bool paths = false;         // the operators that end a path: f, S, B, n and their kin
+
+    bool any_operator() const { return text_objects || xobjects || inline_images || shadings || paths; }
 };
 
 // This is the data of control::content_operator.
 struct content_operator {
     ps_value name;
-    ps_value operand; // Do has the XObject's stream.
+    ps_value operand;     // Do has the XObject's stream, ID the image's and sh the shading's dictionary.
+    int32_t stream;       // This is the object number of the content stream.
+    int32_t place_in_row; // It counts the operators of the stream that were reported, from 1.
+};
+
+// This is the data of host_request::content_setting.
+struct content_setting {
+    ps_value name, dictionary;
 };
 
 // These are the places in pdf_exec_state::initial_rendering behind the four transfer functions.
@@ -165,7 +189,8 @@ struct pdf_exec_state {
     float user_unit = 1;
     int32_t content_index = 0;
     int32_t stream_object = 0, stream_generation = 0;
-    int32_t open_marks = 0; // The stream has begun so much marked content and not ended it yet.
+    int32_t reported_operators = 0; // It counts those of the current stream.
+    int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

@@ -620,6 +620,10 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
     }
     if (!ps_is_dict(found))
         return rip_status::typecheck;
+    if (state->reports.settings) {
+        content_setting report{*ctx->op, found};
+        RETURN_IF_FAILED(accepted(dev_control(ctx, host_request::content_setting, &report, sizeof report)));
+    }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;

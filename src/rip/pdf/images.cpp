@@ -280,6 +280,11 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
     ps_replace(ctx, state->image_dict, held.release());
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "ID"_n, image); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        ps_replace(ctx, state->image_dict, rip_status::ok);
+        return pdf_inline_image_skip(ctx, *state);
+    }
     ps_ref(state->content_file);
     const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file, ps_dict_get(image, "Filter"_n),
                                             ps_dict_get(image, "DecodeParms"_n));
@@ -319,7 +324,7 @@ rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
             break;
         file->body->take(-1);
     }
-    return rip_status::ok;
+    return accepted(pdf_op_notify(ctx, state, "EI"_n));
 }
 
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing) {

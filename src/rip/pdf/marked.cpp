@@ -289,9 +289,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
     case control::content_operator:
         if (state.hidden && static_cast<const content_operator*>(data)->name == "Do"_n)
             return rip_status::handled;
-        return state.settings.text_objects || state.settings.xobjects
-                   ? dev_control_next(ctx, code, data, argument, node->next)
-                   : rip_status::ok;
+        return state.settings.any_operator() ? dev_control_next(ctx, code, data, argument, node->next) : rip_status::ok;
     case control::content_reports: {
         RETURN_IF_FAILED(accepted(dev_control_next(ctx, code, data, argument, node->next)));
         auto& reports = *static_cast<content_reports*>(data);

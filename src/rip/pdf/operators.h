@@ -45,6 +45,7 @@ enum class content_stage : uint8_t {
     end_group,
     annotations,
     pop_page,
+    ask_another_pass,
     finish,
     finished,
 };
@@ -56,7 +57,7 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent);
 // Tells the device chain of an operator if it wants to know. The answer `handled` means that the operator is to be
 // skipped.
-rip_status pdf_op_notify(rip_context* ctx, const pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
+rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
 rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event);
 // Tells the chain when the mode changes.
 rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode);

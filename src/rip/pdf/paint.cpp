@@ -154,7 +154,10 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "fill or stroke"));
-    const int variant = operator_variant(self);
+    // A path that a device has taken over is not painted, but it ends here, and it may still clip.
+    const rip_status answer = pdf_op_notify(ctx, *state, static_cast<ps_operator*>(self)->name.literal());
+    RETURN_IF_FAILED(answer);
+    const int variant = answer == rip_status::handled ? 0 : operator_variant(self);
     if (variant & closes)
         RETURN_IF_FAILED(path_close(ctx));
     auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);
@@ -186,6 +189,11 @@ rip_status op_end_path(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "n"_n); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        state->pending_clip = false;
+        return gs_newpath(ctx);
+    }
     if (ctx->gs->path->empty() && !ctx->gs->has_current_point()) // A pending clip waits for a path.
         return rip_status::ok;
     if (!state->pending_clip)
@@ -331,6 +339,11 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     RETURN_IF_FAILED(pdf_named_resource(ctx, *state, resource_category::shading, found));
     if (!ps_is_dict(found))
         return rip_status::typecheck;
+    if (const rip_status answer = pdf_op_notify(ctx, *state, "sh"_n, found); answer != rip_status::ok) {
+        RETURN_IF_FAILED(answer);
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
     if (pdf_is_clear(*state, pdf_paints::fill)) {
         ps_pop(ctx);
         return rip_status::ok;
