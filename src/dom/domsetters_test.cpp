@@ -13,8 +13,10 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfonttype3.h"
 #include "dom/resources/domresources.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphname.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/values/filespec.h"
@@ -217,6 +219,18 @@ TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
     actions->clearTargets();
     links->clear();
     EXPECT_EQ(actions->getTargetCount() + links->getCount(), 0u);
+}
+
+TEST_F(DOMTest, aDrawnFontFindsItsGlyphs) {
+    const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font);
+    const shared_ptr<IDOMGlyphName> name = IFontLibrary::create(factory)->getGlyphName("alpha");
+    const auto glyph = IDOMGlyph::createFromValues(factory, false, 0, 0, 0, 0, U"\u03b1", 7, name, {}, false, 0);
+    font->addGlyph(glyph);
+    EXPECT_TRUE(font->hasGlyphForID(7) && font->hasGlyphForCharacter(U'\u03b1') && font->hasGlyphForName(name));
+    EXPECT_FALSE(font->hasGlyphForID(8) || font->hasGlyphForCharacter(U'b') || font->hasGlyphForName(nullptr));
+    EXPECT_EQ(font->getGlyph("alpha"), glyph);
+    EXPECT_EQ(font->getGlyphForCharacter(U'\u03b1'), glyph);
+    EXPECT_EQ(errorOf([&] { font->getGlyph("beta"); }), errType3GlyphNotFound);
 }
 
 TEST_F(DOMTest, aGlyphSaysWhatItWasMadeOf) {
