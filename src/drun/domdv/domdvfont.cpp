@@ -8,6 +8,7 @@
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
+#include "controller/text/textencoding.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
@@ -63,15 +64,10 @@ void readDescriptor(const CDomDevice& device, const rip::ps_dict& descriptor, CF
         description.panose = readString(device, *asDictionary(style), rip::ps_name_intern(ctx, "Panose"));
 }
 
-// The first characters that a code of the collection's map stands for, which are given as UTF-16.
 CEDLU32String lookUpCID(const rip::code_map& collection, uint32_t cid) {
     const uint8_t bytes[] = {uint8_t(cid >> 8), uint8_t(cid)};
-    const uint32_t units = cid ? collection.next(bytes).cid : 0, first = units >> 16, last = units & 0xffff;
-    if (first >= 0xd800 && first < 0xdc00)
-        return {char32_t(0x10000 + ((first & 0x3ff) << 10 | (last & 0x3ff)))};
-    if (last == 0 || (last >= 0xd800 && last < 0xe000))
-        return {};
-    return first ? CEDLU32String{char32_t(first), char32_t(last)} : CEDLU32String{char32_t(last)};
+    CEDLU32String text;
+    return cid && dizWideToUtf32(collection.text_of(bytes), text) ? text : CEDLU32String();
 }
 
 // A ToUnicode CMap forgets how long its codes are.
