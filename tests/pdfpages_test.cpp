@@ -1564,8 +1564,9 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
         return "<< /Type /Font /Subtype /Type0 /Encoding /Identity-H " + more +
                " /DescendantFonts [<< /Subtype /CIDFontType2 /DW 556 /BaseFont /" + name + " >>] >>";
     };
-    const std::string toUnicode = stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar "
-                                             "<0001> <0061> <0002> <0062> <0003> <00E9> <0004> <4E2D> endbfchar");
+    const std::string toUnicode = stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 5 beginbfchar "
+                                             "<0001> <0061> <0002> <0062> <0003> <00E9> <0004> <4E2D> "
+                                             "<0005> <00660069> endbfchar");
     const std::vector<uint8_t> word = show("<6162E9>", {helvetica});
     const std::pair<const char*, Objects> cases[] = {
         {"<000100020003>", {composite("Arial", "/ToUnicode 7 0 R"), toUnicode}},
@@ -1576,6 +1577,7 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
         EXPECT_TRUE(show(text, font) == word) << font[0];
         EXPECT_EQ(told, "") << font[0];
     }
+    EXPECT_TRUE(show("<0005>", cases[0].second) == show("<FB01>", cases[1].second)); // the ligature
     // What the substitute lacks comes from the fallback.
     EXPECT_FALSE(show("<0004>", cases[0].second) == show("<>", cases[0].second));
     show("<0004>", cases[0].second);

@@ -113,9 +113,6 @@ struct colour_record {
     float tint() const { return values[0]; }
     bool is_pattern() const { return flags & cspace_pattern; }
 };
-// True for the colours of an ICC-based space. Their records have the space that stands for it; the device need not know
-// the profile.
-inline bool colour_has_profile(const colour_record& c) { return c.icc_index != -1; }
 static_assert(sizeof(colour_record) == 128, "display lists and control requests carry it as bytes");
 
 // These are the places in gstate::params, the tables that are derived from the colour space and the transfer functions.

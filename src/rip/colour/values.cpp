@@ -233,7 +233,7 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
     const page_params* page = ctx->gs->page_device;
     int code = static_cast<int>(before & 0xFF);
     ps_value space = c.space;
-    if (code == static_cast<int>(n) && !colour_has_profile(c) && page && page->default_codes[n] & cspace_cie) {
+    if (code == static_cast<int>(n) && c.icc_index == -1 && page && page->default_codes[n] & cspace_cie) {
         code = static_cast<int>(page->default_codes[n]);
         space = page->default_spaces[n];
     }

@@ -137,11 +137,16 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
 }
 
 std::u16string code_map::text_of(std::span<const uint8_t> code) const {
-    const mapped_code found = next(code);
-    if (!found.mapped)
+    mapped_code found{get_be_n(code.data(), static_cast<int>(code.size())), 0, 0, 0, rip_status::ok};
+    const auto is_mapped = [&](size_t length) {
+        found.nbytes = static_cast<uint8_t>(length);
+        return look_up(found);
+    };
+    // Makers forget the codespace, and how long the codes of a composite font are.
+    if (!is_mapped(code.size()) && !(code.size() > 1 && is_mapped(1)))
         return {};
     std::u16string text;
-    for (const code_map* map = this; map && text.empty(); map = map->parent.get())
+    for (const code_map* map = this; map; map = map->parent.get())
         if (const range* r = find_range(map->cids, found.code, found.nbytes)) {
             if (r->beginning)
                 text = map->beginnings[r->beginning - 1];

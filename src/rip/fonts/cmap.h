@@ -52,7 +52,7 @@ public:
     // Decodes the first code of a string, which must not be empty. Bytes outside the codespace are skipped as one code
     // of CID 0.
     mapped_code next(std::span<const uint8_t> text) const;
-    // Returns the text, in UTF-16, that a map to Unicode has for the first code of a string. It may be empty.
+    // Returns the text, in UTF-16, that a map to Unicode has for the code with these bytes. It may be empty.
     std::u16string text_of(std::span<const uint8_t> code) const;
     // Returns the bytes of a code that stands for this CID, or nothing when there is none.
     std::string code_of(uint32_t cid) const;

@@ -115,12 +115,24 @@ uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid) {
     return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
 }
 
+// Returns the character that shows the text as one glyph, or 0 if there is none.
+static uint32_t character_of_text(const std::u16string& text) {
+    static constexpr std::u16string_view ligatures[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl"};
+    constexpr uint32_t first_ligature = 0xFB00;
+    if (text.size() == 1)
+        return text[0];
+    if (text.size() == 2 && text[0] >= 0xD800 && text[0] < 0xDC00)
+        return 0x10000 + ((text[0] & 0x3FFU) << 10 | (text[1] & 0x3FFU));
+    const auto* found = std::ranges::find(ligatures, text);
+    return found == std::end(ligatures) ? 0 : first_ligature + static_cast<uint32_t>(found - ligatures);
+}
+
 // Returns 0 when nothing tells which character it is.
 uint32_t pdf_font_data::character_of(const mapped_code& code) const {
     const auto mapped = [this](uint32_t value, size_t length) {
         const std::array<uint8_t, 4> bytes{static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16),
                                            static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
-        return unicode->next(std::span(bytes).last(length)).cid;
+        return character_of_text(unicode->text_of(std::span(bytes).last(length)));
     };
     switch (characters) {
     case text_source::collection:

@@ -343,7 +343,7 @@ static rip_status capture_without_profile(dist_state& state, const colour_record
     ps_value space = beneath_pattern(colour.space);
     if (code <= cspace_cmyk) {
         const size_t components = std::max(code, uint32_t{cspace_gray});
-        space = colour_has_profile(colour) ? ps_no_value : cie_space_of_page(state, components);
+        space = colour.icc_index != -1 ? ps_no_value : cie_space_of_page(state, components);
         if (space == ps_no_value) {
             result = &dist_device_space(state, components);
             return rip_status::ok;
