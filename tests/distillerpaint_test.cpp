@@ -566,6 +566,26 @@ TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
     EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "Affi");
 }
 
+TEST(DistilledPDFPages, keepOutlinedTextAsText) {
+    const struct {
+        const char *content, *text, *columns;
+    } cases[] = {
+        {"1 Tr (I) Tj", "I", "........"},
+        {"2 Tr 1 0 0 rg (I) Tj", "I", "........"},
+        {"7 Tr (I) Tj ET 0 0 80 40 re f BT", "I", "........"},
+        {"7 Tr ( ) Tj ET 0 0 80 40 re f BT", "", "########"}, // Blanks don't clip.
+    };
+    for (const auto& c : cases) {
+        const std::string mode(c.content, 4), font = "<< /Type /Font /Subtype /Type1 /BaseFont /Times-Roman >>";
+        const PDFFile file = distil(jobOfPDF(PdfText(onePage("BT /F 20 Tf 10 10 Td " + std::string(c.content) + " ET",
+                                                             "/Font << /F " + font + " >>", "/MediaBox [0 0 80 40]"))
+                                                 .withTable()));
+        EXPECT_EQ(file.messages + file.complaints() + file.run("pdftotext $F - | tr -d '\\f\\n'"), c.text) << c.content;
+        EXPECT_EQ(countOf(file.content(), mode), *c.text ? 1 : 0) << c.content;
+        EXPECT_EQ(columnsOf(file), c.columns) << c.content;
+    }
+}
+
 // The glyphs are squares of an em, with a blue one beside that of the code 2.
 std::vector<std::string> drawnFont() {
     return {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 1 /LastChar 2 "

@@ -58,7 +58,7 @@ rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::v
     const rip_matrix& em = run.matrix;
     std::span<const uint8_t> rest = run.text;
     for (const shown_glyph& placed : run.glyphs) {
-        if (rest.empty())
+        if (rest.empty() || !placed.font->record->program)
             break;
         const pdf_font_data::character character = font.next(rest);
         const std::span<const uint8_t> code = rest.first(character.nbytes);
@@ -95,6 +95,7 @@ rip_status pdf_kept_glyph::choose(rip_context* ctx, pdf_document* doc, const pdf
     start = to_device;
     invisible = is_invisible;
     began = false;
+    can_be_kept = true;
     font_instance* instance = font_scaled(ctx, font->record, font->matrix);
     shown = {};
     shown.font = instance ? dictionary_of(ctx, *font, instance) : nullptr;
@@ -128,6 +129,10 @@ rip_status pdf_kept_glyph::choose_variant(rip_context* ctx) {
     };
     const auto found = std::ranges::find_if(known, is_same);
     const auto number = found - known.begin();
+    constexpr size_t most_colours = 200; // With more, text is likely to have a new colour each time.
+    can_be_kept = found != known.end() || known.size() < most_colours;
+    if (!can_be_kept)
+        return rip_status::ok;
     if (found == known.end()) {
         auto& colours = known.emplace_back();
         RETURN_IF_FAILED(colour_copy(ctx, colours[0], false, of_text->fill.colour));
@@ -141,6 +146,8 @@ rip_status pdf_kept_glyph::choose_variant(rip_context* ctx) {
 }
 
 rip_status pdf_kept_glyph::offer(rip_context* ctx) const {
+    if (!can_be_kept)
+        return rip_status::ok;
     device_point kept_width;
     const text_run run{shown.font, {&shown, 1}, {}, true, &kept_width, invisible};
     text_frame frame{};
@@ -155,7 +162,7 @@ rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metric
     const bool is_cacheable = metrics.size() == 6;
     if (!is_cacheable && !std::exchange(font->has_colours[shown.glyph], true))
         RETURN_IF_FAILED(choose_variant(ctx));
-    bracket = {shown.font, &shown, {}, {}, is_cacheable, false, start, !is_cacheable, invisible};
+    bracket = {shown.font, &shown, {}, {}, is_cacheable, false, start, !is_cacheable && can_be_kept, invisible};
     bracket.widths.width = {shown.width.x != 0 ? shown.width.x : metrics[0], 0};
     if (is_cacheable)
         bracket.box = {metrics[2], metrics[3], metrics[4], metrics[5]};

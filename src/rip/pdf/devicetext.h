@@ -39,7 +39,7 @@ private:
     text_glyph shown{};
     glyph_bracket bracket{};
     rip_matrix start{};
-    bool invisible = false, began = false;
+    bool invisible = false, began = false, can_be_kept = true;
 };
 
 } // namespace rip

@@ -613,6 +613,9 @@ private:
         const std::span<const shown_glyph> glyphs = glyphs_of({&r, 1});
         std::vector<text_glyph> described;
         RETURN_IF_FAILED(pdf_describe_glyphs(ctx, told_run(r, glyphs), described));
+        glyph_box box;
+        if (std::ranges::none_of(described, [&](const text_glyph& g) { return g.device_bounds(ctx, box); }))
+            return rip_status::ok; // Blanks alone don't clip.
         for (size_t i = 0; i < described.size(); ++i) {
             const text_glyph& g = described[i];
             const device_point end{g.pen.x + g.advance.x, g.pen.y + g.advance.y};
