@@ -1085,6 +1085,18 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
 }
 
+TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
+    const std::string spaces = "/ColorSpace << /X [/Pattern [/ICCBased 7 0 R]] /Y [/Pattern /DeviceRGB] >>";
+    const std::string form =
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Pattern << /P 8 0 R >> " + spaces + " >>",
+               "/X cs .21 .21 .21 /P scn" + cells(0, 2) + "/Y cs .21 .21 .21 /P scn" + cells(4, 2));
+    // The profile is linear, so that its 0.21 is a middle gray.
+    check({{"one pattern",
+            "/A Do",
+            {form, stream("/N 3", readProfile("scrgb.icc")), tiles("0 0 20 10 re f", 2)},
+            "kk..KK.."}});
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup;
     for (const char* name : {"srgb", "gray"}) {
