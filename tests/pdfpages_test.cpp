@@ -3,11 +3,13 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
+#include "dom/resources/domiccprofile.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"
@@ -1007,6 +1009,18 @@ TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
         EXPECT_EQ(std::count(pixels.begin(), pixels.begin() + width, 0), 106);
 }
 
+// The mask has a single row of its thousand.
+TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
+    constexpr int rows = 1000, rowDigits = 250;
+    const std::string empty(500 * rowDigits, '0'), full(rowDigits, 'F'), rest((rows - 501) * rowDigits, '0');
+    const Objects objects = onePage(
+        overPage + "/A Do", {image(1, 1, gray + "/SMask 7 0 R", "00"),
+                             image(1000, rows, "/ColorSpace /DeviceGray /BitsPerComponent 1", empty + full + rest)});
+    const std::vector<uint8_t> pixels = render(objects);
+    EXPECT_GT(std::ranges::count(pixels, 0), 0);
+    EXPECT_TRUE(pixels == renderDirectly(objects));
+}
+
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
 TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
     const auto functions = [](const std::string& black, const std::string& removed) {
@@ -1097,14 +1111,37 @@ TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
             "kk..KK.."}});
 }
 
+// Returns PostScript that makes a file.
+std::string writing(const std::string& name, const std::string& bytes) {
+    std::string text = "(" + name + ") (w) file [";
+    for (const unsigned char byte : bytes)
+        text += std::to_string(byte) + " ";
+    return text + "] { 1 index exch write } forall closefile ";
+}
+
+// The first colour is that with L = 0 and the least a, which is a dark red.
+TEST_F(PdfPages, theFirstColourOfACalibratedSpaceIsManagedToo) {
+    CEDLString xyz;
+    IColorManager::Numbers white;
+    for (const double value : {0.9642, 1.0, 0.8249})
+        white.push_back(value);
+    const shared_ptr<IDOMICCProfile> profile = IColorManager::create(root.get())->createXYZProfile(white, {});
+    ASSERT_TRUE(IInputStream::readAllToString(profile->getStream(), xyz));
+    const std::string setup =
+        writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%xyz", xyz) +
+        "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb;XYZ=%ram%xyz) >> setpagedevice ";
+    const auto paint = [&](const std::string& colour) {
+        Objects objects = onePage("/X cs " + colour + cells(0), {});
+        objects[4] = "<< /ColorSpace << /X [/Lab << /WhitePoint [.9642 1 .8249] /Range [90 100 0 0] >>] >> >>";
+        return renderDirectly(objects, setup, "fileband;cc");
+    };
+    const std::vector<uint8_t> expected = paint("0 90 0 sc");
+    EXPECT_NE(expected, paint("0 90 0 sc 0 g"));
+    EXPECT_EQ(paint(""), expected);
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
-    std::string setup;
-    for (const char* name : {"srgb", "gray"}) {
-        setup += "(%ram%" + std::string(name) + ") (w) file [";
-        for (const unsigned char byte : readProfile(std::string(name) + ".icc"))
-            setup += std::to_string(byte) + " ";
-        setup += "] { 1 index exch write } forall closefile ";
-    }
+    std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
 
     // The file's profile is linear, so that its 0.21 is a middle gray.

@@ -69,7 +69,9 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     // Where the pixels are oblong, several of them may make a square. Cells with corners on those squares keep their
     // shape and angle better.
     const auto pixels_in_square = [&e](double fine, double coarse) {
-        return !e.accurate && fine > coarse && std::fmod(fine, coarse) == 0 ? static_cast<int32_t>(fine / coarse) : 1;
+        constexpr double most = 64; // Beyond that, the squares would take too much memory.
+        const bool makes_square = fine > coarse && fine <= most * coarse && std::fmod(fine, coarse) == 0;
+        return makes_square && !e.accurate ? static_cast<int32_t>(fine / coarse) : 1;
     };
     const int32_t columns = pixels_in_square(xres, yres), rows = pixels_in_square(yres, xres);
     xres /= columns;
