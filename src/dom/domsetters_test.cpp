@@ -5,6 +5,7 @@
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
@@ -13,9 +14,11 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domresources.h"
 
+#include "common/libfont/glyphname.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/values/filespec.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace DIZ {
@@ -146,11 +149,49 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
              .add(&Watermark::setMatrix, &Watermark::getMatrix, Matrix{2, 0, 0, 2, 0, 0})
              .add(&Watermark::setHorizontalOffset, &Watermark::getHorizontalOffset, 0.25)
              .add(&Watermark::setVerticalOffset, &Watermark::getVerticalOffset, 0.5)},
+        {IFileSpecAsUrl::classID, Values().add(&IFileSpecAsUrl::setUrl, &IFileSpecAsUrl::getUrl, "a:")},
+        {IFileSpecAsFileReference::classID,
+         Values().add(&IFileSpecAsFileReference::setFileName, &IFileSpecAsFileReference::getFileName, "a.txt")},
+        {IFileSpecAsEmbeddedData::classID,
+         Values()
+             .add(&IFileSpecAsEmbeddedData::setFileName, &IFileSpecAsEmbeddedData::getFileName, "a.txt")
+             .add(&IFileSpecAsEmbeddedData::setDescription, &IFileSpecAsEmbeddedData::getDescription, "text")
+             .add(&IFileSpecAsEmbeddedData::setSubtype, &IFileSpecAsEmbeddedData::getSubtype, "text/plain")
+             .add(&IFileSpecAsEmbeddedData::setRelationship, &IFileSpecAsEmbeddedData::getRelationship,
+                  IFileSpecAsEmbeddedData::relationshipSource)},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.id.toString());
         c.values.check(factory->createObject(c.id), factory);
     }
+
+    const auto look = createInstance<Look>(factory, classid::CDOMAnnotationWidgetAppearanceCharacteristics);
+    const std::pair<Look::eState, const char16_t*> states[] = {
+        {Look::eNormal, u"Up"}, {Look::eRollover, u"Over"}, {Look::eDown, u"Down"}};
+    for (const auto& [state, caption] : states)
+        look->setCaption(state, caption);
+    look->setIcon(Look::eDown, color);
+    for (const auto& [state, caption] : states) {
+        EXPECT_EQ(look->getCaption(state), caption);
+        EXPECT_EQ(bool(look->getIcon(state)), state == Look::eDown);
+    }
+}
+
+TEST_F(DOMTest, aGlyphSaysWhatItWasMadeOf) {
+    const auto glyph =
+        IDOMGlyph::createFromValues(factory, true, 1, 2, 3, 4, U"ab", 5, nullptr, {6, 7, 8, 9}, true, 10);
+    const double lengths[] = {glyph->getAdvance(), glyph->getYAdvance(), glyph->getUOffset(), glyph->getVOffset(),
+                              glyph->getNominalAdvance()};
+    EXPECT_TRUE(std::ranges::equal(lengths, std::array{1.0, 2.0, 3.0, 4.0, 10.0}));
+    EXPECT_EQ(glyph->getCharacters(), U"ab");
+    EXPECT_EQ(glyph->getGlyphIndex(), 5);
+    EXPECT_EQ(glyph->getGlyphBounds(), (Rect{6, 7, 8, 9}));
+    EXPECT_TRUE(glyph->isAdvanceAdjusted() && glyph->isColored());
+    char32_t single = 0;
+    EXPECT_FALSE(glyph->getSingleCharacter(single));
+    glyph->setAdvanceAdjusted(false);
+    glyph->setColored(false);
+    EXPECT_FALSE(glyph->isAdvanceAdjusted() || glyph->isColored());
 }
 
 } // namespace
