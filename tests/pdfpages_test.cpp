@@ -1512,6 +1512,33 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
     EXPECT_EQ(cellsOf(render(hostile)), "K.K.....");
 }
 
+// The first cell's mask is filled with a quarter of an ink that has a plate, the others hold images: in that ink, as a
+// palette of it, and in gray.
+TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
+    const std::string ink = "[/Separation /Gold /DeviceGray " + ramp("1", "0") + "]";
+    const auto picture = [](const std::string& space, const char* sample) {
+        return image(1, 1, "/BitsPerComponent 8 /ColorSpace " + space, sample);
+    };
+    for (const char* blendSpace : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
+        const std::string mask = group("/Ink cs 0.25 scn" + cells(0) +
+                                           "q 10 0 0 10 10 0 cm /C Do 1 0 0 1 1 0 cm /D Do 1 0 0 1 1 0 cm /E Do Q",
+                                       std::string("/CS ") + blendSpace);
+        Objects objects = onePage("/A gs 0 g" + cells(0, 8),
+                                  {maskOf(7), mask, picture(ink, "40"), picture("[/Indexed " + ink + " 0 <40>]", "00"),
+                                   picture("/DeviceGray", "BF")});
+        objects[4].insert(objects[4].find("/Index"), "/Ink " + ink);
+        // Both plates get the same name, so the last one stays.
+        const std::string plate =
+            renderToFile(objects, "<< /SeparationColorNames [/Gold] /SeparationOrder [/Gold /Black] >> setpagedevice ",
+                         "filebandseparation;bits=8");
+        ASSERT_EQ(plate.size(), header + planeSize);
+        for (size_t cell = 0; cell < 8; ++cell)
+            EXPECT_NEAR(static_cast<uint8_t>(plate[header + height / 2 * width + 40 * cell + 20]), cell < 4 ? 64 : 255,
+                        1)
+                << blendSpace << ", " << cell;
+    }
+}
+
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {
     Objects objects = onePage("",
                               {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),

@@ -256,9 +256,9 @@ struct spot_sampler {
     bool is_bitmap = false; // The spot function answers 1 and 0.
 
     device_point cell_point(int32_t x, int32_t y) const {
-        // A little off the centre, lest symmetrical pixels tie.
+        // A little off the corner, lest symmetrical pixels tie.
         const double px = entry->px, py = entry->py, qx = entry->qx, qy = entry->qy, det = px * qy - qx * py;
-        const double dx = x + 0.55, dy = y + 0.55;
+        const double dx = x + 0.05, dy = y + 0.05;
         const double u = (dx * qy - dy * qx) / det * entry->cells, v = (dy * px - dx * py) / det * entry->cells;
         float across = static_cast<float>(u - std::floor(u)), along = static_cast<float>(v - std::floor(v));
         for (int i = 0; i < entry->quarter_turns; ++i)

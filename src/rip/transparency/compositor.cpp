@@ -214,13 +214,15 @@ bool tr_open_spaces::makes_transparent(control request, const void* data, int64_
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
-    if (!std::ranges::any_of(groups, &group::differs))
+    const bool differs = std::ranges::any_of(groups, &group::differs);
+    if (!differs && !draws_mask())
         return rip_status::ok;
     const int index = colorant_process_index(query.name);
     const std::span<const ps_value> own = profiled_colorants(ctx);
-    const bool is_process =
-        (index >= 0 && index < process_colorant_count) || std::ranges::find(own, query.name) != own.end();
-    return is_process ? rip_status::rangecheck : rip_status::ok;
+    if ((index >= 0 && index < process_colorant_count) || std::ranges::find(own, query.name) != own.end())
+        return differs ? rip_status::rangecheck : rip_status::ok;
+    const bool is_spot = query.name != "All"_n && query.name != "None"_n;
+    return draws_mask() && is_spot ? rip_status::rangecheck : rip_status::ok;
 }
 
 // The colorants that a group is composited in.

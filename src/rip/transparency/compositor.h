@@ -38,7 +38,7 @@ bool tr_begins_apart(control request, const void* data, int64_t size);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
 // kind of space, a process colorant that a document names is the output's ink. In other groups it is painted in its
-// alternate colour.
+// alternate colour, and so are spot colorants in soft masks, where only the luminosity counts.
 class tr_open_spaces {
 public:
     tr_open_spaces() = default;
