@@ -160,25 +160,13 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (how == handling::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    if (s.open_spaces.makes_transparent(request, data, argument))
-        list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
-    switch (request) {
-    case control::transparency_params:
-        if (!data) { // See pdf_tell_clear_mark.
-            list->flags |= dl_has_clear_mark;
-            return rip_status::ok;
-        }
-        break;
-    case control::pattern_colour:
-        if (auto* pattern = static_cast<pattern_record*>(data)) {
-            s.keep(pattern);
-            if (pattern->dictionary)
-                s.keep(pattern->dictionary);
-        }
-        break;
-    default:
-        break;
+    if (s.open_spaces.composites_page())
+        list->flags |= dl_has_transparency;
+    if (auto* pattern = static_cast<pattern_record*>(request == control::pattern_colour ? data : nullptr)) {
+        s.keep(pattern);
+        if (pattern->dictionary)
+            s.keep(pattern->dictionary);
     }
     if (how == handling::record_in_colour)
         s.colour_due = true;
