@@ -623,13 +623,13 @@ rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argum
                                                 .shadings = true,
                                                 .paths = true};
         return rip_status::ok;
-    case host_request::content_page_begin:
+    case control::content_page_begin:
         listener.told += "begin ";
         return rip_status::ok;
-    case host_request::content_page_end:
+    case control::content_page_end:
         listener.told += "end ";
         return rip_status::ok;
-    case host_request::content_setting: {
+    case control::content_setting: {
         const auto& setting = *static_cast<const content_setting*>(data);
         listener.told += "gs " + std::string(ps_name_chars(ctx, setting.name)) + " ";
         return rip_status::ok;
@@ -640,7 +640,7 @@ rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argum
         listener.told += std::to_string(report.stream) + "." + std::to_string(report.place_in_row) + " " + name + " ";
         return name == listener.takes ? rip_status::handled : rip_status::ok;
     }
-    case host_request::another_page_pass:
+    case control::another_page_pass:
         *static_cast<int32_t*>(data) = --listener.passes > 0;
         return rip_status::ok;
     case control::icc_register:

@@ -579,8 +579,6 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     return rip_status::ok;
 }
 
-rip_status dl_record_params(rip_context*, display_list* list) { return put_params(*list->store); }
-
 // ----- images
 
 void row_groups::start(size_t bytes, int32_t count) {
@@ -740,7 +738,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         return rip_status::handled;
     }
     if (samples)
-        if (const rip_status status = dl_record_params(ctx, list); status != rip_status::ok)
+        if (const rip_status status = put_params(*list->store); status != rip_status::ok)
             return status;
     if (const rip_status status = need_state(s, list, false, !samples); status != rip_status::ok)
         return status;

@@ -25,7 +25,7 @@ struct dl_budget {
     // A stream is written to its file, and read back, block by block. With its header, the usual block fills whole
     // units of the instance's memory.
     size_t largest_block = (size_t{256} << 10) - 64;
-    dl_budget* whole = nullptr;               // This budget is a part of that one, if there is one.
+    dl_budget* whole = nullptr; // This budget is a part of that one, if there is one.
 
     bool has_room(size_t size) const { return used + size <= limit && (!whole || whole->has_room(size)); }
     void take(size_t size) {

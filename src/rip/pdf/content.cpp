@@ -612,7 +612,7 @@ private:
         }
         state.started = true;
         RETURN_IF_FAILED(push_page_devices());
-        return state.reports.page_begin ? accepted(dev_control(ctx, host_request::content_page_begin)) : rip_status::ok;
+        return state.reports.page_begin ? accepted(dev_control(ctx, control::content_page_begin)) : rip_status::ok;
     }
 
     rip_status push_page_devices() {
@@ -774,7 +774,7 @@ private:
         if (!(state.flags & exec_compositor_in_front))
             return rip_status::ok;
         int32_t wanted = 0;
-        if (const rip_status status = ask(host_request::another_page_pass, wanted); status != rip_status::ok) {
+        if (const rip_status status = ask(control::another_page_pass, wanted); status != rip_status::ok) {
             static_cast<void>(dev_control(ctx, control::page_start));
             return status;
         }
@@ -791,7 +791,7 @@ private:
             return rip_status::ok;
         state.started = false;
         if (state.reports.page_end)
-            RETURN_IF_FAILED(accepted(dev_control(ctx, host_request::content_page_end)));
+            RETURN_IF_FAILED(accepted(dev_control(ctx, control::content_page_end)));
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         pdf_font_cache_purge(ctx, state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))

@@ -101,20 +101,12 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
 enum class content_stage : uint8_t;
 
-// These requests are for devices that a host registers. The engine's own don't ask for them.
-namespace host_request {
-inline constexpr control content_setting{0x10904};    // {content_setting} gs has chosen a dictionary
-inline constexpr control content_page_begin{0x10905}; // {}
-inline constexpr control content_page_end{0x10906};   // {}
-inline constexpr control another_page_pass{0x14002};  // {^int32} is the page's content wanted once more?
-} // namespace host_request
-
 // The chain answers control::content_reports with this record, to say what it wants to be told.
 struct content_reports {
     bool marked_content = false; // control::content_marked
-    bool page_begin = false;     // host_request::content_page_begin
-    bool page_end = false;       // host_request::content_page_end
-    bool settings = false;       // host_request::content_setting, for gs
+    bool page_begin = false;     // control::content_page_begin
+    bool page_end = false;       // control::content_page_end
+    bool settings = false;       // control::content_setting, for gs
     // These ask for control::content_operator.
     bool text_objects = false;  // BT and ET
     bool xobjects = false;      // Do
@@ -133,7 +125,7 @@ struct content_operator {
     int32_t place_in_row; // It counts the operators of the stream that were reported, from 1.
 };
 
-// This is the data of host_request::content_setting.
+// This is the data of control::content_setting.
 struct content_setting {
     ps_value name, dictionary;
 };

@@ -622,7 +622,7 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (state->reports.settings) {
         content_setting report{*ctx->op, found};
-        RETURN_IF_FAILED(accepted(dev_control(ctx, host_request::content_setting, &report, sizeof report)));
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::content_setting, &report, sizeof report)));
     }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
