@@ -91,10 +91,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.isInCell = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
-    m_page.pageHasTransparency =
-        m_page.hasTransparency >= 0
-            ? m_page.hasTransparency != 0
-            : hasTransparency(m_page.factory, page, [this](const auto& layers) { return !isHidden(layers); });
+    m_page.pageHasTransparency = m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : showsTransparency(page);
 
     m_page.transparency = {};
     sendTransparency(true);
@@ -183,6 +180,10 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
 }
 
 // ----- groups
+
+bool CPainter::showsTransparency(IDOMNode& node) const {
+    return hasTransparency(m_page.factory, node, [this](const auto& layers) { return !isHidden(layers); });
+}
 
 bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || clipIsEmpty())

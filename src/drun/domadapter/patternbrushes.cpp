@@ -282,7 +282,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
         known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
     } else {
         known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
-        if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual()))
+        if (m_page.pageHasTransparency && showsTransparency(*brush.getVisual()))
             known.tiles = separateMirrors(m_page.factory, *known.tiles);
     }
     return known.tiles;

@@ -79,8 +79,7 @@ rip_status dist_pdf_glyphs::take(const pdf_text_run& run) {
         glyph.root_code = static_cast<int32_t>(character.code);
         glyph.nbytes = character.nbytes;
         glyph.pen = glyph.origin = shown.at;
-        const device_point by = character.advance;
-        glyph.advance = {em.a * by.x + em.c * by.y, em.b * by.x + em.d * by.y};
+        glyph.advance = mtx_distance(em, character.advance);
     }
     return rip_status::ok;
 }
