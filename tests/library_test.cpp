@@ -88,6 +88,15 @@ TEST(Library, accurateScreensFollowTheirParameters) {
           smallPage + screen);
 }
 
+// Upright lines have eight equal rows. Each quarter turn moves the dark side on: right, top, left, bottom.
+TEST(Library, screensTurnWithTheirAngle) {
+    const std::string lines = R"(
+        /lines { (bits=1;format=tiff) device 9 exch { pop } setscreen 0.5 setgray clippath fill 8 lastbytes
+            dup 0 get 1 index 7 get 3 -1 roll 4 get pstack clear } def)";
+    check({{"0 lines 90 lines 180 lines 270 lines", "15  15  15  0  0  255  240  240  240  255  255  0"}},
+          smallPage + lines);
+}
+
 // Old drawing programs paint their patterns by spot functions that read a bitmap.
 TEST(Library, bitmapsAsSpotFunctions) {
     const std::string bitmaps = R"(

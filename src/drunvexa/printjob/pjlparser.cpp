@@ -195,6 +195,12 @@ bool CPjlParser::skipPrescribe(CJobReader& reader) {
             reader.skipText("\n");
             return true;
         }
+        if (reader.peek() == ',') {
+            const int64_t comma = reader.tell();
+            if (reader.skip(4) < 4)
+                throwError(errRead);
+            reader.seek(comma);
+        }
     }
 }
 

@@ -33,6 +33,7 @@ struct halftone_entry {
     ps_value transfer;      // This is a procedure or ps_no_value.
     float frequency, angle; // These are fitted to the device's pixels.
     float requested_frequency, requested_angle;
+    int32_t quarter_turns;                  // The rest of the angle, below 90 degrees, is that of the tile's vectors.
     ps_value spot;                          // The spot function is counted.
     int32_t px, py, qx, qy;                 // The tile of a spot function repeats by these two vectors.
     int32_t width, height, width2, height2; // These are the sizes of the one or two threshold arrays.

@@ -64,8 +64,16 @@ int most_accurate(double xres, double yres, double angle, double frequency, int 
 
 void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const page_params* page = ctx->gs->page_device;
-    const double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
-    const double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
+    double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
+    double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
+    // Where the pixels are oblong, several of them may make a square. Cells with corners on those squares keep their
+    // shape and angle better.
+    const auto pixels_in_square = [&e](double fine, double coarse) {
+        return !e.accurate && fine > coarse && std::fmod(fine, coarse) == 0 ? static_cast<int32_t>(fine / coarse) : 1;
+    };
+    const int32_t columns = pixels_in_square(xres, yres), rows = pixels_in_square(yres, xres);
+    xres /= columns;
+    yres /= rows;
     const user_params& params = ctx->params;
     const double quarter_turns = std::floor(std::fmod(double{e.requested_angle}, 360) / 90);
     const double turns = quarter_turns < 0 ? quarter_turns + 4 : quarter_turns;
@@ -91,7 +99,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
             if (cells > 1)
                 --cells;
             else
-                frequency /= std::sqrt(limit / box) * 0.99;
+                frequency *= std::sqrt(box / limit);
         } else if (!e.accurate && cells == 1 && page && page->super_cell_limit > area &&
                    area < params.max_super_screen) {
             cells = 2;
@@ -104,10 +112,15 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
         cell_sides(xres, yres, angle, frequency, cells).round_into(e);
     }
     e.cells = cells;
+    e.quarter_turns = static_cast<int32_t>(turns);
     const double x = e.px / xres, y = e.py / yres;
     // The two sides differ when the page has another resolution in each direction.
     e.frequency = static_cast<float>(cells / std::max(std::hypot(x, y), std::hypot(e.qx / xres, e.qy / yres)));
     e.angle = static_cast<float>(90 * turns + std::atan2(y, x) * 180 / std::numbers::pi);
+    e.px *= columns;
+    e.qx *= columns;
+    e.py *= rows;
+    e.qy *= rows;
 }
 
 bool screen_spot_is_default(const rip_context* ctx, ps_value spot) {
@@ -247,7 +260,10 @@ struct spot_sampler {
         const double px = entry->px, py = entry->py, qx = entry->qx, qy = entry->qy, det = px * qy - qx * py;
         const double dx = x + 0.55, dy = y + 0.55;
         const double u = (dx * qy - dy * qx) / det * entry->cells, v = (dy * px - dx * py) / det * entry->cells;
-        return {static_cast<float>(u - std::floor(u)), static_cast<float>(v - std::floor(v))};
+        float across = static_cast<float>(u - std::floor(u)), along = static_cast<float>(v - std::floor(v));
+        for (int i = 0; i < entry->quarter_turns; ++i)
+            across = std::exchange(along, 1 - across);
+        return {across, along};
     }
     void choose_points() {
         const size_t pixels = tile->thresholds.size();

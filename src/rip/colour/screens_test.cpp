@@ -12,8 +12,9 @@ namespace {
 struct ScreensTest : GraphicsTest {
     page_params page;
 
-    halftone_entry fit(float frequency, float angle, float resolution, bool accurate = false) {
-        page.resolution[0] = page.resolution[1] = resolution;
+    halftone_entry fit(float frequency, float angle, float resolution, bool accurate = false, float rows_per_inch = 0) {
+        page.resolution[0] = resolution;
+        page.resolution[1] = rows_per_inch > 0 ? rows_per_inch : resolution;
         ctx->gs->page_device = &page;
         ctx->params.oversample_screens = 4;
         halftone_entry entry{};
@@ -36,6 +37,9 @@ TEST_F(ScreensTest, CellsOnTheDeviceGrid) {
     EXPECT_EQ(straight.py, 0);
     EXPECT_FLOAT_EQ(straight.frequency, 60);
     EXPECT_NEAR(fit(60, -30, 600).angle, 330, 2);
+    const halftone_entry oblong = fit(45, 45, 600, false, 300);
+    EXPECT_EQ(oblong.px, 2 * oblong.py);
+    EXPECT_FLOAT_EQ(oblong.angle, 45);
     // Several cells together come closer, so accurate screens take as many as they need.
     EXPECT_GT(std::fabs(fit(85, 20, 600).angle - 20), 1);
     const halftone_entry accurate = fit(85, 20, 600, true);

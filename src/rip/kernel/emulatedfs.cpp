@@ -12,6 +12,8 @@
 // All instances of the process that use the same folders share what they know about them.
 #include "rip/kernel/context.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -96,7 +98,7 @@ std::string host_name(const emu_dir& dir, std::string_view name, bool escaped) {
     if (!name.empty() && name != index_name && is_plain(name)) {
         if (dot == std::string_view::npos)
             host = shorten(std::string(name));
-        else if (name.find('.', dot + 1) == std::string_view::npos && dot > 0 && dot + 1 < name.size())
+        else if (name.find('.', dot + 1) == std::string_view::npos && dot + 1 < name.size())
             host = shorten(std::string(name.substr(0, dot))) + '.' + shorten(std::string(name.substr(dot + 1, 3)));
     }
     for (int number = 0; (host.empty() || dir.has_host(host)) && number <= 9999999; ++number) {
@@ -127,9 +129,10 @@ std::string literal(std::string_view text) {
 }
 
 std::string token(std::string_view name) {
-    bool regular = name.size() <= 1024 && std::all_of(name.begin(), name.end(), [](char c) {
-                       return c > ' ' && c < 0x7f && std::string_view("()<>[]{}/%").find(c) == std::string_view::npos;
-                   });
+    const bool regular = name.size() <= 1024 && std::ranges::none_of(name, [](char c) {
+                             constexpr std::string_view special("\0\t\n\f\r ()<>[]{}/%\x04\x1a", 18);
+                             return special.find(c) != std::string_view::npos || (c & 0xe0) == 0x80;
+                         });
     return regular ? '/' + std::string(name) : literal(name);
 }
 
@@ -141,41 +144,6 @@ std::string index_text(const std::string& place, const emu_dir& dir) {
     for (const emu_entry& entry : dir.entries)
         text += token(entry.name) + "\t\t" + literal(entry.host) + "\r\n";
     return text;
-}
-
-// The next name or string; false at the end or at anything else.
-bool read_token(std::string_view& text, std::string& out) {
-    for (;;) {
-        size_t start = text.find_first_not_of(" \t\r\n");
-        text.remove_prefix(std::min(start, text.size()));
-        if (!text.starts_with('%'))
-            break;
-        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
-    }
-    out.clear();
-    if (text.starts_with('/')) {
-        size_t end = std::min(text.find_first_of(" \t\r\n()/", 1), text.size());
-        out = text.substr(1, end - 1);
-        text.remove_prefix(end);
-        return true;
-    }
-    if (!text.starts_with('('))
-        return false;
-    for (size_t i = 1; i < text.size(); ++i) {
-        if (text[i] == ')') {
-            text.remove_prefix(i + 1);
-            return true;
-        }
-        if (text[i] != '\\' || i + 1 == text.size()) {
-            out += text[i];
-            continue;
-        }
-        int value = 0, digits = 0;
-        for (; digits < 3 && i + 1 < text.size() && text[i + 1] >= '0' && text[i + 1] <= '7'; ++digits)
-            value = value * 8 + text[++i] - '0';
-        out += digits ? static_cast<char>(value) : text[++i];
-    }
-    return false;
 }
 
 // ----- the shared part
@@ -221,63 +189,67 @@ public:
         }
     }
 
+    // A file that somebody has taken away on the host is missing, though the index still has its name.
     ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
         place found;
+        rip_status status;
         {
             std::lock_guard guard(state->lock);
-            rip_status status = resolve(ctx, name, found);
-            if (status == rip_status::undefinedfilename) {
-                bool reads = !(mode & (mode_write | mode_append | mode_create));
-                if (below && reads)
-                    return below->open(ctx, name, full_name, mode);
-                if (mode & mode_create)
-                    status = create(ctx, name, found);
-            }
-            if (failed(status))
-                return status;
+            status = resolve(ctx, name, found);
+            if (status == rip_status::undefinedfilename && mode & mode_create)
+                status = create(ctx, name, found);
         }
-        return hosts[found.root]->open(ctx, found.path, full_name, mode);
+        const ps_value file =
+            failed(status) ? ps_value(status) : hosts[found.root]->open(ctx, found.path, full_name, mode);
+        return file == rip_status::undefinedfilename && below ? below->open(ctx, name, full_name, mode) : file;
     }
 
     rip_status status(rip_context* ctx, std::string_view name, fs_status& status) override {
         std::lock_guard guard(state->lock);
         place found;
         rip_status error = resolve(ctx, name, found);
-        if (error == rip_status::undefinedfilename && below)
-            return below->status(ctx, name, status);
-        return failed(error) ? error : hosts[found.root]->status(ctx, found.path, status);
+        if (!failed(error))
+            error = hosts[found.root]->status(ctx, found.path, status);
+        return error == rip_status::undefinedfilename && below ? below->status(ctx, name, status) : error;
     }
 
+    // A folder, which can't be removed, keeps its name. Without it, the files within would be lost.
     rip_status remove(rip_context* ctx, std::string_view name) override {
         std::lock_guard guard(state->lock);
         place found;
         if (rip_status error = resolve(ctx, name, found); failed(error))
             return error == rip_status::undefinedfilename && below ? below->remove(ctx, name) : error;
-        found.dir->entries.erase(found.dir->entries.begin() + (found.entry - found.dir->entries.data()));
-        if (rip_status error = write_index(ctx, found); failed(error))
-            return error;
-        return hosts[found.root]->remove(ctx, found.path);
+        const rip_status removed = hosts[found.root]->remove(ctx, found.path);
+        if (is_on_host(ctx, found))
+            return removed;
+        forget(found);
+        const rip_status written = write_index(ctx, found);
+        return failed(removed) ? removed : written;
     }
 
     rip_status rename(rip_context* ctx, std::string_view from, std::string_view to) override {
         std::lock_guard guard(state->lock);
         place old, found;
-        if (rip_status error = resolve(ctx, from, old); failed(error))
-            return error == rip_status::undefinedfilename && below ? rip_status::unimplemented : error;
-        rip_status error = resolve(ctx, to, found);
-        if (error != rip_status::undefinedfilename)
-            return failed(error) ? error : rip_status::invalidfileaccess;
+        for (;; forget(found)) {
+            if (rip_status error = resolve(ctx, from, old); failed(error))
+                return error == rip_status::undefinedfilename && below ? rip_status::unimplemented : error;
+            const rip_status error = resolve(ctx, to, found);
+            if (error == rip_status::undefinedfilename)
+                break;
+            if (failed(error) || is_on_host(ctx, found))
+                return failed(error) ? error : rip_status::invalidfileaccess;
+        }
         // Its folder must be there, else the caller copies, which makes one.
         if (!found.dir || found.root != old.root)
             return rip_status::unimplemented;
         std::string new_host = host_name(*found.dir, found.leaf, escapes);
         found.path = found.folder + new_host;
-        if (error = hosts[old.root]->rename(ctx, old.path, found.path); failed(error))
+        if (rip_status error = hosts[old.root]->rename(ctx, old.path, found.path); failed(error))
             return error;
         emu_entry moved{found.leaf, new_host, std::move(old.entry->dir)};
-        old.dir->entries.erase(old.dir->entries.begin() + (old.entry - old.dir->entries.data()));
+        forget(old);
         found.dir->entries.push_back(std::move(moved));
-        error = write_index(ctx, found);
+        const rip_status error = write_index(ctx, found);
         return failed(error) || found.dir == old.dir ? error : write_index(ctx, old);
     }
 
@@ -343,23 +315,37 @@ private:
         std::string path, leaf;
     };
 
+    bool is_on_host(rip_context* ctx, const place& at) {
+        fs_status info;
+        return !failed(hosts[at.root]->status(ctx, at.path, info));
+    }
+
+    static void forget(const place& at) {
+        at.dir->entries.erase(at.dir->entries.begin() + (at.entry - at.dir->entries.data()));
+    }
+
+    // Each name, which may also be a string, stands in front of a string with the host's name.
     rip_status read_index(rip_context* ctx, size_t root, const std::string& folder, std::unique_ptr<emu_dir>& dir) {
         dir = std::make_unique<emu_dir>();
         ps_value file = hosts[root]->open(ctx, folder + std::string(index_name), index_name, mode_read);
         if (!ps_is_file(file))
             return file == rip_status::undefinedfilename ? rip_status::ok : file.status();
-        std::vector<uint8_t> bytes;
-        file_step step = ps_file_gather(ctx, ps_as_file(file), bytes, 1 << 24);
-        ps_unref(ctx, file);
-        if (step != file_step::end)
-            return rip_status::ioerror;
-        std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        for (std::string name, host; read_token(text, name);) {
-            if (!read_token(text, host) || host.find('/') != std::string::npos)
+        const ps_holder held(ctx, file);
+        const auto next = [&] { return ps_scan_token(ctx, ps_as_file(file), scan_mode::postscript); };
+        for (;;) {
+            const ps_holder name(ctx, next());
+            if (!name.get().is_name() && !ps_is_string(name.get()))
+                return rip_status::ok;
+            const ps_holder host(ctx, next());
+            if (!ps_is_string(host.get()))
                 return rip_status::ioerror;
-            dir->entries.push_back({name, host, nullptr});
+            const std::string_view host_text = host.get().as<ps_string>()->text();
+            if (host_text.find('/') != std::string_view::npos)
+                return rip_status::ioerror;
+            const std::string_view text =
+                name.get().is_name() ? ps_name_chars(ctx, name.get()) : name.get().as<ps_string>()->text();
+            dir->entries.push_back({std::string(text), std::string(host_text), nullptr});
         }
-        return rip_status::ok;
     }
 
     rip_status write_index(rip_context* ctx, const place& at) {

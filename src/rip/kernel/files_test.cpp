@@ -274,7 +274,7 @@ TEST_F(Files, emulatedFoldersAreReadAgainOnRequest) {
     ASSERT_TRUE(volume);
     fs_status status;
     EXPECT_EQ(volume->status(ctx, "own", status), rip_status::undefinedfilename);
-    put(inside + "/_edir_", "%!\n/own (own)\n");
+    put(inside + "/_edir_", "%!\nown <6f776e> (folder\\040one) (folder1) /lost (lost)\n");
     EXPECT_EQ(volume->status(ctx, "own", status), rip_status::undefinedfilename);
     const auto set = [&](ps_value key, ps_value value) {
         const ps_holder dict(ctx, ps_dict_new(ctx, 1, 0));
@@ -283,6 +283,13 @@ TEST_F(Files, emulatedFoldersAreReadAgainOnRequest) {
     };
     EXPECT_EQ(set("Resync"_n, ps_true), rip_status::ok);
     EXPECT_EQ(volume->status(ctx, "own", status), rip_status::ok);
+    // A name whose file has gone is free again, and a folder keeps its name as long as it is there.
+    EXPECT_EQ(volume->status(ctx, "lost", status), rip_status::undefinedfilename);
+    EXPECT_EQ(volume->rename(ctx, "own", "lost"), rip_status::ok);
+    EXPECT_EQ(volume->status(ctx, "lost", status), rip_status::ok);
+    fs::create_directory(inside + "/folder1");
+    EXPECT_NE(volume->remove(ctx, "folder one"), rip_status::ok);
+    EXPECT_EQ(volume->status(ctx, "folder one", status), rip_status::ok);
     EXPECT_EQ(set("InitializeAction"_n, ps_true), rip_status::typecheck);
 }
 
@@ -315,7 +322,7 @@ TEST(MatchName, wildcards) {
     } cases[] = {{"", "", true},         {"", "a", false},        {"*", "", true},     {"a*c", "abbc", true},
                  {"a*c", "abcb", false}, {"a?", "ab", true},      {"?", "", false},    {"*?x", "aax", true},
                  {"a\\*b", "a*b", true}, {"a\\*b", "axb", false}, {"**a", "ba", true}, {"*a*b*c", "xxaxbxbxc", true},
-                 {"a*", "a/b", true}};
+                 {"a*", "a/b", true},    {"a\\", "a\\", false}};
     for (const auto& c : cases)
         EXPECT_EQ(fs_match_name(c.pattern, c.name), c.matches) << c.pattern << ' ' << c.name;
     // Patterns made to try every way must not take for ever.

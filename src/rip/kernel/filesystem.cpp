@@ -23,7 +23,9 @@ bool fs_match_name(std::string_view pattern, std::string_view name) {
             continue;
         }
         if (p < pattern.size()) {
-            bool escaped = pattern[p] == '\\' && p + 1 < pattern.size();
+            const bool escaped = pattern[p] == '\\';
+            if (escaped && p + 1 == pattern.size())
+                return false;
             if ((pattern[p] == '?') || pattern[p + escaped] == name[n]) {
                 p += escaped + 1;
                 ++n;

@@ -91,7 +91,7 @@ private:
 
 ps_value ccitt_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     fax_params fax;
-    RETURN_IF_FAILED(fax.read(ctx, params));
+    RETURN_IF_FAILED(fax.read(ctx, params, true));
     auto damaged_rows = static_cast<int32_t>(ctx->params.ccitt_damaged_rows_before_error);
     RETURN_IF_FAILED(filter_param(ctx, params, "DamagedRowsBeforeError"_n, damaged_rows, INT32_MIN, INT32_MAX));
     return filter_decode_new(ctx, std::make_unique<ccitt_decoder>(fax, damaged_rows), "CCITTFaxDecode"_n, 65536, source,

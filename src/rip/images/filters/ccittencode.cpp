@@ -66,7 +66,7 @@ private:
 
 ps_value ccitt_encode_create(rip_context* ctx, ps_value target, ps_value params) {
     fax_params fax;
-    RETURN_IF_FAILED(fax.read(ctx, params));
+    RETURN_IF_FAILED(fax.read(ctx, params, false));
     return filter_encode_new(ctx, std::make_unique<ccitt_encoder>(fax), "CCITTFaxEncode"_n, 4096, target, params);
 }
 

@@ -213,6 +213,31 @@ TEST_F(DCTFilters, colourTransform) {
     ps_unref(ctx, params);
 }
 
+// Without tables, the standard Huffman codes hold, and coefficients aren't scaled. The scan may number the components
+// in a way of its own.
+TEST_F(DCTFilters, tablesCanBeLeftOut) {
+    ps_dict* params = dict({{"Columns"_n, 16}, {"Rows"_n, 16}, {"Colors"_n, 3}, {"QFactor"_n, 0}});
+    const bytes packed = encoded(picture(16, 16, 3), params);
+    ps_unref(ctx, params);
+    bytes bare;
+    for (size_t at = 0; at < packed.size();) {
+        const uint8_t marker = packed[at + 1];
+        const size_t length = marker == 0xd8 ? 2 : size_t{2} + packed[at + 2] * 256U + packed[at + 3];
+        const auto segment = packed.begin() + static_cast<ptrdiff_t>(at);
+        if (marker == 0xda) {
+            bare.insert(bare.end(), segment, packed.end());
+            for (size_t i = 0; i < 3; ++i)
+                ++bare[bare.size() - (packed.size() - at) + 5 + 2 * i];
+            break;
+        }
+        if (marker != 0xdb && marker != 0xc4)
+            bare.insert(bare.end(), segment, segment + static_cast<ptrdiff_t>(length));
+        at += length;
+    }
+    EXPECT_LT(bare.size() + 500, packed.size());
+    EXPECT_EQ(decoded(bare, rip_status::ok), decoded(packed, rip_status::ok));
+}
+
 TEST_F(DCTFilters, parameters) {
     const auto refused = [&](std::initializer_list<std::pair<ps_value, int>> entries) {
         ps_dict* params = dict(entries);

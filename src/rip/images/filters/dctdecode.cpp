@@ -26,7 +26,10 @@ struct jpeg_component {
 
 class dct_decoder final : public row_decoder {
 public:
-    dct_decoder(int colour_transform, bool picky) : colour_transform(colour_transform), picky(picky) {}
+    dct_decoder(int colour_transform, bool picky) : colour_transform(colour_transform), picky(picky) {
+        for (auto& table : quantisation)
+            std::ranges::fill(table, 1);
+    }
 
     file_step fill(rip_context* ctx) override {
         const file_step step = row_decoder::fill(ctx);
@@ -232,10 +235,14 @@ private:
         if (components.empty() || count < 1 || count > components.size() || segment.size() < 4 + 2 * count)
             throw "Non-interleaved image";
         scan.clear();
+        // A scan of all components has them in the frame's order, and some encoders number them anew.
+        const bool is_whole = count > 1 && count == components.size();
         for (size_t i = 0; i < count; ++i) {
-            auto found = std::find_if(components.begin(), components.end(), [&](const jpeg_component& c) {
-                return c.identifier == segment[1 + 2 * i] && std::find(scan.begin(), scan.end(), &c) == scan.end();
-            });
+            const auto found =
+                is_whole ? components.begin() + static_cast<ptrdiff_t>(i)
+                         : std::ranges::find_if(components, [&](const jpeg_component& c) {
+                               return c.identifier == segment[1 + 2 * i] && std::ranges::find(scan, &c) == scan.end();
+                           });
             if (found == components.end())
                 throw "Invalid colour component";
             found->dc_table = segment[2 + 2 * i] >> 4 & 3;
@@ -500,7 +507,7 @@ private:
     bool collects = false; // coefficients, of all scans
     int width = 0, height = 0, most_h = 1, most_v = 1, mcus_across = 0, mcus_down = 0;
     std::vector<jpeg_component> components;
-    uint16_t quantisation[4][64] = {};
+    uint16_t quantisation[4][64]; // Until a table comes, coefficients count as they are.
     jpeg_huffman_table dc_tables[4], ac_tables[4];
 
     std::vector<jpeg_component*> scan;

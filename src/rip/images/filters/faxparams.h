@@ -13,8 +13,9 @@ struct fax_params {
     int32_t rows = 0; // The data end after so many rows; 0 means no limit.
     bool end_of_line = false, byte_align = false, end_of_block = true, black_is_1 = false;
 
-    // A flag keeps its default when its value is no boolean. Rows counts only where no end-of-block code is expected.
-    rip_status read(rip_context* ctx, ps_value params) {
+    // A flag keeps its default when its value is no boolean. Decoders heed Rows only where no end-of-block code is
+    // expected.
+    rip_status read(rip_context* ctx, ps_value params, bool decodes) {
         if (!ps_is_dict(params))
             return rip_status::ok;
         const auto flag = [params](ps_value key, bool usual) {
@@ -27,7 +28,7 @@ struct fax_params {
         black_is_1 = flag("BlackIs1"_n, false);
         RETURN_IF_FAILED(filter_param(ctx, params, "K"_n, k, INT32_MIN, INT32_MAX));
         RETURN_IF_FAILED(filter_param(ctx, params, "Columns"_n, columns, 1, INT32_MAX - 64));
-        return end_of_block ? rip_status::ok : filter_param(ctx, params, "Rows"_n, rows, INT32_MIN, INT32_MAX);
+        return decodes && end_of_block ? rip_status::ok : filter_param(ctx, params, "Rows"_n, rows, INT32_MIN, INT32_MAX);
     }
 };
 

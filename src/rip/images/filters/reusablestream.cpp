@@ -194,6 +194,8 @@ ps_value reusable_stream_create(rip_context* ctx, ps_value source, ps_value para
             ps_value own = ps_is_array(decode) ? decode.as<ps_array>()->items[i] : decode;
             if (!name.is_name() || name.literal() == "ReusableStreamDecode"_n)
                 return give_up(wrong(ctx, "Filter"_n, names, rip_status::typecheck));
+            if (own && !own.is_null() && !ps_is_dict(own))
+                return give_up(wrong(ctx, "DecodeParms"_n, decode, rip_status::typecheck));
             next = filter_create_by_name(ctx, chain, name, own);
         } else if (!ps_is_file(chain)) { // a string or procedure without filters
             next = subfile_decode_new(ctx, chain, 0, {});
