@@ -160,18 +160,19 @@ TEST(Type42, missingGlyphsAndBrokenHints) {
           tools);
 }
 
-// A square of 2 by 2 pixels, whose top edge goes up by what a program computes.
+// Shows a square of 200 units, whose top edge goes up by what a program computes, in 1/64 pixel.
+std::string raised(const std::string& matrix, const std::string& amount, const std::string& program = {}) {
+    const std::string up(1, 0);
+    std::string glyph = square(200, up + "\xb2\x02\x03\x02\x17" + amount + up + "\x38");
+    glyph.resize((glyph.size() + 1) & ~size_t{1});
+    const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 1, 8, 0, 0, 0});
+    return "<< /sfnts" +
+           withTables(
+               {{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}, {"fpgm", program}}) +
+           ">> type42 /Test [ " + matrix + " 0 0 ] selectfont 0 0 moveto (A) show picture";
+}
+
 TEST(Type42, instructionsLearnWhoRunsThem) {
-    const auto raised = [](const std::string& matrix, const std::string& amount, const std::string& program = {}) {
-        const std::string up(1, 0);
-        std::string glyph = square(200, up + "\xb2\x02\x03\x02\x17" + amount + up + "\x38");
-        glyph.resize((glyph.size() + 1) & ~size_t{1});
-        const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 1, 8, 0, 0, 0});
-        return "<< /sfnts" +
-               withTables(
-                   {{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}, {"fpgm", program}}) +
-               ">> type42 /Test [ " + matrix + " 0 0 ] selectfont 0 0 moveto (A) show picture";
-    };
     const std::string pixels = "\xb8\x10" + std::string(1, 0) + "\x63"; // times 64
     const std::string version = "\xb0\x01\x88" + pixels;
     // Whether both axes have one size, by way of the storage area
@@ -188,6 +189,29 @@ TEST(Type42, instructionsLearnWhoRunsThem) {
             "%%[ Warning: Invalid TrueType Font Program: Hinting ignored for current glyph ]%% "
             "................ ................ ##.............. ##.............."}},
           tools);
+}
+
+TEST(Type42, instructionsJumpRoundAndFlip) {
+    const auto program = [](std::initializer_list<int> codes) { return std::string(codes.begin(), codes.end()); };
+    const std::string higher = "................ ##.............. ##.............. ##..............";
+    // Two instructions that would fail are jumped over; what follows them pushes 64.
+    const std::string over = "\x21\x21\xb0\x40";
+    // The upper right corner becomes the control point of a curve, or both upper corners do.
+    const std::string bent = "#########....... ##############.. ###############. ################";
+    const std::string arch = "....########.... .##############. ################ ################";
+    const std::string whole = "################ ################ ################ ################";
+    check(
+        {{raised("10 0 0 10", program({0xb0, 3, 0x1c}) + over), higher},
+         {raised("10 0 0 10", program({0xb1, 3, 1, 0x78}) + over), higher},
+         {raised("10 0 0 10", program({0xb1, 3, 0, 0x79}) + over), higher},
+         {raised("10 0 0 10", program({0xb1, 3, 0, 0x78, 0xb1, 3, 1, 0x79, 0xb0, 64})), higher},
+         // To the multiples of 64, from their middles on; and to those of 45, which then stand for a pixel
+         {raised("10 0 0 10", program({0xb0, 0x48, 0x76, 0xb0, 33, 0x68})), higher},
+         {raised("10 0 0 10", program({0xb0, 0x48, 0x77, 0xb0, 33, 0x68, 0xb0, 45, 0x54, 0xb8, 16, 0, 0x63})), higher},
+         {raised("80 0 0 20", program({0xb0, 2, 0x80, 0xb0, 0})), arch},
+         {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb0, 0})), bent},
+         {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb1, 0, 3, 0x81, 0xb0, 0})), whole}},
+        tools);
 }
 
 TEST(SfntSets, baseFontsGetNamesAndCodes) {

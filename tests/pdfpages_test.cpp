@@ -3,11 +3,13 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
+#include "dom/resources/domiccprofile.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"
@@ -924,7 +926,7 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
         {"q /Pattern cs /D scn BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID FF> EI Q", "R."},
         // Nothing here is stroked.
         {"/E gs", "R."},
-        {"/F gs", "k."}};
+        {"/F gs", "R."}};
     for (const auto& [more, expected] : cases) {
         const Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(7),
                                         {"<< /ca .5 >>", drawnFont(8), stream("", "9 0 d0"), tiles("/A gs" + cells(0)),
@@ -937,13 +939,20 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
 
 // A page that is composited in gray loses its colours.
 TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
-    const std::string cases[] = {"q /A gs Q", "/OC /L BDC q /B gs" + cells(7) + "Q EMC",
-                                 "q 10 0 0 10 70 0 cm /B gs /D Do Q"};
+    const std::string cases[] = {"q /A gs Q",
+                                 "/OC /L BDC q /B gs" + cells(7) + "Q EMC",
+                                 "q 10 0 0 10 70 0 cm /B gs /D Do Q",
+                                 "q /B gs" + cells(9) + "Q",
+                                 "q 0 0 9 9 re W n /B gs" + cells(7) + "Q",
+                                 "q 1 0 0 1 90 0 cm /C Do Q",
+                                 "q /B gs 1 0 0 1 90 0 cm /C Do Q",
+                                 "q /Pattern cs /F scn" + cells(9) + "Q"};
     for (const std::string& more : cases) {
-        Objects objects = onePage("1 0 0 rg" + cells(0) + more + cells(6),
-                                  {maskOf(8), "<< /ca .5 >>", group(".5 g /B gs" + cells(0, 8)),
-                                   image(1, 1, gray + "/OC 10 0 R", "00"), "<< /Type /OCG /Name (off) >>"},
-                                  "/Group << /S /Transparency /CS /DeviceGray >>");
+        Objects objects =
+            onePage("1 0 0 rg" + cells(0) + more + cells(6),
+                    {maskOf(8), "<< /ca .5 >>", group(".5 g /B gs" + cells(0, 8)),
+                     image(1, 1, gray + "/OC 10 0 R", "00"), "<< /Type /OCG /Name (off) >>", tiles("/B gs" + cells(0))},
+                    "/Group << /S /Transparency /CS /DeviceGray >>");
         objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [10 0 R] /D << /OFF [10 0 R] >> >> >>";
         objects[4].insert(2, " /Properties << /L 10 0 R >>");
         EXPECT_EQ(cellsOf(renderDirectly(objects,
@@ -998,6 +1007,18 @@ TEST_F(PdfPages, aMaskIsNoWiderWhereItShowsOnePartOnly) {
                                                          image(3, 1, "/ImageMask true /BitsPerComponent 1", "A0")});
     for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
         EXPECT_EQ(std::count(pixels.begin(), pixels.begin() + width, 0), 106);
+}
+
+// The mask has a single row of its thousand.
+TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
+    constexpr int rows = 1000, rowDigits = 250;
+    const std::string empty(500 * rowDigits, '0'), full(rowDigits, 'F'), rest((rows - 501) * rowDigits, '0');
+    const Objects objects = onePage(
+        overPage + "/A Do", {image(1, 1, gray + "/SMask 7 0 R", "00"),
+                             image(1000, rows, "/ColorSpace /DeviceGray /BitsPerComponent 1", empty + full + rest)});
+    const std::vector<uint8_t> pixels = render(objects);
+    EXPECT_GT(std::ranges::count(pixels, 0), 0);
+    EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
@@ -1078,14 +1099,37 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
 }
 
+// Returns PostScript that makes a file.
+std::string writing(const std::string& name, const std::string& bytes) {
+    std::string text = "(" + name + ") (w) file [";
+    for (const unsigned char byte : bytes)
+        text += std::to_string(byte) + " ";
+    return text + "] { 1 index exch write } forall closefile ";
+}
+
+// The first colour is that with L = 0 and the least a, which is a dark red.
+TEST_F(PdfPages, theFirstColourOfACalibratedSpaceIsManagedToo) {
+    CEDLString xyz;
+    IColorManager::Numbers white;
+    for (const double value : {0.9642, 1.0, 0.8249})
+        white.push_back(value);
+    const shared_ptr<IDOMICCProfile> profile = IColorManager::create(root.get())->createXYZProfile(white, {});
+    ASSERT_TRUE(IInputStream::readAllToString(profile->getStream(), xyz));
+    const std::string setup =
+        writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%xyz", xyz) +
+        "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb;XYZ=%ram%xyz) >> setpagedevice ";
+    const auto paint = [&](const std::string& colour) {
+        Objects objects = onePage("/X cs " + colour + cells(0), {});
+        objects[4] = "<< /ColorSpace << /X [/Lab << /WhitePoint [.9642 1 .8249] /Range [90 100 0 0] >>] >> >>";
+        return renderDirectly(objects, setup, "fileband;cc");
+    };
+    const std::vector<uint8_t> expected = paint("0 90 0 sc");
+    EXPECT_NE(expected, paint("0 90 0 sc 0 g"));
+    EXPECT_EQ(paint(""), expected);
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
-    std::string setup;
-    for (const char* name : {"srgb", "gray"}) {
-        setup += "(%ram%" + std::string(name) + ") (w) file [";
-        for (const unsigned char byte : readProfile(std::string(name) + ".icc"))
-            setup += std::to_string(byte) + " ";
-        setup += "] { 1 index exch write } forall closefile ";
-    }
+    std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
 
     // The file's profile is linear, so that its 0.21 is a middle gray.
@@ -1510,6 +1554,33 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
     }
     hostile.push_back("[/Or 7 0 R]");
     EXPECT_EQ(cellsOf(render(hostile)), "K.K.....");
+}
+
+// The first cell's mask is filled with a quarter of an ink that has a plate, the others hold images: in that ink, as a
+// palette of it, and in gray.
+TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
+    const std::string ink = "[/Separation /Gold /DeviceGray " + ramp("1", "0") + "]";
+    const auto picture = [](const std::string& space, const char* sample) {
+        return image(1, 1, "/BitsPerComponent 8 /ColorSpace " + space, sample);
+    };
+    for (const char* blendSpace : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
+        const std::string mask = group("/Ink cs 0.25 scn" + cells(0) +
+                                           "q 10 0 0 10 10 0 cm /C Do 1 0 0 1 1 0 cm /D Do 1 0 0 1 1 0 cm /E Do Q",
+                                       std::string("/CS ") + blendSpace);
+        Objects objects = onePage("/A gs 0 g" + cells(0, 8),
+                                  {maskOf(7), mask, picture(ink, "40"), picture("[/Indexed " + ink + " 0 <40>]", "00"),
+                                   picture("/DeviceGray", "BF")});
+        objects[4].insert(objects[4].find("/Index"), "/Ink " + ink);
+        // Both plates get the same name, so the last one stays.
+        const std::string plate =
+            renderToFile(objects, "<< /SeparationColorNames [/Gold] /SeparationOrder [/Gold /Black] >> setpagedevice ",
+                         "filebandseparation;bits=8");
+        ASSERT_EQ(plate.size(), header + planeSize);
+        for (size_t cell = 0; cell < 8; ++cell)
+            EXPECT_NEAR(static_cast<uint8_t>(plate[header + height / 2 * width + 40 * cell + 20]), cell < 4 ? 64 : 255,
+                        1)
+                << blendSpace << ", " << cell;
+    }
 }
 
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {

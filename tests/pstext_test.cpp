@@ -98,13 +98,19 @@ TEST(FontDictionaries, accentedLettersArePutTogether) {
 
 // The glyph is a bar of 400 x 1 units, which is a hundredth of a pixel high.
 TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
-    const std::string bar =
-        "<< /FontType 2 /Private << /LanguageGroup 1 >> /CharStrings << /.notdef <9f04 f8248cfc2406 0e> >> "
-        ">> base copy 0.01 use 0 0 moveto (a) show picture";
+    const auto barOf = [](const std::string& group) {
+        return "<< /FontType 2 /Private << /LanguageGroup " + group +
+               " >> /CharStrings << /.notdef <9f04 f8248cfc2406 0e> >> >> base copy 0.01 use 0 0 moveto (a) show "
+               "picture";
+    };
+    // Other groups than 0 and 1 are those of ideographs where the hints are bad.
+    const std::string bar = barOf("1"), another = barOf("2");
     const std::string rows = "................ ................ ................ ";
     check({{bar, rows + "................"},
            {"<< /CJKBadHints true >> setuserparams " + bar, rows + "####............"},
            {bar + " << /CJKBadHints true >> setuserparams 0 0 moveto (a) show picture",
+            rows + "................ " + rows + "####............"},
+           {another + " << /CJKBadHints true >> setuserparams 0 0 moveto (a) show picture",
             rows + "................ " + rows + "####............"}},
           fontTools);
 }

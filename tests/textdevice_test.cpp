@@ -1,5 +1,6 @@
 // PostScript's text as a device that keeps text is told of it, and the glyphs that such a device takes from fonts.
 #include "psinstance.h"
+#include "platform/testhost.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/glyphmarkers.h"
 #include "rip/fonts/installed.h"
@@ -135,6 +136,18 @@ TEST_F(TextDevice, copiesOfAFontShareItsProgram) {
     EXPECT_EQ(own.embedded, (std::vector{true, true, false, false}));
 }
 
+// Returns the outline of a glyph as it is fitted to pixels.
+auto fitted(rip_context* ctx, face_program& face, uint32_t glyph) {
+    rip_path* path = path_new(ctx, 32);
+    const ps_holder held(ctx, path);
+    const float scale = 17 / face.units_per_em();
+    outline_builder out(ctx, path, {scale, 0, 0, scale, 0, 0});
+    out.for_pixels = true;
+    device_point advance;
+    EXPECT_TRUE(face.draw(ctx, glyph, out, advance));
+    return std::vector(path->slots, path->slots + path->count);
+}
+
 // A font that is put together from exported glyphs draws what its source draws.
 TEST_F(TextDevice, exportedCharstringsMakeTheSameFont) {
     rip_context* ctx = instance.context;
@@ -152,19 +165,26 @@ TEST_F(TextDevice, exportedCharstringsMakeTheSameFont) {
     const std::unique_ptr<face_program> copy(face_program::open(cff_assemble(font)));
     ASSERT_TRUE(copy);
     // Fitted outlines show that the hints have come along, too.
-    const auto fitted = [ctx](face_program& face, uint32_t glyph) {
-        rip_path* path = path_new(ctx, 32);
-        const ps_holder held(ctx, path);
-        outline_builder out(ctx, path, {0.017F, 0, 0, 0.017F, 0, 0});
-        out.for_pixels = true;
-        device_point advance;
-        EXPECT_TRUE(face.draw(ctx, glyph, out, advance));
-        return std::vector(path->slots, path->slots + path->count);
-    };
     for (uint32_t glyph = 0; glyph < source->glyph_count(); ++glyph) {
         EXPECT_EQ(copy->advance(glyph), glyph == 5 ? 77.5F : source->advance(glyph)) << glyph;
-        EXPECT_TRUE(fitted(*copy, glyph) == fitted(*source, glyph)) << glyph;
+        EXPECT_TRUE(fitted(ctx, *copy, glyph) == fitted(ctx, *source, glyph)) << glyph;
     }
+}
+
+// An installed font outlives the jobs, but not with the settings of the first one that shows it.
+TEST_F(TextDevice, installedFontsFollowTheParametersOfEachJob) {
+    rip_context* ctx = instance.context;
+    const std::string file = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::unique_ptr<face_program> face(face_program::open({file.begin(), file.end()}));
+    ASSERT_TRUE(face);
+    const uint32_t m = face->glyph_of_unicode(ctx, 'm');
+    const auto letter = [&](bool hasHintsOff) {
+        ctx->params.disable_type42_hints = hasHintsOff;
+        return fitted(ctx, *face, m);
+    };
+    const auto plain = letter(true);
+    EXPECT_FALSE(letter(false) == plain);
+    EXPECT_TRUE(letter(true) == plain);
 }
 
 } // namespace

@@ -2,7 +2,7 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
-#include "drun/domadapter/transparencycheck.h"
+#include "drun/domadapter/compositedpage.h"
 #include "drun/halftones.h"
 #include "drun/storedimage.h"
 
@@ -348,13 +348,16 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
-    context.hasTransparency = -1;
+    const auto findTransparency = [&] {
+        return isCompositedPage(m_factory, page, getShownRectangle(page, parameters), context.isVisible);
+    };
     if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
         context.hasTransparency = true;
     } else if (CPageFacts* facts = parameters.pageFacts.get()) {
-        std::call_once(facts->found,
-                       [&] { facts->hasTransparency = hasTransparency(m_factory, page, context.isVisible); });
+        std::call_once(facts->found, [&] { facts->hasTransparency = findTransparency(); });
         context.hasTransparency = facts->hasTransparency;
+    } else {
+        context.hasTransparency = findTransparency();
     }
 }
 

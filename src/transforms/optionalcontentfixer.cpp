@@ -53,13 +53,21 @@ public:
     }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
-        // Most pages have no layers, and their forms and patterns needn't be copied to find that out.
-        if (node && state.depth == 0 && !hasWork(*node)) {
+        bool settled = false;
+        if (node && state.depth == 0) {
             checkAbort();
-            changed = false;
-            return node;
+            settled = descend && settleGroupsInside(*node);
+            // Most pages have no layers, and their forms and patterns needn't be copied to find that out.
+            if (!hasWork(*node)) {
+                changed = settled;
+                if (settled)
+                    tick(node->getNodeType());
+                return node;
+            }
         }
-        return CTransform::transform(node, changed, descend, state);
+        Node result = CTransform::transform(node, changed, descend, state);
+        changed |= settled;
+        return result;
     }
 
     shared_ptr<IDOMImage> transform(Ref<IDOMImage> image, const State&) override {
@@ -96,6 +104,36 @@ public:
     }
 
 private:
+    // Documents may nest layers deeper than the walk, which is recursive, can go. Most pages have no others than these.
+    bool settleGroupsInside(IDOMNode& root) const {
+        bool changed = false;
+        IDOMNode* node = &root;
+        const auto pass = [&] { // goes to what follows the node and all below it
+            while (node != &root && !node->nextSibling())
+                node = node->parentNode();
+            node = node == &root ? nullptr : node->nextSibling();
+        };
+        for (node = root.firstChild(); node;) {
+            const shared_ptr<IOptionalContentDetails> layers =
+                node->getNodeType() == eNodeGroup ? static_cast<IDOMGroup&>(*node).getOptionalContentDetails()
+                                                  : nullptr;
+            changed |= bool(layers);
+            if (layers && !isVisible(layers)) {
+                const Node hidden = node;
+                pass();
+                hidden->getParentNode()->extractChild(hidden);
+                continue;
+            }
+            if (layers)
+                static_cast<IDOMGroup&>(*node).setOptionalContentDetails(nullptr);
+            if (node->firstChild())
+                node = node->firstChild();
+            else
+                pass();
+        }
+        return changed;
+    }
+
     bool isVisible(Ref<IOptionalContentDetails> layers) const {
         return !layers || layers->isVisible(m_event, m_content);
     }

@@ -77,6 +77,22 @@ TEST_F(OptionalContentFixer, hiddenLayersGoAndOthersAreJustContent) {
     EXPECT_FALSE(changed);
 }
 
+TEST_F(OptionalContentFixer, layersCanBeNestedWithoutLimit) {
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 100, 100);
+    shared_ptr<IDOMNode> innermost = page;
+    for (int level = 0; level < 100'000; ++level) {
+        const shared_ptr<IDOMGroup> layer = group(on);
+        innermost->appendChild(layer);
+        innermost = layer;
+    }
+    innermost->appendChild(group(off));
+    innermost->appendChild(group());
+    bool changed = false;
+    EXPECT_EQ(fixer->transform(page, changed), page);
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(outline(*innermost), "(())");
+}
+
 TEST_F(OptionalContentFixer, layersAreFoundInPatternCells) {
     const shared_ptr<IDOMGroup> cell = group();
     cell->appendChild(group(off));

@@ -18,6 +18,7 @@
 #include "transforms/patternconverter.h"
 #include "transforms/strokertransform.h"
 
+#include <functional>
 #include <numbers>
 
 using namespace DIZ;
@@ -299,6 +300,40 @@ TEST_F(OutputTransforms, eachRuleOutlinesOnlyItsOwnStrokes) {
             return false;
         });
         EXPECT_EQ(marks, "stroke outline ") << c.style;
+    }
+}
+
+// PDF has neither strokes whose ends differ nor ones that are painted with a picture.
+TEST_F(OutputTransforms, strokesThatPDFLacksAreOutlinedOnRequest) {
+    const struct {
+        std::function<void(IDOMPathNode& path)> change;
+        void (IStrokerTransform::*enable)(bool outline);
+    } cases[] = {
+        {[&](IDOMPathNode& path) {
+             path.setStroke(IDOMVisualBrush::create(factory, rectangle({0, 0, 9, 9}, solid(0, 1, 0)), {0, 0, 9, 9},
+                                                    {0, 0, 72, 72}));
+         },
+         &IStrokerTransform::setStrokeUntiledBrushes},
+        {[](IDOMPathNode& path) { path.setStrokeEndLineCap(eCapRound); }, &IStrokerTransform::setStrokeMismatchedCaps},
+        {[](IDOMPathNode& path) {
+             path.setStrokeDashArray({6, 9});
+             path.setStrokeDashCap(eCapRound);
+         },
+         &IStrokerTransform::setStrokeMismatchedDashCaps},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMPathNode> path = rectangle({9, 9, 36, 36}, solid(1, 0, 0));
+        path->setStroke(path->getFill());
+        path->setFill(nullptr);
+        c.change(*path);
+        const auto stroker = IStrokerTransform::create(root);
+        stroker->setStrokeAll(false);
+        bool changed = false;
+        stroker->transform(path, changed);
+        EXPECT_FALSE(changed);
+        (*stroker.*c.enable)(true);
+        stroker->transform(path, changed);
+        EXPECT_TRUE(changed && path->getFill() && !path->getStroke());
     }
 }
 

@@ -172,7 +172,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     }
     if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_page.dropsClearMarks()) ||
-        run.getFontRenderingEmSize() == 0 || clipIsEmpty())
+        leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
     const std::optional<Rect> placed = boundsOf(run);

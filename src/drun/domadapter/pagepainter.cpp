@@ -10,9 +10,9 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
-#include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
 #include "dom/nodes/contentdetails.h"
 #include "controller/edlerror.h"
@@ -87,11 +87,14 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
-    m_page.knockout = knockout;
     m_page.isInCell = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
-    m_page.pageHasTransparency = m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : showsTransparency(page);
+    m_page.pageHasTransparency = m_page.hasTransparency >= 0
+                                     ? m_page.hasTransparency != 0
+                                     : isCompositedPage(m_page.factory, page, {0, 0, page.getWidth(), page.getHeight()},
+                                                        [this](const auto& layers) { return !isHidden(layers); });
+    m_page.knockout = knockout && m_page.pageHasTransparency;
 
     m_page.transparency = {};
     sendTransparency(true);

@@ -77,12 +77,9 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
-    const auto shows = [this](const shared_ptr<IDOMBrush>& brush) {
-        return brush && (brush->getOpacity() != 0 || !m_page.dropsClearMarks());
-    };
-    if (!shows(fill))
+    if (fill && leavesOut(*fill))
         fill = nullptr;
-    if (!shows(stroke))
+    if (stroke && leavesOut(*stroke))
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;

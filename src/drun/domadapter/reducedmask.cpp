@@ -6,7 +6,7 @@
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
-#include "rip/raster/marks.h"
+#include "rip/images/downsample.h"
 
 #include <algorithm>
 #include <vector>
@@ -39,25 +39,21 @@ shared_ptr<IDOMImage> makeMask(IEDLClassFactory* factory, const std::vector<uint
 
 shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source, uint32_t width,
                                  uint32_t height) {
-    const uint64_t fineWidth = mask.getWidth(), fineHeight = mask.getHeight();
-    const size_t rowBytes = (size_t{width} + 7) / 8, words = mask.getRowBytes() / 8 + 2;
-    std::vector<uint8_t> reduced(rowBytes * height);
-    std::vector<uint64_t> row(words), joined(words);
-    bool whole = true;
-    for (uint64_t y = 0, fineRow = 0; y < height && whole; ++y) {
-        std::fill(joined.begin(), joined.end(), 0);
-        for (; fineRow < (y + 1) * fineHeight / height; ++fineRow) {
-            whole = readMaskRow(mask, source, row);
-            if (!whole)
-                break;
-            for (size_t i = 0; i < words; ++i)
-                joined[i] |= row[i];
+    const rip::sample_grid grid{int32_t(mask.getWidth()), int32_t(mask.getHeight()), 1, 1};
+    const auto reducer = downsampler_new(rip::downsample_method::cover, grid, int32_t(width), int32_t(height));
+    std::vector<uint8_t> reduced;
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    bool isWhole = true;
+    for (int32_t y = 0; y < grid.height; ++y) {
+        if (isWhole && !readMaskRow(mask, source, row)) {
+            isWhole = false;
+            std::ranges::fill(row, 0);
         }
-        uint8_t* out = reduced.data() + y * rowBytes;
-        int32_t from, to = 0;
-        while (rip::bitrow_find_run(reinterpret_cast<const uint8_t*>(joined.data()), to, int32_t(fineWidth), from, to))
-            for (uint64_t x = uint64_t(from) * width / fineWidth; x <= uint64_t(to - 1) * width / fineWidth; ++x)
-                out[x / 8] |= uint8_t(0x80 >> x % 8);
+        reducer->take(reinterpret_cast<const uint8_t*>(row.data()), nullptr);
+        if (reducer->ready()) {
+            const uint8_t* finished = reducer->next();
+            reduced.insert(reduced.end(), finished, finished + (width + 7) / 8);
+        }
     }
     return makeMask(factory, reduced, width, height);
 }

@@ -2,6 +2,7 @@
 #include "controller/values/pvalue.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domnode.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "drun/domadapter/painter.h"
@@ -30,6 +31,10 @@ blend_mode engineBlendMode(eBlendMode mode) {
         blend_mode::luminosity,
     };
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
+}
+
+bool CPainter::leavesOut(const IDOMBrush& brush) const {
+    return m_page.dropsClearMarks() && (brush.getOpacity() == 0 || (!m_keepsColor && getColorAlpha(brush) == 0));
 }
 
 CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,

@@ -39,7 +39,9 @@ bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush
             paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush(), knockout));
 }
 
-bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
+} // namespace
+
+bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
     switch (node.getNodeType()) {
     case eNodePath: {
         auto& path = static_cast<IDOMPathNode&>(node);
@@ -69,14 +71,12 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) 
     }
 }
 
-} // namespace
-
 bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& root, bool knockout) {
     return containsNode(root, [&](IDOMNode& node) {
         if (node.getNodeType() == eNodeTransparencyGroup && !knockout &&
             static_cast<IDOMTransparencyGroup&>(node).getKnockout() && checkNodeForTransparency(factory, node, true))
             return true;
-        return nodeIsComposited(factory, node, knockout);
+        return isCompositedNode(factory, node, knockout);
     });
 }
 
@@ -112,7 +112,7 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,
         const auto layers = isVisible ? getLayersOf(*visited) : nullptr;
         if (layers && !isVisible(*layers))
             continue;
-        if (nodeIsComposited(factory, *visited, true))
+        if (isCompositedNode(factory, *visited, true))
             return true;
         walk.addContents(visited);
     }

@@ -11,8 +11,10 @@ class IOptionalContentDetails;
 
 namespace DIZ {
 
+// Tells whether the node itself is composited, whatever it holds. An opacity of 0 counts only with `knockout`.
+bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
 // Looks at the node and all that it is drawn with, but not at invisible text, nor at layers for which isVisible answers
-// false. This is done once for a page: see CPageContext::hasTransparency.
+// false. For a whole page, isCompositedPage gives a closer answer.
 bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,
                      const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible = {});
 // This is the same test for writers: the glyphs of Type 3 fonts count, and an opacity of 0 counts only within a

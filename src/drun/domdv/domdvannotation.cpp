@@ -53,7 +53,7 @@ public:
             open(IDOMGroup::create(m_device.getClassFactory(), back));
     }
 
-    IDOMNode& getTarget() override { return *m_target; }
+    IDOMNode* findNode() override { return m_target.get(); }
 
     // The form's matrix gets the step into the page model's space, in which its bounds begin at the origin.
     void popState() override {

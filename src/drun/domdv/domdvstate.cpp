@@ -29,9 +29,25 @@ IDomDvState* IDomDvState::findBelow(CDomDvInstance& instance) {
     return isPlain ? top->m_below : top;
 }
 
-IDOMNode& IDomDvState::getMarkedTarget() { return m_instance.getMarks().enter(m_level, getTarget()); }
-IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getMarkedTarget() : m_instance.getRoot(); }
-IDOMNode& IDomDvState::getTarget() { return getTargetBelow(); }
+IDOMNode& IDomDvState::getTarget() {
+    CDomDvMarks& marks = m_instance.getMarks();
+    std::vector<IDomDvState*> waiting;
+    IDOMNode* node = nullptr;
+    for (IDomDvState* state = this; state && !node; state = state->m_below) {
+        node = state->findNode();
+        if (node)
+            node = &marks.enter(state->m_level, *node);
+        else
+            waiting.push_back(state);
+    }
+    if (!node)
+        node = &m_instance.getRoot();
+    for (; !waiting.empty(); waiting.pop_back())
+        node = &marks.enter(waiting.back()->m_level, waiting.back()->makeNode(*node));
+    return *node;
+}
+
+IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getTarget() : m_instance.getRoot(); }
 
 CDomDvGState::CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDomDvState kind)
     : IDomDvState(instance, kind), identifier(gs.save_counts) {}
@@ -44,34 +60,16 @@ CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs
 
 CDomDvClipState::~CDomDvClipState() { rip::ps_unref(m_instance.getDevice()->getEngineContext(), m_engineClip); }
 
-// Clips can be nested deeper than the stack has room for, so those around this one get their groups first, from the
-// outermost inward.
-void CDomDvClipState::makeGroupsAround() {
-    std::vector<CDomDvClipState*> missing;
-    for (IDomDvState* level = getBelow(); level && isGState(*level); level = level->getBelow()) {
-        if (level->getStateKind() != eStateClip)
-            continue;
-        auto* clip = static_cast<CDomDvClipState*>(level);
-        if (clip->m_target)
-            break;
-        missing.push_back(clip);
-        if (clip->m_path.isEmpty)
-            break;
-    }
-    for (size_t i = missing.size(); i-- > 0;)
-        missing[i]->getTarget();
+IDOMNode* CDomDvClipState::findNode() {
+    // What an empty clip hides isn't kept.
+    if (!m_target && m_path.isEmpty)
+        m_target = IDOMGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), m_path.geometry);
+    return m_target.get();
 }
 
-IDOMNode& CDomDvClipState::getTarget() {
-    if (!m_target) {
-        IEDLClassFactory* factory = m_instance.getDevice()->getClassFactory();
-        m_target = IDOMGroup::create(factory, Matrix(), m_path.geometry);
-        // What an empty clip hides isn't kept.
-        if (!m_path.isEmpty) {
-            makeGroupsAround();
-            getTargetBelow().appendChild(m_target);
-        }
-    }
+IDOMNode& CDomDvClipState::makeNode(IDOMNode& below) {
+    m_target = IDOMGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), m_path.geometry);
+    below.appendChild(m_target);
     return *m_target;
 }
 

@@ -35,16 +35,21 @@ public:
     eDomDvState getStateKind() const { return m_kind; }
     // Returns the next level below that may have a node, or null where the instance's root is what lies below.
     IDomDvState* getBelow() const { return m_below; }
-    // Returns the node that marks are appended to. A level without a node of its own returns that of the level below.
-    virtual DIZ::IDOMNode& getTarget();
-    // Does the same within the marked content that lies on this level.
-    DIZ::IDOMNode& getMarkedTarget();
+    // Returns the node that marks are appended to, within the marked content that lies on this level.
+    DIZ::IDOMNode& getTarget();
     // Marked content around this level has ended: what follows needs a node outside it.
     virtual void interrupt() {}
     // The level ends: its result goes to the level below.
     virtual void popState() {}
 
 protected:
+    // Levels can be nested deeper than the stack has room for. So getTarget goes down with findNode to the nearest
+    // level that has a node already, and comes up again with makeNode.
+    //
+    // Returns the level's node, or null if that can't be told without the level below.
+    virtual DIZ::IDOMNode* findNode() { return nullptr; }
+    // Returns a new node in `below`, or `below` itself for a level that has none of its own.
+    virtual DIZ::IDOMNode& makeNode(DIZ::IDOMNode& below) { return below; }
     DIZ::IDOMNode& getTargetBelow() const;
 
     CDomDvInstance& m_instance;
@@ -81,14 +86,15 @@ public:
                     const shared_ptr<DIZ::IDOMNode>& clipped);
     ~CDomDvClipState() override;
 
-    DIZ::IDOMNode& getTarget() override;
     void interrupt() override { m_target.reset(); }
     // Returns the engine's clip path that this clip has led to.
     const rip::rip_path* getEngineClip() const { return m_engineClip; }
 
-private:
-    void makeGroupsAround();
+protected:
+    DIZ::IDOMNode* findNode() override;
+    DIZ::IDOMNode& makeNode(DIZ::IDOMNode& below) override;
 
+private:
     CPath m_path;
     rip::rip_path* const m_engineClip; // The state holds a reference to it.
     shared_ptr<DIZ::IDOMNode> m_target;

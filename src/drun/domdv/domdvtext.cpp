@@ -64,16 +64,24 @@ bool CTextRun::extend(const CTextRun& run) {
 
 // ----- text objects
 
-IDOMNode& CDomDvTextState::getTarget() {
+bool CDomDvTextState::keepsGroup() const {
     const CDomDevice& device = *m_instance.getDevice();
-    if (m_closed || !device.hasTransparency() || !device.getTextKnockout())
-        return getTargetBelow();
+    return !m_closed && device.hasTransparency() && device.getTextKnockout();
+}
+
+IDOMNode* CDomDvTextState::findNode() {
+    if (!keepsGroup())
+        return nullptr;
     if (m_group && m_group->nextSibling()) // an opaque mark has come since, and the next one must lie over it
         interrupt();
-    if (!m_group) {
-        m_group = m_instance.createPlainGroup(true);
-        getTargetBelow().appendChild(m_group);
-    }
+    return m_group.get();
+}
+
+IDOMNode& CDomDvTextState::makeNode(IDOMNode& below) {
+    if (!keepsGroup())
+        return below;
+    m_group = m_instance.createPlainGroup(true);
+    below.appendChild(m_group);
     return *m_group;
 }
 
@@ -115,13 +123,13 @@ void CDomDvInstance::endText() {
 
 // ----- glyphs that are drawn where they stand
 
-IDOMNode& CDomDvBuildcharType3GlyphState::getTarget() {
+IDOMNode& CDomDvBuildcharType3GlyphState::makeNode(IDOMNode& below) {
     const CDomDevice& device = *m_instance.getDevice();
-    if (!m_group && device.hasTransparency() && (device.getTextKnockout() || m_isShapeOnly)) {
-        m_group = m_instance.createPlainGroup(m_isShapeOnly);
-        getTargetBelow().appendChild(m_group);
-    }
-    return m_group ? *m_group : getTargetBelow();
+    if (!device.hasTransparency() || !(device.getTextKnockout() || m_isShapeOnly))
+        return below;
+    m_group = m_instance.createPlainGroup(m_isShapeOnly);
+    below.appendChild(m_group);
+    return *m_group;
 }
 
 void CDomDvInstance::beginType3Glyph() { m_states.push_back(std::make_unique<CDomDvBuildcharType3GlyphState>(*this)); }

@@ -49,9 +49,12 @@ class CDomDvBuildcharType3GlyphState : public IDomDvState {
 public:
     explicit CDomDvBuildcharType3GlyphState(CDomDvInstance& instance) : IDomDvState(instance, eStateType3Glyph) {}
 
-    DIZ::IDOMNode& getTarget() override;
     // The glyph only has a shape, which is painted once: its marks don't show through each other.
     void setShapeOnly() { m_isShapeOnly = true; }
+
+protected:
+    DIZ::IDOMNode* findNode() override { return m_group.get(); }
+    DIZ::IDOMNode& makeNode(DIZ::IDOMNode& below) override;
 
 private:
     shared_ptr<DIZ::IDOMNode> m_group;
@@ -63,14 +66,20 @@ class CDomDvTextState : public IDomDvState {
 public:
     explicit CDomDvTextState(CDomDvInstance& instance) : IDomDvState(instance, eStateText) {}
 
-    DIZ::IDOMNode& getTarget() override;
     void interrupt() override;
     void popState() override { close(); }
     // The text object has ended. Clips that were made in it may outlive it.
     void close();
     bool isClosed() const { return m_closed; }
 
+protected:
+    DIZ::IDOMNode* findNode() override;
+    DIZ::IDOMNode& makeNode(DIZ::IDOMNode& below) override;
+
 private:
+    // True while what is drawn is kept together, to knock out what lies below it.
+    bool keepsGroup() const;
+
     shared_ptr<DIZ::IDOMNode> m_group;
     bool m_closed = false;
 };

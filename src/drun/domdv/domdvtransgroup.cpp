@@ -55,8 +55,8 @@ void CDomDvTransGroupState::setObject(const shared_ptr<IPDFFarReference>& object
 }
 
 // A page is composited as an isolated group anyhow: its content needs no group of its own unless it knocks out.
-IDOMNode& CDomDvTransGroupState::getTarget() {
-    return m_group && (!m_ofPage || m_group->getKnockout()) ? *m_group : getTargetBelow();
+IDOMNode* CDomDvTransGroupState::findNode() {
+    return m_group && (!m_ofPage || m_group->getKnockout()) ? m_group.get() : nullptr;
 }
 
 void CDomDvTransGroupState::popState() {

@@ -14,7 +14,6 @@ public:
     CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params);
     ~CDomDvTransGroupState() override;
 
-    DIZ::IDOMNode& getTarget() override;
     void popState() override;
 
     bool isSoftMask() const { return m_softMask; }
@@ -25,6 +24,9 @@ public:
     void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }
     void setBackdropColour(const shared_ptr<DIZ::IDOMColor>& colour) { m_backdrop = colour; }
     void setSignature(int32_t signature) { m_signature = signature; }
+
+protected:
+    DIZ::IDOMNode* findNode() override;
 
 private:
     shared_ptr<DIZ::IDOMTransparencyGroup> m_group; // If it is null, marks go to the level below.

@@ -261,7 +261,7 @@ void CDomDvInstance::endFormContent(const rip::pdf_stream& stream) { endMarksFro
 
 IDOMNode& CDomDvInstance::getTarget() {
     flushText();
-    return m_states.back()->getMarkedTarget();
+    return m_states.back()->getTarget();
 }
 
 } // namespace DrunVexa

@@ -169,9 +169,10 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
     const state_tables tables(ctx);
     const bool overprint = ctx->gs->overprint();
     const int target = colorant ? int{colorant_process_index(colorant)} : int{colorant_other};
-    // Where the device has no red, green and blue light, plates of these names hold spot inks.
+    // Where neither the device nor the group that the plane is for has red, green and blue light, plates of these names
+    // hold spot inks.
     const bool spot_of_light_name = target >= colorant_red && target <= colorant_blue &&
-                                    !(ctx->gs->process_models & (model_rgb | model_rgb_as_cmyk));
+                                    !((ctx->gs->process_models | model) & (model_rgb | model_rgb_as_cmyk));
     const bool process = target >= 0 && !spot_of_light_name;
     plane_values result = plane_values::written;
 

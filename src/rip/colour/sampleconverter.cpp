@@ -18,16 +18,11 @@
 namespace rip {
 namespace {
 
-// Its colorants have no plates of their own, or somebody wants the alternate colour all the same.
+// Are its colorants without plates of their own?
 bool takes_alternate(rip_context* ctx, const colour_record& c) {
-    if (!(c.flags & (cspace_separation | cspace_devicen)))
-        return false;
-    if (c.flags & cspace_devicen ? c.dn_not_rendered != 0
-                                 : !colour_colorant_renderable(ctx, c.colorant, cspace_separation))
-        return true;
-    int32_t forced = 0;
-    static_cast<void>(dev_control(ctx, control::force_alternates, &forced));
-    return forced != 0;
+    if (c.flags & cspace_devicen)
+        return c.dn_not_rendered != 0;
+    return c.flags & cspace_separation && !colour_colorant_renderable(ctx, c.colorant, cspace_separation);
 }
 
 // Only devices that paint pixels need CIE-based colours converted; others keep them as the document has them.

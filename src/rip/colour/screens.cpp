@@ -69,7 +69,9 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     // Where the pixels are oblong, several of them may make a square. Cells with corners on those squares keep their
     // shape and angle better.
     const auto pixels_in_square = [&e](double fine, double coarse) {
-        return !e.accurate && fine > coarse && std::fmod(fine, coarse) == 0 ? static_cast<int32_t>(fine / coarse) : 1;
+        constexpr double most = 64; // Beyond that, the squares would take too much memory.
+        const bool makes_square = fine > coarse && fine <= most * coarse && std::fmod(fine, coarse) == 0;
+        return makes_square && !e.accurate ? static_cast<int32_t>(fine / coarse) : 1;
     };
     const int32_t columns = pixels_in_square(xres, yres), rows = pixels_in_square(yres, xres);
     xres /= columns;
@@ -79,7 +81,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const double turns = quarter_turns < 0 ? quarter_turns + 4 : quarter_turns;
     const double rest = std::fmod(double{e.requested_angle}, 90);
     const double angle = (rest < 0 ? rest + 90 : rest) * std::numbers::pi / 180;
-    const double limit = params.max_screen_item > 0 ? params.max_screen_item : 1 << 20;
+    const double limit = double(params.max_screen_item > 0 ? params.max_screen_item : 1 << 20) / columns / rows;
 
     // The sides of a tile must fit into 32 bits, and those of a cell must have pixels for more than one level.
     const double coarsest = std::max(xres, yres) / (1 << 20);
@@ -88,6 +90,7 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
         frequency = std::min({std::max(frequency * params.multiply90, coarsest), xres / 2, yres / 2});
     int cells = e.accurate ? std::clamp(params.oversample_screens, 1, 16) : 1;
     bool is_smallest = false; // A finer screen had no pixels, so this one stands even if it is above the limit.
+    bool may_double = !e.accurate;
     for (;;) {
         cell_sides(xres, yres, angle, frequency, cells).round_into(e);
         const int64_t area = int64_t{e.px} * e.qy - int64_t{e.qx} * e.py;
@@ -100,9 +103,9 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
                 --cells;
             else
                 frequency *= std::sqrt(box / limit);
-        } else if (!e.accurate && cells == 1 && page && page->super_cell_limit > area &&
-                   area < params.max_super_screen) {
+        } else if (may_double && page && page->super_cell_limit > area && area < params.max_super_screen) {
             cells = 2;
+            may_double = false;
         } else {
             break;
         }
@@ -256,9 +259,9 @@ struct spot_sampler {
     bool is_bitmap = false; // The spot function answers 1 and 0.
 
     device_point cell_point(int32_t x, int32_t y) const {
-        // A little off the centre, lest symmetrical pixels tie.
+        // A little off the corner, lest symmetrical pixels tie.
         const double px = entry->px, py = entry->py, qx = entry->qx, qy = entry->qy, det = px * qy - qx * py;
-        const double dx = x + 0.55, dy = y + 0.55;
+        const double dx = x + 0.05, dy = y + 0.05;
         const double u = (dx * qy - dy * qx) / det * entry->cells, v = (dy * px - dx * py) / det * entry->cells;
         float across = static_cast<float>(u - std::floor(u)), along = static_cast<float>(v - std::floor(v));
         for (int i = 0; i < entry->quarter_turns; ++i)

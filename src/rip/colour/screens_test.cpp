@@ -47,6 +47,14 @@ TEST_F(ScreensTest, CellsOnTheDeviceGrid) {
     EXPECT_NEAR(accurate.frequency, 85, 0.1);
 }
 
+TEST_F(ScreensTest, CellsAreDoubledWithinTheLimit) {
+    page.super_cell_limit = 1000;
+    ctx->params.max_super_screen = 1000;
+    EXPECT_EQ(fit(60, 45, 600).cells, 2);
+    ctx->params.max_screen_item = 200; // One cell takes 196 pixels.
+    EXPECT_EQ(fit(60, 45, 600).cells, 1);
+}
+
 // The page is covered without gaps, and the pattern repeats by both vectors.
 TEST_F(ScreensTest, BricksFollowTheLattice) {
     for (const auto& [px, py, qx, qy] : {std::array{10, 3, -3, 10}, {7, 7, -7, 7}, {10, 0, 0, 8}, {14, 6, -6, 14}}) {

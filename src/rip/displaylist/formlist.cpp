@@ -196,8 +196,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     if (swallows(request) || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    if (s.open_spaces.makes_transparent(request, data, argument))
-        list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
     switch (request) {
     case control::initial_clip:
@@ -230,10 +228,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
-        if (!data) { // See pdf_tell_clear_mark.
-            list->flags |= dl_has_clear_mark;
-            return rip_status::ok;
-        }
         // Cells begin with plain marks, and can be repeated quickly if nothing else is said.
         if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(data, argument))
             return rip_status::ok;

@@ -20,11 +20,10 @@ enum dl_flags : uint32_t {
     dl_has_image = 0x4,
     dl_has_overprint = 0x40,
     dl_font_changed = 0x80,
-    dl_has_transparency = 0x200,
+    dl_has_transparency = 0x200, // A mark within the clip is composited.
     dl_has_controls = 0x400,
-    dl_has_blending = 0x1000,   // A mark has another blend mode than Normal.
-    dl_has_clear_mark = 0x4000, // A wholly transparent mark was left out. The page is composited all the same.
-    dl_has_stencil = 0x2000,    // An image is a stencil, and may be dithered where it lies on the page.
+    dl_has_blending = 0x1000, // A mark has another blend mode than Normal.
+    dl_has_stencil = 0x2000,  // An image is a stencil, and may be dithered where it lies on the page.
 };
 
 // Its object type is type_display_list.
@@ -57,9 +56,7 @@ struct display_list : ps_object {
 };
 
 // True if the marks of a page are composited.
-inline bool dl_is_composited(const display_list& page) {
-    return page.flags & (dl_has_transparency | dl_has_clear_mark);
-}
+inline bool dl_is_composited(const display_list& page) { return page.flags & dl_has_transparency; }
 
 // Returns the bytes that all lists of the context keep in memory: those of forms, cells and pages.
 int64_t dl_total_bytes(const rip_context* ctx);

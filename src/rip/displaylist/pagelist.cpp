@@ -184,16 +184,10 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (how == handling::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    if (s.open_spaces.makes_transparent(request, data, argument))
-        list->flags |= dl_has_transparency;
     s.open_spaces.follow(ctx, request, data, argument);
+    if (s.open_spaces.composites_page())
+        list->flags |= dl_has_transparency;
     switch (request) {
-    case control::transparency_params:
-        if (!data) { // See pdf_tell_clear_mark.
-            list->flags |= dl_has_clear_mark;
-            return rip_status::ok;
-        }
-        break;
     case control::colour_conversion_here:
         return dl_record_params(ctx, list);
     case control::pattern_colour:

@@ -79,7 +79,14 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     ++s.marks;
 }
 
-void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y) {
+// What is transparent inside a pattern's cells is so where they are painted.
+uint32_t transparency_of_cells(const colour_record& c) {
+    const display_list* cell = c.is_pattern() && c.pattern && c.pattern->tiling ? c.pattern->tiling->cell : nullptr;
+    return cell ? cell->flags & dl_has_transparency : 0;
+}
+
+// A mark has been recorded. If it lies within the clip, the list's box grows, and the list gets the flags `shown`.
+void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y, uint32_t shown) {
     if (list->marks_inside_clip) {
         const region* all = list->clip->region;
         list->marks_inside_clip = all && all->single_rect && box.x0 - margin_x >= static_cast<float>(all->x0) &&
@@ -93,12 +100,15 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     if (list->store->open_spaces.draws_mask()) // Only what is seen through the mask appears.
         return;
     path_stroke_outline(ctx, clip);
-    box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
-    box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
-    box.y0 = std::max(box.y0 - margin_y, clip->box.y0);
-    box.y1 = std::min(box.y1 + margin_y, clip->box.y1);
+    box = {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y};
+    const device_box& within = clip->box;
+    const bool only_touches = box.x0 >= within.x1 || box.x1 <= within.x0 || box.y0 >= within.y1 || box.y1 <= within.y0;
+    box = {std::max(box.x0, within.x0), std::min(box.x1, within.x1), std::max(box.y0, within.y0),
+           std::min(box.y1, within.y1)};
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
+    if (!only_touches)
+        list->flags |= shown | (list->store->open_spaces.composites_marks() ? dl_has_transparency : 0U);
     device_box& all = list->box;
     all = {std::min(all.x0, box.x0), std::max(all.x1, box.x1), std::min(all.y0, box.y0), std::max(all.y1, box.y1)};
 }
@@ -372,10 +382,9 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
         status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
-    // What is transparent inside a pattern's cells is so on the page.
     if (const colour_record& c = s.ctx->gs->colour; shows_colour && c.is_pattern() && c.pattern && c.pattern->tiling)
         if (const display_list* cell = c.pattern->tiling->cell)
-            list->flags |= cell->flags & (dl_has_transparency | dl_has_blending | dl_has_clear_mark);
+            list->flags |= cell->flags & dl_has_blending;
     return status == rip_status::ok ? need_colour(s) : status;
 }
 
@@ -458,7 +467,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     if (erases)
         dl_box_reset(list);
     else
-        grow_box(ctx, list, box, margin_x, margin_y);
+        grow_box(ctx, list, box, margin_x, margin_y, transparency_of_cells(gs->colour));
     return rip_status::ok;
 }
 
@@ -484,7 +493,7 @@ rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run)
         if (g.glyph)
             g.glyph->pinned = true;
     list->flags |= dl_has_glyphs;
-    grow_box(ctx, list, box, 0, 0);
+    grow_box(ctx, list, box, 0, 0, transparency_of_cells(ctx->gs->colour));
     return rip_status::ok;
 }
 
@@ -520,7 +529,7 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
     rip_path* clip = ctx->gs->clip;
     path_stroke_outline(ctx, clip);
     reaches(s, mark, rows_of(clip->box, 0));
-    grow_box(ctx, list, clip->box, 0, 0);
+    grow_box(ctx, list, clip->box, 0, 0, 0);
     return rip_status::ok;
 }
 
@@ -539,13 +548,12 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     const float dx = placement.ctm.tx - other->recorded.ctm.tx, dy = placement.ctm.ty - other->recorded.ctm.ty;
     device_box box = other->box;
     box = {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy};
-    const bool always = other->flags & (dl_has_controls | dl_has_transparency);
+    const bool always = other->flags & dl_has_controls;
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
-        grow_box(ctx, list, box, 0, 0);
-    list->flags |=
-        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls |
-                        dl_has_overprint | dl_has_blending | dl_has_stencil | dl_has_clear_mark);
+        grow_box(ctx, list, box, 0, 0, other->flags & dl_has_transparency);
+    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_controls | dl_has_overprint |
+                                   dl_has_blending | dl_has_stencil);
     return rip_status::ok;
 }
 
@@ -797,8 +805,8 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;
     r->y1 = reached.y1;
-    list->flags |= dl_has_image | (image->kind == image_kind::stencil ? dl_has_stencil : 0U);
-    grow_box(ctx, list, box, 0, 0);
+    list->flags |= dl_has_image | (samples ? 0U : dl_has_stencil);
+    grow_box(ctx, list, box, 0, 0, samples ? 0 : transparency_of_cells(ctx->gs->colour));
     s.image = std::move(r);
     return rip_status::ok;
 }

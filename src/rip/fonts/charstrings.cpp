@@ -13,7 +13,7 @@ namespace rip {
 namespace {
 
 // What a Private dictionary says about hints.
-cff_private private_values(const rip_context* ctx, const ps_dict* priv) {
+cff_private private_values(const ps_dict* priv) {
     cff_private p;
     p.nominal_width = t1_converter::nominal_width;
     const auto number = [&](ps_value key, float usual) {
@@ -42,8 +42,6 @@ cff_private private_values(const rip_context* ctx, const ps_dict* priv) {
     p.blue_scale = number("BlueScale"_n, p.blue_scale);
     p.blue_shift = static_cast<int32_t>(number("BlueShift"_n, 7));
     p.blue_fuzz = static_cast<int32_t>(number("BlueFuzz"_n, 1));
-    if (int32_t group; ps_get_int(font_entry(priv, "LanguageGroup"_n), &group))
-        p.language_group = t1_language_group(group, ctx->params.cjk_bad_hints);
     p.expansion_factor = number("ExpansionFactor"_n, p.expansion_factor);
     p.force_bold = font_entry(priv, "ForceBold"_n).is_true();
     return p;
@@ -60,7 +58,10 @@ void charstring_workspace::follow(const user_params& params) {
 dict_charstrings::dict_charstrings(rip_context* ctx, const ps_dict* font)
     : context(ctx), hidden(ctx, ps_ref(ps_value(font_dict_entry(font, "Private"_n)))) {
     const ps_dict* priv = hidden.get().as<ps_dict>();
-    values = private_values(ctx, priv);
+    values = private_values(priv);
+    if (int32_t group; ps_get_int(font_entry(priv, "LanguageGroup"_n), &group))
+        given_group = group;
+    interpret_language_group();
     type2 = font_int_entry(font, "FontType"_n, 1) == 2 || font_int_entry(font, "CharstringType"_n, 1) == 2;
     skip = font_int_entry(priv, "lenIV"_n, type2 ? -1 : 4);
     masters = font_weight_vector(font);
@@ -70,6 +71,11 @@ dict_charstrings::dict_charstrings(rip_context* ctx, const ps_dict* font)
     values.nominal_width = font_real_entry(priv, "nominalWidthX"_n, 0);
     index_subroutines(font_entry(priv, "Subrs"_n), local_bytes, values.subrs);
     index_subroutines(font_entry(priv, "GlobalSubrs"_n), global_bytes, global_subrs);
+}
+
+void dict_charstrings::interpret_language_group() {
+    if (given_group)
+        values.language_group = t1_language_group(*given_group, context->params.cjk_bad_hints);
 }
 
 void dict_charstrings::index_subroutines(ps_value list, byte_buffer& bytes, cff_index& index) const {
@@ -142,6 +148,7 @@ void dict_charstrings::try_out(charstring_workspace& work, font_bytes charstring
 bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance) {
     work.shape.clear();
     work.follow(context->params);
+    interpret_language_group();
     const byte_buffer plain = t1_decrypt(charstring, skip);
     if (answers) {
         answers->used = 0;
@@ -175,8 +182,8 @@ bool dict_charstrings::draw(charstring_workspace& work, font_bytes charstring, f
     if (charstring.empty())
         return false;
     t2_hints* hints = out.worth_fitting(units) ? work.hints.at_size(out.to_device()) : nullptr;
-    out.note_language_group(values.language_group);
     const bool fine = run(work, charstring, hints, advance);
+    out.note_language_group(values.language_group);
     if (hints)
         out.in_device_space();
     work.shape.replay(out);

@@ -84,11 +84,13 @@ private:
     byte_buffer standard_glyph(int code) override;
     own_call call_own(int number, std::span<const double> arguments, std::vector<double>& results) override;
     ps_value own_procedure(int number) const;
+    void interpret_language_group();
     void index_subroutines(ps_value list, byte_buffer& bytes, cff_index& index) const;
     bool run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance);
 
     rip_context* context;
-    ps_holder hidden; // This is the Private dictionary, or 0.
+    ps_holder hidden;                   // This is the Private dictionary, or 0.
+    std::optional<int32_t> given_group; // This is the LanguageGroup. CJKBadHints decides what it means.
     bool type2;
     int skip; // This is lenIV, the number of random bytes that begin each charstring.
     // Type 2 charstrings call their subroutines through an INDEX.

@@ -37,13 +37,16 @@ struct face_program::state : charstring_workspace {
     std::unordered_map<uint32_t, uint32_t> glyphs_by_character; // fonts without a Unicode map
 
     std::unique_ptr<tt_hinter> hinter;
-    std::optional<bool> wants_instructions; // settled at definefont, or when the first glyph is fitted
+    std::optional<bool> has_hints_off; // This is the DisableType42Hints of prepare_hints.
     std::unique_ptr<program_description> description;
     bool in_device = false; // the shape is fitted to pixels
 
     bool open(int index, tt_glyph_source* source);
     // Fits the glyph to pixels where `device` is given and the font tells how.
     bool outline(rip_context* ctx, uint32_t glyph, float& advance, outline_builder* device = nullptr);
+    bool wants_instructions(const rip_context* ctx) const {
+        return truetype->max.stack && !has_hints_off.value_or(ctx && ctx->params.disable_type42_hints);
+    }
     bool start_hinter(rip_context* ctx);
     bool fit_truetype(rip_context* ctx, uint32_t glyph, outline_builder& device);
     t2_hints* hints_for(const rip_matrix& own, const outline_builder* device);
@@ -160,22 +163,23 @@ bool overlook_broken_hints(rip_context* ctx, std::string_view warning) {
 } // namespace
 
 bool face_program::state::start_hinter(rip_context* ctx) {
-    if (!wants_instructions)
-        wants_instructions = truetype->max.stack && !(ctx && ctx->params.disable_type42_hints);
-    if (hinter || !*wants_instructions)
+    if (hinter || !wants_instructions(ctx))
         return true;
     hinter = std::make_unique<tt_hinter>(*truetype);
     return hinter->usable() ||
            overlook_broken_hints(ctx, "Invalid TrueType Font Program: Hinting disabled for current font");
 }
 
-bool face_program::prepare_hints(rip_context* ctx) { return !s->truetype || s->start_hinter(ctx); }
+bool face_program::prepare_hints(rip_context* ctx) {
+    s->has_hints_off = ctx->params.disable_type42_hints;
+    return !s->truetype || s->start_hinter(ctx);
+}
 
 bool face_program::state::fit_truetype(rip_context* ctx, uint32_t glyph, outline_builder& device) {
     if (!device.worth_fitting(units) || glyph >= truetype->glyph_count())
         return false;
     device.refused = !start_hinter(ctx);
-    if (!hinter || !hinter->usable())
+    if (!hinter || !hinter->usable() || !wants_instructions(ctx))
         return false;
     const rip_matrix& m = device.to_device();
     const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);

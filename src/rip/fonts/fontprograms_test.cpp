@@ -14,7 +14,11 @@
 
 #include <cmath>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
 #include <random>
+#include <sstream>
 
 namespace rip {
 
@@ -265,6 +269,64 @@ TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
     }
 }
 
+// Type 2 operators by these names, and those that Type 1 has in common with them.
+static byte_buffer charstring(const std::string& program) {
+    static const std::map<std::string, std::string> operators = {
+        {"and", "\x0c\x03"},   {"seac", "\x0c\x06"},   {"or", "\x0c\x04"},    {"not", "\x0c\x05"},
+        {"abs", "\x0c\x09"},   {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},   {"div", "\x0c\x0c"},
+        {"neg", "\x0c\x0e"},   {"eq", "\x0c\x0f"},     {"call", "\x0c\x10"},  {"pop", "\x0c\x11"},
+        {"drop", "\x0c\x12"},  {"put", "\x0c\x14"},    {"get", "\x0c\x15"},   {"ifelse", "\x0c\x16"},
+        {"mul", "\x0c\x18"},   {"sqrt", "\x0c\x1a"},   {"dup", "\x0c\x1b"},   {"exch", "\x0c\x1c"},
+        {"index", "\x0c\x1d"}, {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"}, {"hflex", "\x0c\x22"},
+        {"flex", "\x0c\x23"},  {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"}, {"rlineto", "\x05"},
+        {"hlineto", "\x06"},   {"closepath", "\x09"},  {"hsbw", "\x0d"},      {"endchar", "\x0e"},
+        {"rmoveto", "\x15"}};
+    std::istringstream words(program);
+    byte_buffer code;
+    for (std::string word; words >> word;) {
+        if (const auto known = operators.find(word); known != operators.end())
+            code.insert(code.end(), known->second.begin(), known->second.end());
+        else
+            code.push_back(static_cast<uint8_t>(std::stoi(word) + 139)); // -107 to 107
+    }
+    return code;
+}
+
+TEST_F(FontPrograms, type2OperatorsDrawAsInFreeType) {
+    const char* const programs[] = {"7 3 and 10 mul 5 0 and 20 mul 0 0 or 30 mul 0 9 or 40 mul hlineto",
+                                    "0 not 50 mul 7 not 1 add 60 mul -70 abs 30 abs hlineto",
+                                    "100 3 sub 90 4 div 45 neg 4 4 eq 5 6 eq add 17 mul hlineto",
+                                    "1 2 3 4 drop drop 40 mul 30 7 put exch 7 get hlineto",
+                                    "10 20 1 2 ifelse 30 40 2 1 ifelse 50 60 3 3 ifelse 81 sqrt hlineto",
+                                    "50 dup add 10 20 30 2 index hlineto",
+                                    "10 20 30 40 4 1 roll hlineto",
+                                    "10 20 30 40 50 5 -2 roll drop hlineto",
+                                    "10 20 30 40 -1 index drop 3 0 roll hlineto",
+                                    "20 30 15 40 40 30 20 hflex",
+                                    "20 5 30 15 40 40 30 -12 20 hflex1",
+                                    "20 5 30 15 40 3 40 -3 30 -12 20 -6 50 flex",
+                                    "20 5 30 15 40 3 40 -3 30 -12 20 flex1",
+                                    "5 20 15 30 3 40 -3 40 -12 30 20 flex1"};
+    cff_build build;
+    build.name = "Operators";
+    build.glyphs = {{".notdef", 0, 0, {14}}};
+    for (const char* const program : programs)
+        build.glyphs.push_back({"g" + std::to_string(build.glyphs.size()), 0, 0,
+                                charstring(std::string("7 9 rmoveto ") + program + " 11 60 rlineto endchar")});
+    const byte_buffer bytes = cff_assemble(build);
+    const std::unique_ptr<cff_font> font = cff_font::open(bytes);
+    const FT_Face face = open(bytes);
+    ASSERT_TRUE(font && face);
+    t2_machine machine;
+    for (uint32_t glyph = 1; glyph <= std::size(programs); ++glyph) {
+        glyph_shape shape;
+        ASSERT_TRUE(machine.draw(*font, glyph, shape, nullptr)) << programs[glyph - 1];
+        ASSERT_EQ(FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0) << programs[glyph - 1];
+        EXPECT_TRUE(drawn_by(shape).near(drawn_by(face->glyph->outline, 1), 1)) << programs[glyph - 1];
+    }
+    FT_Done_Face(face);
+}
+
 // A charstring among the operands blends those of the masters.
 TEST(Type2Charstrings, blendTheOperandsOfDictionaries) {
     static constexpr uint8_t data[] = {
@@ -341,6 +403,101 @@ TEST(Type2Hints, veryTallFamilyZonesAreFollowedUpToALimit) {
 
 // The first contour runs from an edge without a stem to one with a stem, so the first edge gets one, too. The second
 // contour shows where that stem ends.
+// Nearly flat curves in pairs have seven points, of which the first is for reference only, and a height. The last glyph
+// puts one of them on another, as accented letters do.
+TEST_F(FontPrograms, type1FlexesAndAccentsDrawAsInFreeType) {
+    static const auto encrypted = [](std::string text, uint16_t key) {
+        text.insert(0, 4, 'x');
+        const byte_buffer bytes = t1_encrypt({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, key);
+        return std::string(bytes.begin(), bytes.end());
+    };
+    const char* const curves[] = {
+        "50 0 -30 0 20 4 10 0 15 0 25 -4 20 0 50",   "50 0 -30 1 20 4 10 0 15 0 25 -3 20 -2 50",
+        "50 3 -30 1 20 4 10 1 15 -1 25 -3 20 -2 50", "3 50 1 -30 4 20 1 10 -1 15 -3 25 -2 20 50",
+        "50 3 -30 1 20 4 10 1 15 -1 25 -3 20 9 50",  "50 0 -30 0 20 4 10 0 15 0 25 -4 20 0 70"};
+    std::string glyphs;
+    const auto add = [&glyphs](size_t number, const std::string& program) {
+        const byte_buffer code = charstring(program);
+        const std::string glyph = encrypted({code.begin(), code.end()}, 4330);
+        glyphs += "/" + std::string(1, static_cast<char>('a' + number)) + " " + std::to_string(glyph.size()) + " RD " +
+                  glyph + " ND\n";
+    };
+    for (const char* const& curve : curves) {
+        std::istringstream numbers(curve);
+        std::string program = "0 100 hsbw 5 7 rmoveto 0 1 call ", x, y;
+        for (int i = 0; i < 7 && numbers >> x >> y; ++i)
+            program += x + " " + y + " rmoveto 0 2 call ";
+        numbers >> x;
+        add(static_cast<size_t>(&curve - curves),
+            program + x + " 0 0 3 0 call pop pop point 10 60 rlineto closepath endchar");
+    }
+    add(std::size(curves), "0 100 hsbw 0 20 30 " + std::to_string('a') + " " + std::to_string('d') + " seac");
+    const std::string text =
+        "%!PS-AdobeFont-1.0: Flex\n11 dict begin /FontInfo 1 dict dup begin end readonly def /FontName /Flex def "
+        "/PaintType 0 def /FontType 1 def /FontMatrix [0.001 0 0 0.001 0 0] readonly def /Encoding StandardEncoding "
+        "def "
+        "/FontBBox {0 0 200 200} readonly def currentdict end\ncurrentfile eexec\n" +
+        encrypted("dup /Private 8 dict dup begin /RD {string currentfile exch readstring pop} executeonly def /ND "
+                  "{noaccess def} executeonly def /NP {noaccess put} executeonly def /BlueValues [] def /password 5839 "
+                  "def 2 index /CharStrings 7 dict dup begin\n" +
+                      glyphs +
+                      "end end readonly put noaccess put dup /FontName get exch definefont pop mark currentfile "
+                      "closefile\n",
+                  55665);
+    const std::vector<uint8_t> data(text.begin(), text.end());
+    const std::unique_ptr<face_program> font(face_program::open(data));
+    const FT_Face face = open(data);
+    ASSERT_TRUE(font && face);
+    ASSERT_GT(font->glyph_count(), std::size(curves));
+    for (uint32_t glyph = 0; glyph < font->glyph_count(); ++glyph) {
+        const std::string name(font->glyph_name(glyph));
+        if (name == ".notdef")
+            continue;
+        const glyph_shape* const shape = font->outline(glyph);
+        ASSERT_TRUE(shape) << name;
+        ASSERT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0);
+        EXPECT_GT(shape->points.size(), 7U) << name;
+        drawn own = drawn_by(*shape), other = drawn_by(face->glyph->outline, 1);
+        if (name == "g") // FreeType draws the accent last.
+            for (drawn* const d : {&own, &other})
+                std::ranges::sort(d->points, {}, [](device_point p) { return std::pair(p.x, p.y); });
+        EXPECT_TRUE(own.near(other, 1)) << name;
+    }
+    FT_Done_Face(face);
+}
+
+// The converter does what PostScript procedures of a multiple-master font would do.
+TEST(Type1Charstrings, otherSubroutinesCalculate) {
+    struct masters final : t1_font {
+        masters() { weights = shares; }
+        byte_buffer subroutine(int) override { return {}; }
+        byte_buffer standard_glyph(int) override { return {}; }
+        const std::array<float, 2> shares{0.25F, 0.75F};
+    } font;
+    const struct {
+        const char *program, *result;
+    } cases[] = {{"10 40 2 14 call pop", "40"},             // 10 + 0.75 * 40
+                 {"10 20 40 8 4 15 call pop pop", "40 26"}, // 10 + 0.75 * 40, and 20 + 0.75 * 8
+                 {"3 4 2 20 call pop", "7"},
+                 {"3 4 2 21 call pop", "-1"},
+                 {"3 4 2 22 call pop", "12"},
+                 {"12 4 2 23 call pop", "3"},
+                 {"33 5 2 24 call 5 1 25 call pop", "33"},
+                 {"6 1 19 call 7 1 25 call pop 4 2 22 call pop", "3"}, // the second weight, times 4
+                 {"5 6 1 2 4 27 call pop", "5"},
+                 {"5 6 2 1 4 27 call pop", "6"}};
+    for (const auto& c : cases) {
+        const auto converted = [&font](const std::string& numbers) {
+            t1_converter converter;
+            EXPECT_TRUE(converter.convert(
+                font, charstring("0 100 hsbw 5 7 rmoveto " + numbers + " 60 50 rlineto 9 9 rlineto closepath endchar")))
+                << numbers;
+            return converter.result();
+        };
+        EXPECT_EQ(converted(c.program), converted(c.result)) << c.program;
+    }
+}
+
 TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {
     struct ideograph final : t1_font {
         ideograph() { ideographic = true; }

@@ -83,7 +83,7 @@ bool font_instance_release(rip_context* ctx, ps_object* object) {
 font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matrix& m) {
     const user_params& p = ctx->params;
     const auto hint_settings = static_cast<uint8_t>(p.cjk_bad_hints | p.disable_counter_hint_generation << 1 |
-                                                    p.use_positive_t1_ghost_hints << 2);
+                                                    p.use_positive_t1_ghost_hints << 2 | p.disable_type42_hints << 3);
     const auto [place, added] =
         ctx->fonts->sizes.try_emplace(font_size_key{record->serial, m.a, m.b, m.c, m.d, hint_settings}, nullptr);
     if (!added)

@@ -182,7 +182,8 @@ public:
     void number_by_index();      // From now on glyphs are numbered by index, also where the font has CIDs.
     const cff_font* cff() const; // This is null if the outlines are of another kind.
     // Reads DisableType42Hints once and for all, and runs a TrueType font's font program. Returns false if that is
-    // broken and SkipBrokenType42Hints is off.
+    // broken and SkipBrokenType42Hints is off. Fonts that outlive jobs, as installed ones do, don't call this: they
+    // follow the parameter with each glyph.
     bool prepare_hints(rip_context* ctx);
     tt_font* truetype() const; // This is null if the outlines are of another kind.
 

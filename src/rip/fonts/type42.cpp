@@ -23,7 +23,8 @@ class empty_program final : public glyph_program {
 class type42_program final : public face_program, tt_glyph_source {
 public:
     type42_program(rip_context* ctx, const ps_dict* font)
-        : start(start_of(font)), listing(ctx, this, font_entry(font, "sfnts"_n), font_entry(font, "GlyphDirectory"_n)),
+        : start(start_of(font)), has_hints_off(ctx->params.disable_type42_hints),
+          listing(ctx, this, font_entry(font, "sfnts"_n), font_entry(font, "GlyphDirectory"_n)),
           directory(font_entry(font, "GlyphDirectory"_n)),
           metrics_bytes(static_cast<size_t>(std::clamp(font_int_entry(font, "MetricsCount"_n, 0), 0, 4) & ~1) * 2) {
         from_job = !running_own_resource(ctx);
@@ -69,7 +70,8 @@ public:
         return lacking ? 0 : face_program::glyph_present(glyph);
     }
 
-    const size_t start; // of the font in its file
+    const size_t start;       // of the font in its file
+    const bool has_hints_off; // This is what DisableType42Hints said when the font was defined.
 
 private:
     struct piece {
@@ -169,8 +171,9 @@ rip_status type42_program_of(rip_context* ctx, ps_dict* font, glyph_program*& pr
         return rip_status::ok;
     }
     const size_t start = type42_program::start_of(font);
-    program = program_listing::find<type42_program>(ctx, source, font_entry(font, "GlyphDirectory"_n),
-                                                    [&](type42_program& p) { return p.start == start; });
+    program = program_listing::find<type42_program>(
+        ctx, source, font_entry(font, "GlyphDirectory"_n),
+        [&](type42_program& p) { return p.start == start && p.has_hints_off == ctx->params.disable_type42_hints; });
     if (program)
         return rip_status::ok;
     auto made = std::make_unique<type42_program>(ctx, font);

@@ -186,7 +186,6 @@ enum class control : int32_t {
     front_converter_on = 0x14020,  // > colour management
     front_converter_off = 0x14021,
     raster_page = 0x14022,                // {^int32} > @page
-    force_alternates = 0x14024,           // {^int32} > @transparency
     softmask_transfer_function = 0x140A1, // {function_record}
 
     // The DOM adapter (> distiller, translator); the records are in adapterrequests.h

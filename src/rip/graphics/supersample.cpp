@@ -237,13 +237,15 @@ rip_status open_antialiased(rip_context* ctx, const char* text) {
                            true, o) ||
         o.supersample < 1 || o.supersample > 64)
         return rip_status::configurationerror;
+    // 16 bits with a palette are numbers of colours, which have no average: the colours themselves are painted.
+    if (o.bits == 16 && o.palette)
+        o.bits = 32;
     auto job = std::make_unique<reduced_job>(o, "%%os%%drun%03d.out", o.supersample, o.filter != "box");
     uint32_t format = 0x148F;
     if (o.bits == 8 || o.bits == 16) {
         job->sep_models = model_rgb | model_gray | model_cmyk;
         job->composite_models = job->process_model = model_gray;
-        if (o.bits == 8 || !o.palette)
-            format = 0x78102F;
+        format = 0x78102F;
     } else if (o.bits == 24 || o.bits == 48) {
         job->composite_models = job->process_model = model_rgb;
         format = 0x104F;

@@ -1,6 +1,7 @@
 #include "rip/images/downsample.h"
 
 #include "rip/images/bitrows.h"
+#include "rip/raster/marks.h"
 
 #include <algorithm>
 #include <array>
@@ -79,6 +80,30 @@ public:
 
 private:
     void add(const uint8_t* row, const uint8_t*) override { std::memcpy(new_row(), row, source.row_bytes()); }
+};
+
+// Sets a bit if any of the bits that it covers is set, so that the thinnest lines of a mask stay.
+class coverer final : public downsampler {
+public:
+    using downsampler::downsampler;
+
+private:
+    std::vector<uint8_t> joined = std::vector<uint8_t>(source.row_bytes());
+
+    void add(const uint8_t* row, const uint8_t*) override {
+        for (size_t i = 0; i < joined.size(); ++i)
+            joined[i] |= row[i];
+        if (rows_taken + 1 < (rows_made + int64_t{1}) * source.height / target.height)
+            return;
+        uint8_t* out = new_row();
+        int32_t from, to = 0;
+        while (bitrow_find_run(joined.data(), to, source.width, from, to))
+            for (int64_t x = int64_t{from} * target.width / source.width,
+                         last = (int64_t{to} - 1) * target.width / source.width;
+                 x <= last; ++x)
+                out[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+        std::ranges::fill(joined, uint8_t{0});
+    }
 };
 
 // Takes one pixel of each block: the first one of the middle row or, where the mask hides that, another one that shows.
@@ -318,9 +343,12 @@ std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const s
         return std::make_unique<copier>(source);
     if (method == downsample_method::subsample)
         return std::make_unique<subsampler>(source, width, height);
+    if (method == downsample_method::cover && source.bits == 1)
+        return std::make_unique<coverer>(source, width, height);
     const bool sharpens = method == downsample_method::catmull_rom;
     const bool has_halves = source.width >= 2 * int64_t{width} && source.height >= 2 * int64_t{height};
-    if (method == downsample_method::average || source.bits == 1 || (sharpens && !has_halves))
+    if (method == downsample_method::average || method == downsample_method::cover || source.bits == 1 ||
+        (sharpens && !has_halves))
         return std::make_unique<averager>(source, width, height);
     if (sharpens)
         return std::make_unique<catmull_rom_downsampler>(source, width, height);

@@ -10,6 +10,7 @@ namespace rip {
 enum class downsample_method : uint8_t {
     none,        // Rows pass as they are.
     subsample,   // the nearest source pixel
+    cover,       // Bits are set if one of those covered is. Other samples are averaged.
     average,     // the mean of the source pixels covered; of bits, the majority
     bicubic,     // a cubic B-spline through 4 x 4 source pixels; rows of bits are averaged
     catmull_rom, // a Catmull-Rom cubic through 4 x 4 means of half an output pixel each; rows of bits are averaged

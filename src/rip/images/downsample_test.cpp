@@ -43,6 +43,7 @@ TEST(Downsample, PicksAndAveragesTheRightPixels) {
     EXPECT_EQ(reduce(subsample, {4, 1, 2}, counting(8), 2, 1), (Bytes{0, 1, 4, 5}));
     EXPECT_EQ(reduce(average, {4, 4}, counting(16), 2, 2), (Bytes{2, 4, 10, 12})); // the last row counts too
     EXPECT_EQ(reduce(average, {8, 2, 1, 1}, {0b11101100, 0b11001000}, 4, 1), Bytes{0b10100000});
+    EXPECT_EQ(reduce(cover, {8, 3, 1, 1}, {0b00010000, 0b00000001, 0b10000000}, 4, 1), Bytes{0b11010000});
     EXPECT_EQ(reduce(bicubic, {8, 1}, {0, 0, 0, 60, 0, 0, 0, 0}, 4, 1), (Bytes{0, 40, 0, 0}));
 }
 

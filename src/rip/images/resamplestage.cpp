@@ -21,6 +21,7 @@ namespace {
 struct channel {
     sample_grid source, target; // no rows: the image has no such part
     bool interpolates = false;
+    downsample_method method = downsample_method::average;
     std::unique_ptr<row_resampler> resampler; // made at the first row: a band's replay leaves out the rows before it
     int32_t next_row = 0;                     // of the target
 
@@ -47,7 +48,7 @@ struct channel {
                 downsampler_new(downsample_method::none, source.resized(source.width, rows), source.width, rows);
             next_row = row;
         } else if (!resampler) {
-            resampler = downsampler_new(downsample_method::average, source, target.width, target.height);
+            resampler = downsampler_new(method, source, target.width, target.height);
         }
         resampler->take(data, painted);
     }
@@ -153,6 +154,25 @@ float finest_resolution(const rip_context* ctx, const image_record& image) {
     return is_too_large_for_cell(image) ? finest_in_cell : std::numeric_limits<float>::infinity();
 }
 
+// Office programs draw formulas as a few coloured samples through a mask of many millions. A clip shows each pixel that
+// it touches, and so does such a mask: else the thinnest lines would vanish.
+void reduce_fine_mask(const resample_state& state, channel& mask) {
+    constexpr double samples_per_pixel = 2, fewest = 1e6, worthwhile = 4;
+    const auto needed = [](double x, double y, int32_t placed, int32_t samples) {
+        return static_cast<int32_t>(
+            std::clamp<double>(std::ceil(std::hypot(x, y) * placed * samples_per_pixel), 1, samples));
+    };
+    const rip_matrix& m = state.out.matrix;
+    const sample_grid &given = mask.source, &placed = state.placed().source;
+    const int32_t width = needed(m.a, m.b, placed.width, given.width);
+    const int32_t height = needed(m.c, m.d, placed.height, given.height);
+    const double samples = static_cast<double>(given.width) * given.height;
+    if (samples < fewest || samples < worthwhile * width * height)
+        return;
+    mask.target = given.resized(width, height);
+    mask.method = downsample_method::cover;
+}
+
 resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
     resample_state state(image);
     // The coarser grid begins at the first visible sample.
@@ -160,13 +180,18 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
     state.out.origin = state.out.mask_origin = {};
     downsample_params params = downsample_params_of(ctx->params, image);
     const float finest = finest_resolution(ctx, image);
-    const bool averages = may_downsample(ctx->params, image) && params.type == "Average"_n && params.is_sound();
-    if (std::isfinite(finest) && !averages) // The limit is all there is to keep to.
+    const bool is_limited = std::isfinite(finest), is_sound = params.is_sound();
+    const bool averages = may_downsample(ctx->params, image) && (params.type == "Average"_n || !is_sound);
+    if (ctx->gs->device_flags & dev_takes_regions && image.has_mask_of_other_size())
+        reduce_fine_mask(state, state.mask);
+    if (!averages && !is_limited)
+        return state;
+    if (is_limited && !(averages && is_sound)) // The limit is all there is to keep to.
         params.threshold = params.resolution = finest;
     params.threshold = std::min(params.threshold, finest);
     params.resolution = std::min(params.resolution, finest);
     for (channel* c : {&state.samples, &state.mask}) {
-        if (c->source.height == 0)
+        if (c->source.height == 0 || c->changes_size())
             continue;
         const float width = state.pixel_width(*c), height = state.pixel_height(*c);
         if (!(std::max(width, height) * params.threshold < 1))
@@ -266,12 +291,11 @@ rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_col
 
 rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
     const bool is_limited = std::isfinite(finest_resolution(ctx, image));
-    if (image.downsampled || !(is_limited || may_downsample(ctx->params, image)))
+    const bool may_average = may_downsample(ctx->params, image);
+    if (image.downsampled || !(is_limited || may_average || image.has_mask_of_other_size()) ||
+        !plan_downsampling(ctx, image).changes_anything())
         return rip_status::ok;
-    const downsample_params params = downsample_params_of(ctx->params, image);
-    const bool sound = is_limited || params.is_sound();
-    if ((sound && !is_limited && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
-        return rip_status::ok;
+    const bool sound = is_limited || !may_average || downsample_params_of(ctx->params, image).is_sound();
     image.downsampled = true;
     return sound ? dev_push_colour_chain(ctx, downsample_device, node) : rip_status::rangecheck;
 }

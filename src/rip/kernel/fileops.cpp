@@ -681,7 +681,7 @@ void find_files(rip_context* ctx, fs_volume& volume, const std::string& director
     if (failed(volume.list(ctx, directory, entries)))
         return;
     for (const fs_entry& entry : entries) {
-        if (!fs_match_name(part, entry.name))
+        if (!fs_match_name(part, entry.name, volume.has_utf8_names()))
             continue;
         std::string path =
             directory.empty() || directory.ends_with('/') ? directory + entry.name : directory + '/' + entry.name;

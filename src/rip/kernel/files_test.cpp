@@ -325,6 +325,8 @@ TEST(MatchName, wildcards) {
                  {"a*", "a/b", true},    {"a\\", "a\\", false}};
     for (const auto& c : cases)
         EXPECT_EQ(fs_match_name(c.pattern, c.name), c.matches) << c.pattern << ' ' << c.name;
+    EXPECT_TRUE(fs_match_name("caf?*", "caf\u00e9", true));
+    EXPECT_FALSE(fs_match_name("caf??", "caf\u00e9", true));
     // Patterns made to try every way must not take for ever.
     EXPECT_FALSE(fs_match_name("*a*a*a*a*a*a*a*a*a*a*b", std::string(5000, 'a')));
 }

@@ -13,7 +13,7 @@ namespace rip {
 
 // ----- names
 
-bool fs_match_name(std::string_view pattern, std::string_view name) {
+bool fs_match_name(std::string_view pattern, std::string_view name, bool is_utf8) {
     // Where to go on when the run of the last '*' must grow by one.
     size_t p = 0, n = 0, star = std::string_view::npos, run = 0;
     while (n < name.size()) {
@@ -27,8 +27,11 @@ bool fs_match_name(std::string_view pattern, std::string_view name) {
             if (escaped && p + 1 == pattern.size())
                 return false;
             if ((pattern[p] == '?') || pattern[p + escaped] == name[n]) {
+                const bool is_any = pattern[p] == '?';
                 p += escaped + 1;
                 ++n;
+                while (is_any && is_utf8 && n < name.size() && (name[n] & 0xC0) == 0x80)
+                    ++n;
                 continue;
             }
         }

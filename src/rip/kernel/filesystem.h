@@ -73,6 +73,8 @@ public:
     virtual rip_status set_params(rip_context* ctx, ps_value dict);
     // An absolute name means a place in the host's file system, whatever the device's own directory is.
     virtual bool is_absolute(std::string_view name) const { return name.starts_with('/'); }
+    // In patterns, '?' then stands for a character, which may have several bytes.
+    virtual bool has_utf8_names() const { return false; }
 };
 
 // This is a row of the table that the host gives to rip_start. A row without a name ends the table. The texts must live
@@ -116,6 +118,6 @@ void fs_devices_unmount(rip_context* ctx);
 fs_volume* fs_device_find(rip_context* ctx, std::string_view name);
 
 // In the pattern, '*' stands for any run of characters and '?' for any one. A backslash quotes the next character.
-bool fs_match_name(std::string_view pattern, std::string_view name);
+bool fs_match_name(std::string_view pattern, std::string_view name, bool is_utf8 = false);
 
 } // namespace rip

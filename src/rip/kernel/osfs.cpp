@@ -131,11 +131,11 @@ public:
     rip_status rename(rip_context* ctx, std::string_view from, std::string_view to) override {
         if (read_only)
             return rip_status::unimplemented;
-        std::string old_path = find(from), new_path = find(to);
+        const std::string* root = nullptr;
+        const std::string old_path = find(from, &root);
         if (old_path.empty())
             return rip_status::undefinedfilename;
-        if (new_path.empty())
-            new_path = place_for(to);
+        const std::string new_path = below(*root, to);
         if (new_path.empty())
             return rip_status::invalidfileaccess;
         return platform::rename_file(old_path, new_path) ? rip_status::ok : report(ctx, from);
@@ -166,6 +166,8 @@ public:
         }
         return fs_volume::get_params(ctx, dict);
     }
+
+    bool has_utf8_names() const override { return true; }
 
 private:
     // The path of a name below a root, or nothing when it would lead out.
@@ -210,11 +212,14 @@ private:
         return text == real_root || text.starts_with(real_root == "/" ? real_root : real_root + '/');
     }
 
-    std::string find(std::string_view name) const {
+    std::string find(std::string_view name, const std::string** found_below = nullptr) const {
         for (const std::string& root : roots)
             if (std::string path = below(root, name);
-                !path.empty() && (platform::file_exists(path) || platform::is_directory(path)))
+                !path.empty() && (platform::file_exists(path) || platform::is_directory(path))) {
+                if (found_below)
+                    *found_below = &root;
                 return path;
+            }
         return {};
     }
     // Where a new file of the name goes.

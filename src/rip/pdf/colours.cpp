@@ -167,7 +167,6 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     gs->paint_flags = state.gs->overprint_mode ? before | paint_overprint_mode : before & ~paint_overprint_mode;
     const rip_status status =
         colour_set_initial(ctx, colour, static_cast<int>(colour.flags & cspace_code), paint.overprint);
-    colour.icc_index = profile;
     gs->paint_flags = before;
     return status;
 }

@@ -62,8 +62,8 @@ struct image_frame {
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
             is_clear = is_inline() && pdf_is_clear(*state, pdf_paints::fill);
-            RETURN_IF_FAILED(is_clear ? pdf_tell_clear_mark(ctx)
-                                      : pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
+            if (!is_clear)
+                RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             if (stencil)
                 return rip_status::ok;
             RETURN_IF_FAILED(set_space(ctx));

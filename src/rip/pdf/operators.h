@@ -156,9 +156,6 @@ tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force = false);
 // True if a fill or stroke is wholly transparent, and erases nothing either. It is left out.
 bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints);
-// Tells that a mark was left out. The page is composited all the same. Nothing is in force for such a mark, so the
-// request comes without its record.
-rip_status pdf_tell_clear_mark(rip_context* ctx);
 bool pdf_is_translucent(const pdf_gstate& gs, bool stroke);
 // Puts the transfer functions into force that the next mark is printed with. It returns `again` if frames have to run
 // for that, and they install the fill (0) or stroke (1) colour, too, if asked.

@@ -105,7 +105,7 @@ private:
         case begin:
             if (pdf_is_clear(*state, paints)) {
                 next = clip;
-                return pdf_tell_clear_mark(ctx);
+                return rip_status::ok;
             }
             if (rip_status status = pdf_transparency_state_flush(ctx, *state, paints); status != rip_status::ok)
                 return status;
@@ -348,7 +348,7 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     }
     if (pdf_is_clear(*state, pdf_paints::fill)) {
         ps_pop(ctx);
-        return pdf_tell_clear_mark(ctx);
+        return rip_status::ok;
     }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))

@@ -80,12 +80,10 @@ struct text_job {
 
     struct painting {
         bool fills, strokes, clips;
-        bool is_clear = false; // The fill or stroke is left out: see pdf_is_clear.
     };
     painting how_to_paint() const {
         painting how = painting_of_mode();
-        how.is_clear = pdf_is_clear(state, pdf_paints_of(how.fills, how.strokes));
-        if (how.is_clear)
+        if (pdf_is_clear(state, pdf_paints_of(how.fills, how.strokes)))
             how.fills = how.strokes = false;
         return how;
     }
@@ -390,7 +388,7 @@ private:
 
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
-        const auto [fills, strokes, clips, is_clear] = job->how_to_paint();
+        const auto [fills, strokes, clips] = job->how_to_paint();
         const pdf_paints paints = pdf_paints_of(fills, strokes);
         const bool by_postscript = ps_is_dict(job->data().shown_by);
         const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
@@ -399,8 +397,6 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state, paints); status != rip_status::ok)
                 return status;
-            if (is_clear)
-                RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
             if (paints != pdf_paints::nothing)
                 RETURN_IF_FAILED(join_text_group(ctx, paints));
             next = job->data().type3 ? drawn_run : group;

@@ -69,8 +69,6 @@ bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints) {
     return true;
 }
 
-rip_status pdf_tell_clear_mark(rip_context* ctx) { return accepted(dev_control(ctx, control::transparency_params)); }
-
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force) {
     if (!state.transparent() || (state.document->composited && paints == pdf_paints::nothing))
         return rip_status::ok;

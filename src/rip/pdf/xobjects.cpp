@@ -9,6 +9,7 @@
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <utility>
 
@@ -186,11 +187,6 @@ private:
         return rip_status::ok;
     }
 
-    ps_value drop_clear() {
-        RETURN_IF_FAILED(pdf_tell_clear_mark(ctx));
-        return drop();
-    }
-
     ps_value push_form(form_frame::step first) {
         auto* frame = ps_push_frame<form_frame>(ctx, 0, "@PDFopexec"_n);
         if (!frame)
@@ -222,7 +218,7 @@ private:
             ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value && std::getenv("DV_REUSE_ENCAPSULATED_GROUPS");
         if (ps_is_dict(group) && !reusable) {
             if (pdf_is_clear(state, pdf_paints::fill))
-                return drop_clear();
+                return drop();
             ps_pop(ctx);
             state.flags |= exec_takes_matrix;
             return ps_exec(ctx, procedure);
@@ -291,7 +287,7 @@ private:
             return drop();
         }
         if (pdf_is_clear(state, pdf_paints::fill))
-            return drop_clear();
+            return drop();
         RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
 
         const ps_value file = pdf_image_stream_open(ctx, doc, stream, dict);
@@ -333,10 +329,44 @@ private:
         return mask;
     }
 
+    // Nothing shines through a soft mask of single bits, so the page needn't be composited for it. But it takes the
+    // place of the graphics state's soft mask, which a stencil wouldn't do.
+    bool is_hard(ps_dict* mask) const {
+        int32_t bits = 0;
+        return doc->composited && state.gs->transparency.soft_mask == 0 &&
+               ps_get_int(pdf_dict_resolve_in_place(ctx, doc, mask, "BitsPerComponent"_n), &bits) && bits == 1 &&
+               pdf_dict_resolve_in_place(ctx, doc, mask, "ColorSpace"_n) == "DeviceGray"_n &&
+               ps_dict_get(mask, "Matte"_n) == ps_no_value &&
+               !pdf_dict_resolve_in_place(ctx, doc, mask, "ImageMask"_n).is_true();
+    }
+
+    // A stencil hides the image where its samples are 1, and a soft mask shows it there.
+    rip_status take_hard_mask(pdf_stream* mask) {
+        ps_dict* const own = mask->dictionary;
+        std::array<float, 2> decode{0, 1};
+        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, own, "Decode"_n), decode));
+        ps_dict* stencil = ps_dict_new(ctx, own->capacity + 2, ctx->vm_mode);
+        if (!stencil)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, stencil);
+        RETURN_IF_FAILED(ps_dict_copy_into(ctx, own, stencil));
+        ps_dict_remove(ctx, stencil, "ColorSpace"_n);
+        RETURN_IF_FAILED(ps_dict_give(ctx, stencil, "ImageMask"_n, ps_value::of_bool(true)));
+        ps_array* flipped = ps_array_new(ctx, 2, ctx->vm_mode);
+        if (!flipped)
+            return rip_status::VMerror;
+        flipped->items[0] = ps_value::of_int(decode[0] < decode[1]);
+        flipped->items[1] = ps_value::of_int(decode[0] >= decode[1]);
+        RETURN_IF_FAILED(ps_dict_give(ctx, stencil, "Decode"_n, flipped));
+        return give_stencil(mask, stencil);
+    }
+
     rip_status take_soft_mask(bool& taken) {
         ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
         if (mask == ps_no_value)
             mask = grey_mask();
+        if (pdf_is_stream(mask) && is_hard(mask.as<pdf_stream>()->dictionary))
+            return take_hard_mask(mask.as<pdf_stream>());
         const bool in_data = !pdf_is_stream(mask) && ps_is_dict(ps_dict_get(ps_dict_get(dict, "JPXVals"_n), "SMask"_n));
         if (!pdf_is_stream(mask) && !in_data)
             return rip_status::ok;
@@ -360,8 +390,10 @@ private:
         const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "Mask"_n);
         if (!pdf_is_stream(mask))
             return rip_status::ok;
-        auto* mask_stream = mask.as<pdf_stream>();
-        ps_dict* own = mask_stream->dictionary;
+        return give_stencil(mask.as<pdf_stream>(), mask.as<pdf_stream>()->dictionary);
+    }
+
+    rip_status give_stencil(pdf_stream* mask_stream, ps_dict* own) {
         int64_t width = 0, height = 0;
         const bool known = ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Width"_n), &width) &&
                            ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Height"_n), &height) && width > 0 &&

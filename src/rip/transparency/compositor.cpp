@@ -196,31 +196,36 @@ bool tr_begins_apart(control request, const void* data, int64_t size) {
 }
 
 void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
-    if (request == control::group_end && !groups.empty())
+    if (request == control::transparency_params && size == sizeof(tr_params))
+        is_translucent = !tr_is_plain(*static_cast<const tr_params*>(data));
+    if (request == control::softmasked_image && size == sizeof(tr_image_step))
+        has_masked_image = *static_cast<const tr_image_step*>(data) != tr_image_step::end;
+    if (request == control::group_end && !groups.empty()) {
+        is_translucent = groups.back().had_translucent_marks;
         groups.pop_back();
+    }
     const tr_group_params* begun = begun_group(request, data, size);
     if (!begun)
         return;
     const bool is_mask = begun->flags & tr_group_softmask;
     const bool is_page = groups.empty() && !is_mask && !std::exchange(page_group_seen, true);
     const bool own = has_own_space(ctx, *begun, is_page);
-    groups.push_back({is_page, own,
+    const bool composited = composites_marks() || begun->flags & tr_group_converts;
+    groups.push_back({composited, std::exchange(is_translucent, false), is_page, own,
                       own && !(process_space_of(begun->space & cspace_ncomps).model & ctx->gs->process_models),
                       draws_mask() || is_mask});
 }
 
-bool tr_open_spaces::makes_transparent(control request, const void* data, int64_t size) const {
-    return !draws_mask() && !tr_begins_mask(request, data, size) && tr_makes_transparent(request, data, size);
-}
-
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
-    if (!std::ranges::any_of(groups, &group::differs))
+    const bool differs = std::ranges::any_of(groups, &group::differs);
+    if (!differs && !draws_mask())
         return rip_status::ok;
     const int index = colorant_process_index(query.name);
     const std::span<const ps_value> own = profiled_colorants(ctx);
-    const bool is_process =
-        (index >= 0 && index < process_colorant_count) || std::ranges::find(own, query.name) != own.end();
-    return is_process ? rip_status::rangecheck : rip_status::ok;
+    if ((index >= 0 && index < process_colorant_count) || std::ranges::find(own, query.name) != own.end())
+        return differs ? rip_status::rangecheck : rip_status::ok;
+    const bool is_spot = query.name != "All"_n && query.name != "None"_n;
+    return draws_mask() && is_spot ? rip_status::rangecheck : rip_status::ok;
 }
 
 // The colorants that a group is composited in.
@@ -848,9 +853,7 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
     open_spaces.follow(ctx, request, data, size);
     switch (request) {
     case control::transparency_params:
-        if (!data) // A mark was left out.
-            break;
-        if (size != sizeof(tr_params))
+        if (!data || size != sizeof(tr_params))
             return rip_status::rangecheck;
         set_params(*static_cast<const tr_params*>(data));
         break;

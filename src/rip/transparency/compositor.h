@@ -38,7 +38,7 @@ bool tr_begins_apart(control request, const void* data, int64_t size);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
 // kind of space, a process colorant that a document names is the output's ink. In other groups it is painted in its
-// alternate colour.
+// alternate colour, and so are spot colorants in soft masks, where only the luminosity counts.
 class tr_open_spaces {
 public:
     tr_open_spaces() = default;
@@ -52,18 +52,28 @@ public:
     rip_status answer(rip_context* ctx, const colorant_query& query) const;
 
     struct group {
-        bool is_page;       // It is the page's own group.
-        bool has_own_space; // It is composited in the space that it names, not in that of the group around it.
-        bool differs;       // Its process colorants aren't the output's.
-        bool is_in_mask;    // It is a soft mask, or a group in one.
+        bool is_composited;         // Its marks are composited, whatever their own opacity is.
+        bool had_translucent_marks; // What is_translucent was outside the group.
+        bool is_page;               // It is the page's own group.
+        bool has_own_space;         // It is composited in the space that it names, not in that of the group around it.
+        bool differs;               // Its process colorants aren't the output's.
+        bool is_in_mask;            // It is a soft mask, or a group in one.
     };
     const group& innermost() const { return groups.back(); }
-    // Tells whether a request makes the page composited. What a soft mask holds doesn't: the marks that it is for do.
-    bool makes_transparent(control request, const void* data, int64_t size) const;
+    // True if the next mark makes the page composited. Requests alone don't, as the mark may lie outside the clip. Nor
+    // does what a soft mask holds: the marks that it is for do.
+    bool composites_marks() const {
+        return !draws_mask() &&
+               (is_translucent || has_masked_image || (!groups.empty() && groups.back().is_composited));
+    }
+    // True while a group is open that composites the whole page, even bands in which nothing is translucent.
+    bool composites_page() const { return !groups.empty() && groups.front().is_page && groups.front().is_composited; }
     bool draws_mask() const { return !groups.empty() && groups.back().is_in_mask; }
 
 private:
-    std::vector<group> groups; // These are open.
+    std::vector<group> groups;     // These are open.
+    bool is_translucent = false;   // The next mark isn't plain.
+    bool has_masked_image = false; // An image with a soft mask of its own is being drawn.
     bool page_group_seen = false;
 };
 

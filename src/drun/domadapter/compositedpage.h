@@ -1,0 +1,20 @@
+// Tells whether a page has to be composited, or whether each of its marks simply covers what lies beneath it.
+#pragma once
+
+#include "controller/values/geometry.h"
+#include "dom/domtypes.h"
+
+#include <functional>
+
+namespace DrunVexa {
+class IOptionalContentDetails;
+}
+
+namespace DIZ {
+
+// Compositing can change the colours of opaque marks, so it must not depend on translucent ones that nobody sees: those
+// outside `shown` or their clips, and those in layers for which isVisible answers false.
+bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown,
+                      const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible = {});
+
+} // namespace DIZ
