@@ -618,6 +618,46 @@ void cie_converter::operator()(const float* values, float* out) const {
         out[i] = std::max(adapted[i] / 2, 0.0F); // profiles hold values up to nearly 2
 }
 
+namespace {
+
+// Returns bytes that are the same only for equal spaces, or none when a procedure can't be compared.
+std::string bytes_of_calibrated(const cie_space_data& space, const cie_stage& curves) {
+    std::string bytes;
+    const auto add = [&bytes](std::span<const std::byte> more) {
+        bytes.append(reinterpret_cast<const char*>(more.data()), more.size());
+    };
+    add(std::as_bytes(std::span(curves.range)));
+    add(std::as_bytes(std::span(space.lmn_matrix)));
+    add(std::as_bytes(std::span(space.white)));
+    for (size_t i = 0; i < space.inputs; ++i) {
+        const std::span<const std::byte> program =
+            curves.functions[i] ? curves.functions[i]->program() : std::span<const std::byte>();
+        if (curves.functions[i] && program.empty())
+            return {};
+        bytes += std::to_string(program.size()) + ' ';
+        add(program);
+    }
+    return bytes;
+}
+
+std::vector<uint8_t> profile_of_calibrated(const cie_space_data& space, const cie_stage& curves) {
+    constexpr size_t samples = 1024;
+    cms_calibrated_space calibrated;
+    for (size_t i = 0; i < space.inputs; ++i) {
+        std::vector<float>& curve = calibrated.curves.emplace_back(samples);
+        for (size_t k = 0; k < samples; ++k)
+            curve[k] = curves(i, static_cast<float>(k) / (samples - 1));
+    }
+    const cie_matrix adaptation = cie_adaptation_from(space.white);
+    for (size_t i = 0; i < 3; ++i) {
+        const float* row = &space.lmn_matrix[3 * i];
+        calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
+    }
+    return cms_calibrated_data(calibrated);
+}
+
+} // namespace
+
 rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int32_t& profile) {
     const cie_space_data* space;
     if (const rip_status status = cie_prepare_space(ctx, given, code, space); status != rip_status::ok)
@@ -631,22 +671,11 @@ rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int3
         std::ranges::any_of(other.procedures, has_procedure))
         return rip_status::ok;
 
-    constexpr size_t samples = 1024;
-    cms_calibrated_space calibrated;
-    for (size_t i = 0; i < space->inputs; ++i) {
-        std::vector<float>& curve = calibrated.curves.emplace_back(samples);
-        for (size_t k = 0; k < samples; ++k)
-            curve[k] = curves(i, static_cast<float>(k) / (samples - 1));
-    }
-    const cie_matrix adaptation = cie_adaptation_from(space->white);
-    for (size_t i = 0; i < 3; ++i) {
-        const float* row = &space->lmn_matrix[3 * i];
-        calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
-    }
     std::vector<uint8_t>& data = ctx->colour->calibrated_profile;
-    if (ctx->colour->calibrated != calibrated) {
-        data = cms_calibrated_data(calibrated);
-        ctx->colour->calibrated = std::move(calibrated);
+    if (std::string bytes = bytes_of_calibrated(*space, curves);
+        bytes.empty() || bytes != ctx->colour->calibrated_space) {
+        data = profile_of_calibrated(*space, curves);
+        ctx->colour->calibrated_space = std::move(bytes);
     }
     if (data.empty())
         return rip_status::ok;
