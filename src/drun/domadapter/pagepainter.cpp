@@ -184,10 +184,6 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
 
 // ----- groups
 
-bool CPainter::showsTransparency(IDOMNode& node) const {
-    return hasTransparency(m_page.factory, node, [this](const auto& layers) { return !isHidden(layers); });
-}
-
 bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || clipIsEmpty())
         return true;

@@ -54,8 +54,6 @@ private:
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
-    // Tells whether the visible layers below the node have transparency.
-    bool showsTransparency(IDOMNode& node) const;
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
