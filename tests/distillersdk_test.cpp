@@ -269,6 +269,14 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller->removeFont("DejaVuSerif");
     EXPECT_NE(convert(job).messages, "");
 
+    const std::string type1 = "/Q052-Roman" + job.substr(job.find(' '));
+    EXPECT_NE(convert(type1).messages, "");
+    runCommand("sed s/P052-Roman/Q052-Roman/ /usr/share/fonts/X11/Type1/P052-Roman.pfb > " + folder + "/own.pfb");
+    distiller->addFont(folder + "/own.pfb");
+    distiller = IDistiller::create(root);
+    distiller->setFontDevice(folder);
+    EXPECT_EQ(convert(type1).messages, "");
+
     writeCollection(folder + "/two.ttc");
     distiller->addFont(folder + "/two.ttc");
     distiller = IDistiller::create(root);

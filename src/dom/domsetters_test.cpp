@@ -5,17 +5,23 @@
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfonttype3.h"
 #include "dom/resources/domresources.h"
 
+#include "common/libfont/fontlibrary.h"
+#include "common/libfont/glyphname.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/values/filespec.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace DIZ {
@@ -54,6 +60,9 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
     const CEDLVector<CAnnotationQuad> quads{{Point{0, 0}, {1, 0}, {0, 1}, {1, 1}}};
 
+    using Arc = IDOMArcSegment;
+    using Canvas = IDOMCanvas;
+    using Figure = IDOMPathFigure;
     using Path = IDOMPathNode;
     using Run = IDOMGlyphs;
     using Group = IDOMTransparencyGroup;
@@ -146,11 +155,99 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
              .add(&Watermark::setMatrix, &Watermark::getMatrix, Matrix{2, 0, 0, 2, 0, 0})
              .add(&Watermark::setHorizontalOffset, &Watermark::getHorizontalOffset, 0.25)
              .add(&Watermark::setVerticalOffset, &Watermark::getVerticalOffset, 0.5)},
+        {classid::CDOMCanvas, Values()
+                                  .add(&Canvas::setLanguage, &Canvas::getLanguage, u"de")
+                                  .add(&Canvas::setAutomationName, &Canvas::getAutomationName, u"name")
+                                  .add(&Canvas::setAutomationHelpText, &Canvas::getAutomationHelpText, u"help")
+                                  .add(&Canvas::setTarget, &Canvas::getTarget, target)},
+        {classid::CDOMPathGeometry,
+         Values()
+             .add(&IDOMPathGeometry::setFillRule, &IDOMPathGeometry::getFillRule, eFillNonZero)
+             .add(&IDOMPathGeometry::setTransform, &IDOMPathGeometry::getTransform, Matrix{2, 0, 0, 2, 0, 0})},
+        {classid::CDOMPathFigure, Values()
+                                      .add(&Figure::setStartPoint, &Figure::getStartPoint, {1, 2})
+                                      .add(&Figure::setClosed, &Figure::isClosed, true)
+                                      .add(&Figure::setFilled, &Figure::isFilled, false)},
+        {classid::CDOMArcSegment, Values()
+                                      .add(&Arc::setPoint, &Arc::getPoint, {1, 2})
+                                      .add(&Arc::setXRadius, &Arc::getXRadius, 3)
+                                      .add(&Arc::setYRadius, &Arc::getYRadius, 4)
+                                      .add(&Arc::setRotationAngle, &Arc::getRotationAngle, 5)
+                                      .add(&Arc::setLargeArc, &Arc::isLargeArc, true)
+                                      .add(&Arc::setStroked, &Arc::isStroked, false)},
+        {IFileSpecAsUrl::classID, Values().add(&IFileSpecAsUrl::setUrl, &IFileSpecAsUrl::getUrl, "a:")},
+        {IFileSpecAsFileReference::classID,
+         Values().add(&IFileSpecAsFileReference::setFileName, &IFileSpecAsFileReference::getFileName, "a.txt")},
+        {IFileSpecAsEmbeddedData::classID,
+         Values()
+             .add(&IFileSpecAsEmbeddedData::setFileName, &IFileSpecAsEmbeddedData::getFileName, "a.txt")
+             .add(&IFileSpecAsEmbeddedData::setDescription, &IFileSpecAsEmbeddedData::getDescription, "text")
+             .add(&IFileSpecAsEmbeddedData::setSubtype, &IFileSpecAsEmbeddedData::getSubtype, "text/plain")
+             .add(&IFileSpecAsEmbeddedData::setRelationship, &IFileSpecAsEmbeddedData::getRelationship,
+                  IFileSpecAsEmbeddedData::relationshipSource)},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.id.toString());
         c.values.check(factory->createObject(c.id), factory);
     }
+
+    const auto look = createInstance<Look>(factory, classid::CDOMAnnotationWidgetAppearanceCharacteristics);
+    const std::pair<Look::eState, const char16_t*> states[] = {
+        {Look::eNormal, u"Up"}, {Look::eRollover, u"Over"}, {Look::eDown, u"Down"}};
+    for (const auto& [state, caption] : states)
+        look->setCaption(state, caption);
+    look->setIcon(Look::eDown, color);
+    for (const auto& [state, caption] : states) {
+        EXPECT_EQ(look->getCaption(state), caption);
+        EXPECT_EQ(bool(look->getIcon(state)), state == Look::eDown);
+    }
+}
+
+TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
+    const auto actions = createInstance<IDOMActionArray>(factory, classid::CDOMActionArray);
+    const auto links = createInstance<IDOMPageLinkManager>(factory, classid::CDOMPageLinkManager);
+    const auto launch = createInstance<IDOMActionLaunch>(factory, classid::CDOMActionLaunch);
+    for (const DOMid id : {DOMid(1), DOMid(2), DOMid(1)}) {
+        EXPECT_TRUE(actions->appendTarget(launch));
+        links->addLink(id);
+    }
+    EXPECT_EQ(actions->getTargetCount(), 3u);
+    EXPECT_EQ(links->getCount(), 2u);
+    DOMid first = 0;
+    EXPECT_TRUE(links->createEnumerator()->getNext(&first));
+    EXPECT_EQ(first, DOMid(1));
+    actions->clearTargets();
+    links->clear();
+    EXPECT_EQ(actions->getTargetCount() + links->getCount(), 0u);
+}
+
+TEST_F(DOMTest, aDrawnFontFindsItsGlyphs) {
+    const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font);
+    const shared_ptr<IDOMGlyphName> name = IFontLibrary::create(factory)->getGlyphName("alpha");
+    const auto glyph = IDOMGlyph::createFromValues(factory, false, 0, 0, 0, 0, U"\u03b1", 7, name, {}, false, 0);
+    font->addGlyph(glyph);
+    EXPECT_TRUE(font->hasGlyphForID(7) && font->hasGlyphForCharacter(U'\u03b1') && font->hasGlyphForName(name));
+    EXPECT_FALSE(font->hasGlyphForID(8) || font->hasGlyphForCharacter(U'b') || font->hasGlyphForName(nullptr));
+    EXPECT_EQ(font->getGlyph("alpha"), glyph);
+    EXPECT_EQ(font->getGlyphForCharacter(U'\u03b1'), glyph);
+    EXPECT_EQ(errorOf([&] { font->getGlyph("beta"); }), errType3GlyphNotFound);
+}
+
+TEST_F(DOMTest, aGlyphSaysWhatItWasMadeOf) {
+    const auto glyph =
+        IDOMGlyph::createFromValues(factory, true, 1, 2, 3, 4, U"ab", 5, nullptr, {6, 7, 8, 9}, true, 10);
+    const double lengths[] = {glyph->getAdvance(), glyph->getYAdvance(), glyph->getUOffset(), glyph->getVOffset(),
+                              glyph->getNominalAdvance()};
+    EXPECT_TRUE(std::ranges::equal(lengths, std::array{1.0, 2.0, 3.0, 4.0, 10.0}));
+    EXPECT_EQ(glyph->getCharacters(), U"ab");
+    EXPECT_EQ(glyph->getGlyphIndex(), 5);
+    EXPECT_EQ(glyph->getGlyphBounds(), (Rect{6, 7, 8, 9}));
+    EXPECT_TRUE(glyph->isAdvanceAdjusted() && glyph->isColored());
+    char32_t single = 0;
+    EXPECT_FALSE(glyph->getSingleCharacter(single));
+    glyph->setAdvanceAdjusted(false);
+    glyph->setColored(false);
+    EXPECT_FALSE(glyph->isAdvanceAdjusted() || glyph->isColored());
 }
 
 } // namespace

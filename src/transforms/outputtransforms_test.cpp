@@ -153,6 +153,14 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     encoder->setAllowTIFF(true);
     encoder->setImageFormat(encoder->eTIFF);
     run(*encoder, openVariedPDF()->getPage(0), 2);
+    // Fax schemes are for stencils alone; other images keep LZW then.
+    using TIFF = IDOMTIFFImage;
+    for (const TIFF::eCompression compression :
+         {TIFF::eCompressionNone, TIFF::eCompressionRLE, TIFF::eCompressionGroup3, TIFF::eCompressionPackBits}) {
+        encoder->setTIFFCompression(compression);
+        run(*encoder, open(), 8);
+    }
+    EXPECT_EQ(errorOf([&] { encoder->setColorTIFFCompression(TIFF::eCompressionGroup4); }), errEncoderParameter);
     const std::string gray = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
     run(*encoder,
         openPDF({"/Faint gs 72 0 0 72 0 0 cm /I Do"}, "/ExtGState<</Faint<</ca 0.2>>>>/XObject<</I 10 0 R>>",

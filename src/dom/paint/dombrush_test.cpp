@@ -74,6 +74,9 @@ TEST_F(BrushTest, solidBrushesHashByContent) {
     };
     auto brush = makeSolid(0.5f);
     EXPECT_EQ(hashOf(brush), hashOf(makeSolid(0.5f)));
+    constexpr double half = 0.5;
+    EXPECT_EQ(hashOf(brush), hashOf(IDOMSolidColorBrush::createFromComponents(
+                                 factory, IDOMColorSpaceDeviceGray::create(factory), 1, &half)));
     EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.25f)));
     EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.5f, 0.5f)));
     EXPECT_EQ(errorOf([&] { makeSolid(0, 1.5f); }), 504);

@@ -2,6 +2,8 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/structure.h"
+#include "drunvexa/documentobjects.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/streams/tempstore.h"
@@ -265,6 +267,29 @@ TEST_F(DocumentModel, ticketsAndThumbnailsStayWithWhatTheyWereGivenTo) {
     EXPECT_EQ(assembly->getThumbnail(), image);
     EXPECT_EQ(assembly->clone()->getThumbnail(), image);
     EXPECT_EQ(errorOf([&] { IDocumentAssembly::create(root)->setThumbnail(image); }), errUndefined);
+}
+
+TEST_F(DocumentModel, documentsKeepWhatTheyAreGiven) {
+    const shared_ptr<IDocumentAssembly> assembly = open(1, 1, false);
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+    document->setNamedDestinations({INamedDestination::createFromText(root.get(), "there", nullptr, target, false)});
+    const shared_ptr<IStructure> structure = IStructure::create(root.get());
+    document->setStructure(structure);
+    const auto ticket = createInstance<IDOMJobTk>(root.get(), classid::CDOMJobTk);
+    assembly->setJobTicket(ticket);
+    const shared_ptr<IInputStream> packet = IInputStream::createFromMemory(root.get(), "<x/>", 4, true, false);
+    assembly->setMetadataStream(packet);
+
+    ASSERT_EQ(document->getNamedDestinations().size(), 1u);
+    EXPECT_EQ(document->getNamedDestinations()[0]->getName(), "there");
+    EXPECT_EQ(document->getStructure(), structure);
+    EXPECT_EQ(assembly->getJobTicket(), ticket);
+    EXPECT_EQ(assembly->getMetadataStream(), packet);
+    EXPECT_FALSE(document->getThreads() || document->getTrailer());
+    EXPECT_TRUE(document->getPage(0)->getOutputIntents().empty());
+    document->setNamedDestinations({});
+    EXPECT_TRUE(document->getNamedDestinations().empty());
 }
 
 TEST_F(DocumentModel, documentsLeaveAnAssembly) {

@@ -271,15 +271,15 @@ TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
 // Type 2 operators by these names, and those that Type 1 has in common with them.
 static byte_buffer charstring(const std::string& program) {
     static const std::map<std::string, std::string> operators = {
-        {"and", "\x0c\x03"},   {"seac", "\x0c\x06"},   {"or", "\x0c\x04"},    {"not", "\x0c\x05"},
-        {"abs", "\x0c\x09"},   {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},   {"div", "\x0c\x0c"},
-        {"neg", "\x0c\x0e"},   {"eq", "\x0c\x0f"},     {"call", "\x0c\x10"},  {"pop", "\x0c\x11"},
-        {"drop", "\x0c\x12"},  {"put", "\x0c\x14"},    {"get", "\x0c\x15"},   {"ifelse", "\x0c\x16"},
-        {"mul", "\x0c\x18"},   {"sqrt", "\x0c\x1a"},   {"dup", "\x0c\x1b"},   {"exch", "\x0c\x1c"},
-        {"index", "\x0c\x1d"}, {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"}, {"hflex", "\x0c\x22"},
-        {"flex", "\x0c\x23"},  {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"}, {"rlineto", "\x05"},
-        {"hlineto", "\x06"},   {"closepath", "\x09"},  {"hsbw", "\x0d"},      {"endchar", "\x0e"},
-        {"rmoveto", "\x15"}};
+        {"and", "\x0c\x03"},    {"hstem", "\x01"},     {"seac", "\x0c\x06"},   {"or", "\x0c\x04"},
+        {"not", "\x0c\x05"},    {"abs", "\x0c\x09"},   {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},
+        {"div", "\x0c\x0c"},    {"neg", "\x0c\x0e"},   {"eq", "\x0c\x0f"},     {"call", "\x0c\x10"},
+        {"pop", "\x0c\x11"},    {"drop", "\x0c\x12"},  {"put", "\x0c\x14"},    {"get", "\x0c\x15"},
+        {"ifelse", "\x0c\x16"}, {"mul", "\x0c\x18"},   {"sqrt", "\x0c\x1a"},   {"dup", "\x0c\x1b"},
+        {"exch", "\x0c\x1c"},   {"index", "\x0c\x1d"}, {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"},
+        {"hflex", "\x0c\x22"},  {"flex", "\x0c\x23"},  {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"},
+        {"rlineto", "\x05"},    {"hlineto", "\x06"},   {"closepath", "\x09"},  {"hsbw", "\x0d"},
+        {"endchar", "\x0e"},    {"rmoveto", "\x15"}};
     std::istringstream words(program);
     byte_buffer code;
     for (std::string word; words >> word;) {
@@ -431,11 +431,12 @@ TEST_F(FontPrograms, type1FlexesAndAccentsDrawAsInFreeType) {
             program + x + " 0 0 3 0 call pop pop point 10 60 rlineto closepath endchar");
     }
     add(std::size(curves), "0 100 hsbw 0 20 30 " + std::to_string('a') + " " + std::to_string('d') + " seac");
-    const std::string text =
+    const std::string clear =
         "%!PS-AdobeFont-1.0: Flex\n11 dict begin /FontInfo 1 dict dup begin end readonly def /FontName /Flex def "
         "/PaintType 0 def /FontType 1 def /FontMatrix [0.001 0 0 0.001 0 0] readonly def /Encoding StandardEncoding "
         "def "
-        "/FontBBox {0 0 200 200} readonly def currentdict end\ncurrentfile eexec\n" +
+        "/FontBBox {0 0 200 200} readonly def currentdict end\ncurrentfile eexec\n";
+    const std::string secret =
         encrypted("dup /Private 8 dict dup begin /RD {string currentfile exch readstring pop} executeonly def /ND "
                   "{noaccess def} executeonly def /NP {noaccess put} executeonly def /BlueValues [] def /password 5839 "
                   "def 2 index /CharStrings 7 dict dup begin\n" +
@@ -443,26 +444,32 @@ TEST_F(FontPrograms, type1FlexesAndAccentsDrawAsInFreeType) {
                       "end end readonly put noaccess put dup /FontName get exch definefont pop mark currentfile "
                       "closefile\n",
                   55665);
-    const std::vector<uint8_t> data(text.begin(), text.end());
-    const std::unique_ptr<face_program> font(face_program::open(data));
-    const FT_Face face = open(data);
-    ASSERT_TRUE(font && face);
-    ASSERT_GT(font->glyph_count(), std::size(curves));
-    for (uint32_t glyph = 0; glyph < font->glyph_count(); ++glyph) {
-        const std::string name(font->glyph_name(glyph));
-        if (name == ".notdef")
-            continue;
-        const glyph_shape* const shape = font->outline(glyph);
-        ASSERT_TRUE(shape) << name;
-        ASSERT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0);
-        EXPECT_GT(shape->points.size(), 7U) << name;
-        drawn own = drawn_by(*shape), other = drawn_by(face->glyph->outline, 1);
-        if (name == "g") // FreeType draws the accent last.
-            for (drawn* const d : {&own, &other})
-                std::ranges::sort(d->points, {}, [](device_point p) { return std::pair(p.x, p.y); });
-        EXPECT_TRUE(own.near(other, 1)) << name;
+    std::string digits;
+    for (const char c : secret)
+        digits += {"0123456789abcdef"[c >> 4 & 15], "0123456789abcdef"[c & 15]};
+    for (const std::string& text : {clear + secret, clear + digits}) {
+        const std::vector<uint8_t> data(text.begin(), text.end());
+        const std::unique_ptr<face_program> font(face_program::open(data));
+        const FT_Face face = open(data);
+        ASSERT_TRUE(font && face);
+        ASSERT_GT(font->glyph_count(), std::size(curves));
+        for (uint32_t glyph = 0; glyph < font->glyph_count(); ++glyph) {
+            const std::string name(font->glyph_name(glyph));
+            if (name == ".notdef")
+                continue;
+            const glyph_shape* const shape = font->outline(glyph);
+            ASSERT_TRUE(shape) << name;
+            ASSERT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING),
+                      0);
+            EXPECT_GT(shape->points.size(), 7U) << name;
+            drawn own = drawn_by(*shape), other = drawn_by(face->glyph->outline, 1);
+            if (name == "g") // FreeType draws the accent last.
+                for (drawn* const d : {&own, &other})
+                    std::ranges::sort(d->points, {}, [](device_point p) { return std::pair(p.x, p.y); });
+            EXPECT_TRUE(own.near(other, 1)) << name;
+        }
+        FT_Done_Face(face);
     }
-    FT_Done_Face(face);
 }
 
 // The converter does what PostScript procedures of a multiple-master font would do.
@@ -495,6 +502,20 @@ TEST(Type1Charstrings, otherSubroutinesCalculate) {
         };
         EXPECT_EQ(converted(c.program), converted(c.result)) << c.program;
     }
+}
+
+// The list has the number of groups, and pairs of a distance and a width, of which the last is negative.
+TEST(Type1Charstrings, listedCountersBecomeMasks) {
+    struct plain final : t1_font {
+        byte_buffer subroutine(int) override { return {}; }
+        byte_buffer standard_glyph(int) override { return {}; }
+    } font;
+    t1_converter converter;
+    ASSERT_TRUE(converter.convert(
+        font, charstring("0 100 hsbw 0 20 hstem 40 20 hstem 80 20 hstem 1 0 20 20 20 40 -20 0 8 13 call "
+                         "5 7 rmoveto 60 50 rlineto 9 9 rlineto closepath endchar")));
+    const byte_buffer mask{static_cast<uint8_t>(charstring_op::cntrmask), 0xe0}; // all three stems
+    EXPECT_FALSE(std::ranges::search(converter.result(), mask).empty());
 }
 
 TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {

@@ -298,6 +298,44 @@ TEST_F(Annotations, everyKindTakesTheCommonChanges) {
     }
 }
 
+TEST_F(Annotations, eachKindTakesItsOwnChanges) {
+    const auto red = IDOMColor::createThreeComponent(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 1, 0, 0);
+    const auto gray = IDOMColor::createOneComponent(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0.5);
+    const auto line = make<ILineAnnotation>("/Subtype /Line /L [1 2 3 4]");
+    line->setLine({0, 0}, {50, 100});
+    line->setInteriorColor(red);
+    const auto redaction = make<IRedactionAnnotation>("/Subtype /Redact");
+    redaction->setQuadPoints({{Point{0, 0}, {9, 0}, {0, 9}, {9, 9}}});
+    redaction->setInteriorColor(red);
+    EXPECT_EQ(errorOf([&] { redaction->setInteriorColor(gray); }), errBadArguments);
+    const auto note = make<ITextAnnotation>("/Subtype /Text");
+    note->setIconName("Key");
+    note->setOpen(true);
+    EXPECT_EQ(errorOf([&] { note->setIconName(""); }), errBadArguments);
+    const auto poly = make<IPolyAnnotation>("/Subtype /PolyLine");
+    poly->setVertices({{0, 0}, {9, 9}});
+    const auto ink = make<IInkAnnotation>("/Subtype /Ink");
+    ink->setInkList({{{0, 0}, {9, 9}}, {{5, 5}}});
+    const auto link = make<ILinkAnnotation>("/Subtype /Link");
+    link->setPreviousAction(parse("<< /S /URI >>"));
+    const auto widget = make<IWidgetAnnotation>("/Subtype /Widget");
+    widget->setAction(asDictionary(parse("<< /S /Hide >>")));
+    widget->setAdditionalActions(asDictionary(parse("<< /E << /S /Named >> >>")));
+
+    const std::pair<shared_ptr<IAnnotation>, std::vector<const char*>> cases[] = {
+        {line, {"/L [0 100 50 0]", "/IC [1 0 0]"}},
+        {redaction, {"/QuadPoints [0 100 9 100 0 91 9 91]", "/IC [1 0 0]"}},
+        {note, {"/Name /Key", "/Open"}},
+        {poly, {"/Vertices [0 100 9 91]"}},
+        {ink, {"/InkList [[0 100 9 91] [5 95]]"}},
+        {link, {"/PA <</S /URI>>"}},
+        {widget, {"/A <</S /Hide>>", "/AA <</E <</S /Named>>>>"}},
+    };
+    for (const auto& [annotation, parts] : cases)
+        for (const char* part : parts)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, part, written(*annotation->clone()));
+}
+
 TEST_F(Annotations, aLinkHasAnActionOrADestination) {
     const auto link = make<ILinkAnnotation>("/Subtype /Link /A << /S /URI >> /Dest /D /H /P");
     EXPECT_EQ(textOf(link->getAction()), "<</S /URI>>");

@@ -85,6 +85,12 @@ TEST_F(Forms, widgetsInheritFromTheirFields) {
     EXPECT_EQ(form.getQuadding(below), IFieldEntries::eRight);
     EXPECT_EQ(form.getDefaultAppearance(below), "/F 9 Tf");
     EXPECT_EQ(form.getValue(widget(file, 0, 1)), Texts{"text"});
+    // What a field of the middle says holds for those below, too.
+    const shared_ptr<IFormField> outer = form.getFields()[0], inner = outer->getFields()[0];
+    outer->setDefaultValue("Off");
+    EXPECT_EQ(form.getValue(inner), Texts{"On"});
+    EXPECT_EQ(form.getDefaultValue(inner), Texts{"Off"});
+    EXPECT_EQ(form.getDefaultValue(below), Texts{"Off"});
     EXPECT_EQ(errorOf([&] { form.getFieldType(widget(file, 0, 2)); }), errWidgetNotFound);
     const IForm::Fields path = form.getParentFields(below->getReference());
     ASSERT_EQ(path.size(), 2u);
