@@ -26,14 +26,16 @@ bool scaled_inverse(const rip_matrix& m, float dx, float dy, float& out_x, float
 } // namespace
 
 bool mtx_transform(const rip_matrix& m, float x, float y, float& out_x, float& out_y) {
-    const auto [u, v] = mtx_point(m, {x, y});
+    const float u = (x * m.a + y * m.c) + m.tx;
+    const float v = (x * m.b + y * m.d) + m.ty;
     out_x = u;
     out_y = v;
     return std::isfinite(u) && std::isfinite(v);
 }
 
 bool mtx_dtransform(const rip_matrix& m, float dx, float dy, float& out_x, float& out_y) {
-    const auto [u, v] = mtx_distance(m, {dx, dy});
+    const float u = dx * m.a + dy * m.c;
+    const float v = dx * m.b + dy * m.d;
     out_x = u;
     out_y = v;
     return std::isfinite(u) && std::isfinite(v);
