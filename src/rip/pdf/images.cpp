@@ -199,12 +199,8 @@ struct image_frame {
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
             return rip_status::typecheck;
-        std::vector<float> ranges(2 * std::max<size_t>(components, 4));
-        for (size_t i = 1; i < ranges.size(); i += 2)
-            ranges[i] = 1;
-        if (colour.flags & cspace_cie && !(colour.flags & (cspace_separation | cspace_devicen)))
-            cie_component_ranges(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), ranges.data());
-        const std::span<float> given(ranges.data(), 2 * components);
+        std::vector<float> given(2 * components);
+        colour_component_ranges(ctx, colour, given);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
         for (size_t i = 0; i < components; ++i) {
             const float extent = given[2 * i + 1] - given[2 * i];

@@ -289,15 +289,10 @@ rip_status read_ranges(rip_context* ctx, shading_record& s) {
     if (indexed)
         RETURN_IF_FAILED(read_base_space(ctx, s));
     const colour_record& c = indexed ? s.base_colour : s.colour;
-    const int count = colour_ncomps(c);
-    if (c.flags & cspace_cie && !(c.flags & (cspace_separation | cspace_devicen))) {
-        float pairs[8] = {0, 1, 0, 1, 0, 1, 0, 1};
-        cie_component_ranges(ctx, c.space, static_cast<int>(c.flags & 0xFF), pairs);
-        for (int i = 0; i < std::min(count, 4); ++i)
-            s.ranges.push_back({pairs[2 * i], pairs[2 * i + 1] - pairs[2 * i]});
-    } else {
-        s.ranges.assign(static_cast<size_t>(count), {0, 1});
-    }
+    std::vector<float> pairs(2 * static_cast<size_t>(colour_ncomps(c)));
+    colour_component_ranges(ctx, c, pairs);
+    for (size_t i = 0; i < pairs.size(); i += 2)
+        s.ranges.push_back({pairs[i], pairs[i + 1] - pairs[i]});
     return rip_status::ok;
 }
 
