@@ -141,6 +141,35 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
         EXPECT_THROW(distiller->setParameter(key, value), IEDLError) << key;
 }
 
+TEST_F(DistillerSDK, typedOptionsReachTheFile) {
+    distiller->setDocumentInfo(eInfoTitle, "Tiles");
+    distiller->setDocumentInfo(eInfoAuthor, "Ann");
+    distiller->setSecurity("owner", "", 4);
+    distiller->setEmbedFonts(false);
+    distiller->addFont(fontFile);
+    distiller->setPanoseStream(streamOf("# styles\r\n\r\nDejaVuSerif\t000102030405060708090a0b\r\n"));
+    // An image of each kind, 64 samples wide on an inch.
+    distiller->setColorImageCompression(eCompressionFlate);
+    distiller->setGrayImageCompression(eCompressionFlate);
+    distiller->setColorImageDownsampling(eDownsampleAverage);
+    distiller->setGrayImageDownsampling(eDownsampleSubsample);
+    distiller->setMonoImageDownsampling(eDownsampleSubsample);
+    distiller->setColorImageResolution(32);
+    distiller->setGrayImageResolution(16);
+    distiller->setMonoImageResolution(8);
+    const PDFFile file =
+        convert("/C /Identity-H [/DejaVuSerif] composefont 9 scalefont setfont 9 99 moveto <0044> show 72 72 scale "
+                "64 64 8 [64 0 0 64 0 0] {192 string} false 3 colorimage "
+                "64 64 8 [64 0 0 64 0 0] {64 string} image "
+                "64 64 1 [64 0 0 64 0 0] {8 string} image showpage");
+    EXPECT_EQ(file.messages, "");
+    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^\\(Title\\|Author\\): *//p'"), "Tiles\nAnn\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "P = -60", file.run("qpdf --show-encryption $F"));
+    EXPECT_EQ(file.run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"), "32\n16\n8\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "000102030405060708090a0b", file.run("qpdf --decrypt --qdf $F - | tr -d ' '"));
+    EXPECT_THROW(distiller->setPanoseStream(streamOf("DejaVuSerif 00")), IEDLError);
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {
@@ -239,6 +268,14 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_THROW(distiller->removeFont("../x"), IEDLError);
     distiller->removeFont("DejaVuSerif");
     EXPECT_NE(convert(job).messages, "");
+
+    const std::string type1 = "/Q052-Roman" + job.substr(job.find(' '));
+    EXPECT_NE(convert(type1).messages, "");
+    runCommand("sed s/P052-Roman/Q052-Roman/ /usr/share/fonts/X11/Type1/P052-Roman.pfb > " + folder + "/own.pfb");
+    distiller->addFont(folder + "/own.pfb");
+    distiller = IDistiller::create(root);
+    distiller->setFontDevice(folder);
+    EXPECT_EQ(convert(type1).messages, "");
 
     writeCollection(folder + "/two.ttc");
     distiller->addFont(folder + "/two.ttc");

@@ -210,7 +210,10 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
          {raised("10 0 0 10", program({0xb0, 0x48, 0x77, 0xb0, 33, 0x68, 0xb0, 45, 0x54, 0xb8, 16, 0, 0x63})), higher},
          {raised("80 0 0 20", program({0xb0, 2, 0x80, 0xb0, 0})), arch},
          {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb0, 0})), bent},
-         {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb1, 0, 3, 0x81, 0xb0, 0})), whole}},
+         {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb1, 0, 3, 0x81, 0xb0, 0})), whole},
+         // The corners on the left meet half-way.
+         {raised("80 0 0 20", program({0xb1, 0, 3, 0x27, 0xb0, 2, 0x29, 0xb0, 0})),
+          "............#### ################ ....############ ............####"}},
         tools);
 }
 

@@ -318,6 +318,17 @@ TEST_F(PageDevice, AveragedPixelsMayHaveAnOpacity) {
     EXPECT_EQ(tiff.substr(tiff.size() - pixels, 12), std::string("\xFF\0\0\xFF\x7F\x3F\x3F\x7F\0\0\0\0", 12));
 }
 
+// With a palette, the pixels of other devices are numbers of colours; those have no average.
+TEST_F(PageDevice, AveragedPixelsOfAPaletteAreColours) {
+    EXPECT_EQ(run(device("antialiased;bits=16;palette;filter=box;supersample=2") +
+                  "0 1 0 0 setcmykcolor 0 3 1.5 1 rectfill showpage"),
+              "");
+    const std::string tiff = file("All");
+    constexpr size_t pixels = 8 * 4 * 4;
+    ASSERT_GT(tiff.size(), pixels);
+    EXPECT_EQ(tiff.substr(tiff.size() - pixels, 12), std::string("\0\xFF\0\0\0\x7F\0\0\0\0\0\0", 12));
+}
+
 TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
     EXPECT_EQ(run(device("dither;format=vexaraw", "/Separations false /ProcessColorModel /DeviceGray") +
                   "0 0 3 1 rectfill 0 2 translate 8 2 scale 1 1 8 [1 0 0 1 0 0] <80> image showpage"),

@@ -5,6 +5,7 @@
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/dommetadata.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/dompage.h"
@@ -357,6 +358,35 @@ TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
     EXPECT_EQ(file.run(listAnnotations), "1 /Link 0 0 1 1\n1 /Text 1 1 2 2\n");
     EXPECT_EQ(file.run("pdfinfo -dests $F 2>/dev/null | grep -c good"), "1\n");
     EXPECT_EQ(countOf(file.run("mutool show $F outline"), "Ring"), 1);
+}
+
+TEST_P(PDFEditing, aNewTitleReplacesTheOldOneInBothPlaces) {
+    const std::string packet =
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+        "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Old</rdf:li>"
+        "</rdf:Alt></dc:title></rdf:Description></rdf:RDF>";
+    const std::string file =
+        PdfText({"<< /Type /Catalog /Pages 2 0 R /Metadata 4 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                 page(""), stream("/Type /Metadata /Subtype /XML", packet),
+                 "<< /Title (Old) /Author (Ann) /Subject (Kept) >>"})
+            .withTable(" /Info 5 0 R");
+    const shared_ptr<IDocumentAssembly> assembly =
+        IInput::create(root, eFormatPDF)
+            ->open(IInputStream::createFromMemory(root.get(), file.data(), std::ssize(file), true, false));
+    EXPECT_TRUE(assembly->getDocument(0)->getTrailer()->get("Info"));
+    const shared_ptr<IDOMMetadata> information = assembly->getCoreProperties();
+    EXPECT_TRUE(information->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(u"New")));
+    EXPECT_TRUE(information->removeValue(IDOMMetadata::ePDFInformation, "Author"));
+    int keys = 0;
+    for (const auto names = information->getKeyEnumerator(IDOMMetadata::ePDFInformation); names->getNext(nullptr);)
+        ++keys;
+    EXPECT_GE(keys, 2);
+
+    const PDFFile written = write(assembly);
+    EXPECT_EQ(written.run("pdfinfo $F | sed -n 's/^\\(Title\\|Author\\|Subject\\): *//p'"), "New\nKept\n");
+    const std::string told = written.run("pdfinfo -meta $F");
+    EXPECT_EQ(countOf(told, ">New<"), 1);
+    EXPECT_EQ(countOf(told, ">Old<"), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(, PDFEditing, testing::Bool(),

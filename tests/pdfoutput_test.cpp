@@ -127,6 +127,23 @@ TEST(TemporaryFiles, aFileThatLacksTheirDataIsNotDelivered) {
     EXPECT_TRUE(std::filesystem::remove(path));
 }
 
+// These images have 64 by 64 samples on an inch.
+TEST_F(PDFOutput, imagesOfEachKindHaveTheirOwnResolution) {
+    std::string samples;
+    for (int i = 0; i < 3 * 64 * 64; ++i)
+        samples += char('0' + i % 71);
+    const std::string size = "/Subtype /Image /Width 64 /Height 64 /BitsPerComponent ";
+    const Source source{.content = "72 0 0 72 0 0 cm /C Do /G Do /M Do",
+                        .resources = "/XObject << /C 6 0 R /G 7 0 R /M 8 0 R >>",
+                        .objects = {stream(size + "8 /ColorSpace /DeviceRGB", samples),
+                                    stream(size + "8 /ColorSpace /DeviceGray", samples.substr(0, 64 * 64)),
+                                    stream(size + "1 /ColorSpace /DeviceGray", samples.substr(0, 64 * 8))}};
+    output->setColorImageDownsampling(32, 4, eDownsampleMethod::average);
+    output->setGrayImageDownsampling(16, 4, eDownsampleMethod::bicubic);
+    output->setMonoImageDownsampling(8, 4, eDownsampleMethod::subsample);
+    EXPECT_EQ(write(source).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"), "32\n16\n8\n");
+}
+
 TEST_F(PDFOutput, refusesWhatMeansNothing) {
     const Options cases[] = {
         {{"colour", "true"}},

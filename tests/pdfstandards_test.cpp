@@ -441,16 +441,17 @@ TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
 TEST_F(PDFStandards, drawnGlyphsForPrintersHaveReadableNames) {
     const Source source{
         .content = "BT /T 2 Tf (ab) Tj ET",
-        .resources = "/Font << /T 6 0 R >>",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
         .objects = {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
                     "/LastChar 98 /Widths [1 1] /Encoding << /Differences [97 /a /x#fc] >> "
                     "/CharProcs << /a 7 0 R /x#fc 8 0 R >> >>",
                     stream("", "1 0 0 0 1 1 d1 0 0 1 1 re f"), stream("", "1 0 0 0 1 1 d1 0 0 1 .5 re f")},
     };
     const PDFFile file = write(source, {{"preset", "PDF/X-4"}});
-    EXPECT_HAS(file.text(), "/a ");
+    for (const char* name : {"/a ", "/g98 "})
+        EXPECT_HAS(file.text(), name);
     EXPECT_LACKS(file.text(), "/x#");
-    EXPECT_EQ(file.picture().size(), 19U);
+    EXPECT_EQ(file.picture(), "..../..../##../####");
 }
 
 } // namespace

@@ -108,6 +108,26 @@ TEST_F(PSOutput, transparencyIsFlattened) {
               " ff ff 00 00 ff 00 00 ff ff ff ff ff\n");
 }
 
+// These images have 64 by 64 samples on an inch.
+TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
+    CEDLString samples;
+    for (int i = 0; i < 3 * 64 * 64; ++i)
+        samples += char('0' + i % 71);
+    const CEDLString size = "/Subtype /Image /Width 64 /Height 64 /BitsPerComponent ";
+    Objects objects = document("72 0 0 72 0 0 cm /C Do /G Do /M Do", 1,
+                               "/MediaBox [0 0 72 72] /Resources << /XObject << /C 20 0 R /G 21 0 R /M 22 0 R >> >>");
+    objects[20] = stream(samples, size + "8 /ColorSpace /DeviceRGB");
+    objects[21] = stream(samples.substr(0, 64 * 64), size + "8 /ColorSpace /DeviceGray");
+    objects[22] = stream(samples.substr(0, 64 * 8), size + "1 /ColorSpace /DeviceGray");
+    output->setConvertAllObjectsToTargetColorSpace(false);
+    output->setColorImageDownsampling(32, 4, eDownsampleMethod::average);
+    output->setGrayImageDownsampling(16, 4, eDownsampleMethod::bicubic);
+    output->setMonoImageDownsampling(8, 4, eDownsampleMethod::subsample);
+    write(objects);
+    EXPECT_EQ(PDFFile(PDFFile(written).run("ps2pdf $F -")).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
+              "32\n16\n8\n");
+}
+
 TEST_F(PSOutput, coloursAreConvertedAsAsked) {
     const Objects page = document("1 0 0 rg 0 0 1 1 re f 0.5 g 1 0 1 1 re f");
     EXPECT_EQ(countOf(write(page), " k\n"), 1);

@@ -22,6 +22,7 @@
 #include <cmath>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <optional>
 
 using namespace DIZ;
@@ -123,6 +124,12 @@ private:
 void CRun::openAssembly() {
     CLossReport losses;
     const CLossScope scope(&losses);
+    // A file that can't be opened is the same error for all formats. A pipe can't be opened twice.
+    if (std::error_code ignored; !std::filesystem::is_fifo(m_options.sourcePath, ignored)) {
+        const shared_ptr<IInputStream> file = IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
+        file->open();
+        file->close();
+    }
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setKeepTags(false);

@@ -1,6 +1,12 @@
 #include "dom/domtest.h"
 
+#include "dom/annotations/domannotation.h"
+#include "dom/annotations/domappearances.h"
 #include "dom/domclassid.h"
+#include "dom/domhashing.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domroots.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <fstream>
 #include <set>
@@ -33,6 +39,48 @@ TEST_F(DOMTest, everyClassAnswersTheIDItIsMadeBy) {
         shared_ptr<IEDLObject> object = factory->createObject(id);
         ASSERT_NE(object, nullptr) << id.toString();
         EXPECT_EQ(object->getClassID(), id) << id.toString();
+    }
+}
+
+// Each class copies its state through templates or by itself; an object without content must survive that, too.
+TEST_F(DOMTest, everyClassCopiesItself) {
+    ListingFactory listing;
+    registerDOMClasses(listing);
+    IDOMAnnotationAppearance::Data drawn;
+    drawn.form = IDOMForm::create(factory, Matrix(), {0, 0, 9, 9});
+    drawn.objectNumber = 7;
+    const auto appearance =
+        createFromRecord<IDOMAnnotationAppearance>(factory, classid::CDOMAnnotationAppearance, drawn);
+    for (const CClassID& id : listing.ids) {
+        if (id == classid::CDOMShape) // It is nothing before init.
+            continue;
+        SCOPED_TRACE(id.toString());
+        const shared_ptr<IEDLObject> object = factory->createObject(id);
+        const auto annotation = dynamicCast<IDOMAnnotation>(object);
+        if (annotation) {
+            annotation->setContents(u"contents");
+            annotation->setBorder(createInstance<IDOMAnnotationBorder>(factory, classid::CDOMAnnotationBorder));
+            annotation->getAppearanceManager()->addAppearance(eAppearanceNormal, {appearance, "On"});
+        }
+        shared_ptr<IEDLObject> copy;
+        if (!object->clone(copy, factory)) {
+            EXPECT_FALSE(annotation);
+            continue;
+        }
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(copy->getClassID(), id);
+        auto* const hashable = dynamic_cast<IDOMHashable*>(object.get());
+        if (hashable && id != classid::CDOMType3Font) { // Each such font is known by a number of its own.
+            uint64_t hash = 0, copiedHash = 0;
+            const bool isHashed = hashHashable(*hashable, hash);
+            EXPECT_EQ(hashHashable(dynamic_cast<IDOMHashable&>(*copy), copiedHash), isHashed);
+            EXPECT_EQ(copiedHash, hash);
+        }
+        if (const auto copied = dynamicCast<IDOMAnnotation>(copy)) {
+            EXPECT_EQ(copied->getContents(), u"contents");
+            EXPECT_NE(copied->getBorder(), annotation->getBorder());
+            EXPECT_EQ(copied->getAppearance(eAppearanceNormal, "On"), appearance);
+        }
     }
 }
 

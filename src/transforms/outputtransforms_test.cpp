@@ -18,6 +18,7 @@
 #include "transforms/patternconverter.h"
 #include "transforms/strokertransform.h"
 
+#include <functional>
 #include <numbers>
 
 using namespace DIZ;
@@ -152,6 +153,14 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     encoder->setAllowTIFF(true);
     encoder->setImageFormat(encoder->eTIFF);
     run(*encoder, openVariedPDF()->getPage(0), 2);
+    // Fax schemes are for stencils alone; other images keep LZW then.
+    using TIFF = IDOMTIFFImage;
+    for (const TIFF::eCompression compression :
+         {TIFF::eCompressionNone, TIFF::eCompressionRLE, TIFF::eCompressionGroup3, TIFF::eCompressionPackBits}) {
+        encoder->setTIFFCompression(compression);
+        run(*encoder, open(), 8);
+    }
+    EXPECT_EQ(errorOf([&] { encoder->setColorTIFFCompression(TIFF::eCompressionGroup4); }), errEncoderParameter);
     const std::string gray = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
     run(*encoder,
         openPDF({"/Faint gs 72 0 0 72 0 0 cm /I Do"}, "/ExtGState<</Faint<</ca 0.2>>>>/XObject<</I 10 0 R>>",
@@ -299,6 +308,40 @@ TEST_F(OutputTransforms, eachRuleOutlinesOnlyItsOwnStrokes) {
             return false;
         });
         EXPECT_EQ(marks, "stroke outline ") << c.style;
+    }
+}
+
+// PDF has neither strokes whose ends differ nor ones that are painted with a picture.
+TEST_F(OutputTransforms, strokesThatPDFLacksAreOutlinedOnRequest) {
+    const struct {
+        std::function<void(IDOMPathNode& path)> change;
+        void (IStrokerTransform::*enable)(bool outline);
+    } cases[] = {
+        {[&](IDOMPathNode& path) {
+             path.setStroke(IDOMVisualBrush::create(factory, rectangle({0, 0, 9, 9}, solid(0, 1, 0)), {0, 0, 9, 9},
+                                                    {0, 0, 72, 72}));
+         },
+         &IStrokerTransform::setStrokeUntiledBrushes},
+        {[](IDOMPathNode& path) { path.setStrokeEndLineCap(eCapRound); }, &IStrokerTransform::setStrokeMismatchedCaps},
+        {[](IDOMPathNode& path) {
+             path.setStrokeDashArray({6, 9});
+             path.setStrokeDashCap(eCapRound);
+         },
+         &IStrokerTransform::setStrokeMismatchedDashCaps},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMPathNode> path = rectangle({9, 9, 36, 36}, solid(1, 0, 0));
+        path->setStroke(path->getFill());
+        path->setFill(nullptr);
+        c.change(*path);
+        const auto stroker = IStrokerTransform::create(root);
+        stroker->setStrokeAll(false);
+        bool changed = false;
+        stroker->transform(path, changed);
+        EXPECT_FALSE(changed);
+        (*stroker.*c.enable)(true);
+        stroker->transform(path, changed);
+        EXPECT_TRUE(changed && path->getFill() && !path->getStroke());
     }
 }
 

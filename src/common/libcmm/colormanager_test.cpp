@@ -47,6 +47,29 @@ TEST_F(ColorManager, knownColorsArriveWhereTheyShould) {
     }
 }
 
+TEST_F(ColorManager, profilesNameTheirColorants) {
+    EXPECT_EQ(manager->getProfileColorantNames(sRGB), (CEDLVector<CEDLString>{"Red", "Green", "Blue"}));
+    for (const uint32_t listed : {5U, 4U}) {
+        const CEDLVector<CEDLString> names{"Cyan", "Magenta", "Yellow", "Black", "Orange"};
+        cmsNAMEDCOLORLIST* const list = cmsAllocNamedColorList(nullptr, listed, 0, "", "");
+        for (uint32_t i = 0; i < listed; ++i) {
+            cmsUInt16Number lab[3] = {};
+            cmsAppendNamedColor(list, names[i].c_str(), lab, nullptr);
+        }
+        const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
+        cmsSetDeviceClass(handle, cmsSigOutputClass);
+        cmsSetColorSpace(handle, cmsSig5colorData);
+        cmsSetPCS(handle, cmsSigLabData);
+        cmsWriteTag(handle, cmsSigColorantTableTag, list);
+        cmsFreeNamedColorList(list);
+        const auto space = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, handle));
+        if (listed == 5)
+            EXPECT_EQ(manager->getProfileColorantNames(space), names);
+        else
+            EXPECT_EQ(errorOf([&] { manager->getProfileColorantNames(space); }), errColorantName);
+    }
+}
+
 TEST_F(ColorManager, gamuts) {
     const auto fits = [&](const shared_ptr<IDOMColorSpace>& from, const shared_ptr<IDOMColorSpace>& to,
                           const std::vector<float>& colors) {

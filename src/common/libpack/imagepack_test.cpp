@@ -319,6 +319,21 @@ TEST_F(ImagePacks, resolutionsOfUnsignedEXIFMarkersCountOnRequest) {
     EXPECT_EQ(x, 300);
 }
 
+TEST_F(ImagePacks, jpegImagesHaveTheResolutionThatPhotoshopGivesThem) {
+    const auto file = memory();
+    write(randomPicture(gray, 8, eECNone), *createJPEGImageEncoder(file, createJPEGOptions(5))->createFrameWriter());
+    const CEDLString jpeg = bytesOf(file);
+    // Another block with a name stands before the resolutions, which are 72.5 and 200 in 16.16 fixed point.
+    constexpr std::string_view blocks("Photoshop 3.0\0"
+                                      "8BIM\x04\x04\2Me\0\0\0\0\1x\0"
+                                      "8BIM\x03\xed\0\0\0\0\0\x10\0\x48\x80\0\0\1\0\1\0\xc8\0\0\0\1\0\1",
+                                      14 + 16 + 28);
+    const CEDLString marker = CEDLString("\xff\xed\0", 3) + char(blocks.size() + 2) + CEDLString(blocks);
+    const auto frame = createJPEGImageDecoder(factory, memory(jpeg.substr(0, 2) + marker + jpeg.substr(2)), nullptr);
+    const Picture picture = read(*frame->openFrame(0));
+    EXPECT_EQ(std::pair(picture.xResolution, picture.yResolution), std::pair(72.5, 200.0));
+}
+
 TEST_F(ImagePacks, profilesTravelWithTheImage) {
     auto bytes = dizGetBuiltInScRgbProfile();
     auto stream = IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false);

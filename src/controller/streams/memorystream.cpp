@@ -202,6 +202,14 @@ shared_ptr<IEDLObject> CIORAMemoryStreamClassParams::create(CClassParams* params
     return new CRCObjectSingle<CIORAMemoryStream>(paramsAs<CIORAMemoryStreamClassParams>(params));
 }
 
+shared_ptr<IRAInputStream> createBytesStream(IEDLClassFactory* factory, std::string_view bytes) {
+    CInputMemoryParams params;
+    params.data = bytes.data();
+    params.size = int64_t(bytes.size());
+    params.copy = true;
+    return makeStreamOrThrow<IRAInputStream>(factory, params, "Failed to allocate input stream");
+}
+
 shared_ptr<IRAInputStream> IInputStream::createFromMemory(IEDLClassFactory* factory, const void* data, int64_t size,
                                                           bool copy, bool takeOwnership) {
     if (!factory || !data || size == 0)

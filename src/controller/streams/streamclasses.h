@@ -57,6 +57,9 @@ struct CInputMemoryParams : CClassParams {
     bool takeOwnership = false; // The stream frees the data with std::free. This applies only without copy.
 };
 
+// Returns a stream with a copy of the bytes. Unlike IInputStream::createFromMemory, it also takes none at all.
+shared_ptr<IRAInputStream> createBytesStream(IEDLClassFactory* factory, std::string_view bytes);
+
 // This record makes an IRAInputOutputStream that grows. It starts empty, or shares the data of another such stream.
 struct CIORAMemoryStreamClassParams : CClassParams {
     static constexpr CClassID classID{0x6b78695c, 0x982b11dc, 0x83140800, 0x200c9a66};

@@ -61,6 +61,11 @@ TEST_F(ShapeTest, operationsCheckTheOtherShape) {
     EXPECT_TRUE(dynamicCast<IDOMShape>(copy)->isRectangle());
     EXPECT_TRUE(dynamicCast<IDOMShape>(copy)->contains(a));
     EXPECT_FALSE(a->equals(dynamicCast<IDOMShape>(copy)));
+    const auto moved = rect(7, -1, 10, 10);
+    moved->subtract(rect(9, 1, 3, 3));
+    a->offset(7, -1);
+    EXPECT_TRUE(a->equals(moved));
+    EXPECT_TRUE(dynamicCast<IDOMShape>(copy)->equals(rect(0, 0, 10, 10)));
     a->unionWith(a);
     a->subtract(a);
     EXPECT_TRUE(a->isEmpty());

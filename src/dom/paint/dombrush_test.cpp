@@ -2,6 +2,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
@@ -12,6 +13,9 @@
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domgradient.h"
+#include "dom/paint/dommeshshading.h"
+#include "dom/paint/domshading.h"
 #include "dom/nodes/domroots.h"
 #include "dom/domtest.h"
 #include "dom/paint/domtilingbrush.h"
@@ -20,6 +24,8 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include "controller/streams/streamclasses.h"
+
+#include <functional>
 
 namespace DIZ {
 
@@ -68,6 +74,9 @@ TEST_F(BrushTest, solidBrushesHashByContent) {
     };
     auto brush = makeSolid(0.5f);
     EXPECT_EQ(hashOf(brush), hashOf(makeSolid(0.5f)));
+    constexpr double half = 0.5;
+    EXPECT_EQ(hashOf(brush), hashOf(IDOMSolidColorBrush::createFromComponents(
+                                 factory, IDOMColorSpaceDeviceGray::create(factory), 1, &half)));
     EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.25f)));
     EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.5f, 0.5f)));
     EXPECT_EQ(errorOf([&] { makeSolid(0, 1.5f); }), 504);
@@ -75,6 +84,139 @@ TEST_F(BrushTest, solidBrushesHashByContent) {
     EXPECT_EQ(errorOf([&] { createInstance<IDOMSolidColorBrush>(factory, classid::CDOMSolidColorBrush)->getColor(); }),
               503);
     EXPECT_EQ(brush->getInverseTransformedBrush(factory, {2, 0, 0, 2, 0, 0}), brush);
+}
+
+// Pictures are cached by the hashes of brushes: an edit that doesn't show there leaves the old picture.
+TEST_F(BrushTest, everyEditShowsInTheHashOfTheEditedCopyAlone) {
+    using Axial = IDOMShadingPatternType2Brush;
+    using Circles = IDOMShadingPatternType3Brush;
+    using Mesh = IDOMShadingPatternType4567Brush;
+    using Linear = IDOMLinearGradientBrush;
+    using Radial = IDOMRadialGradientBrush;
+    using Tiling = IDOMTilingPatternBrush;
+    using Visual = IDOMVisualBrush;
+    using Image = IDOMImageBrush;
+    const auto function = [&](float end) {
+        IDOMExponentialFunction::Data data;
+        data.domain = {0, 1};
+        data.range = {0, 1};
+        data.numOutputs = 1;
+        data.c0 = {0};
+        data.c1 = {end};
+        return IDOMExponentialFunction::create(factory, data);
+    };
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    const auto shading = [&]<class Data>(Data data, const CClassID& id) {
+        data.colorSpace = gray;
+        data.function = function(1);
+        return createFromRecord<IDOMBrush>(factory, id, data);
+    };
+    Mesh::Data mesh;
+    mesh.bitsPerCoordinate = mesh.bitsPerFlag = mesh.bitsPerComponent = 8;
+    mesh.decode = {0, 1, 0, 1, 0, 1};
+    mesh.dataSource = DrunVexa::IPDFString::create("abcd");
+    Linear::Data linear;
+    Radial::Data radial;
+    linear.stops = {IDOMGradientStop::create(factory, createDeviceGrayColor(factory, 0), 0),
+                    IDOMGradientStop::create(factory, createDeviceGrayColor(factory, 1), 1)};
+    radial.stops = linear.stops;
+    radial.radiusX = radial.radiusY = 9;
+    const auto linearBrush = createFromRecord<IDOMBrush>(factory, classid::CDOMLinearGradientBrush, linear);
+    const auto radialBrush = createFromRecord<IDOMBrush>(factory, classid::CDOMRadialGradientBrush, radial);
+    const auto plane = shading(IDOMShadingPatternType1Brush::Data(), classid::CDOMShadingPatternType1Brush);
+    const auto axial = shading(Axial::Data(), classid::CDOMShadingPatternType2Brush);
+    const auto circles = shading(Circles::Data(), classid::CDOMShadingPatternType3Brush);
+    const auto meshBrush = shading(mesh, classid::CDOMShadingPatternType4567Brush);
+    const shared_ptr<IDOMBrush> tiling =
+        Tiling::create(factory, makeRect({0, 0, 1, 1}), {0, 0, 10, 10}, Tiling::eUncolored, nullptr, 9, 9,
+                       Tiling::eConstantSpacing, Matrix());
+    const shared_ptr<IDOMBrush> visual = Visual::create(factory, makeRect({0, 0, 1, 1}), {0, 0, 1, 1}, {0, 0, 2, 2});
+    const shared_ptr<IDOMBrush> image = Image::create(factory, makeImage(8, 8, 96, 96), emptyRect, {0, 0, 8, 8});
+    const shared_ptr<IDOMBrush> solid = makeSolid();
+
+    const auto change = []<class T>(void (*edit)(T&)) {
+        return [edit](IDOMBrush& brush) { edit(dynamic_cast<T&>(brush)); };
+    };
+    const auto give = []<class T, class Value>(void (T::*set)(Value), const std::type_identity_t<Value>& value) {
+        return [set, value](IDOMBrush& brush) { (dynamic_cast<T&>(brush).*set)(value); };
+    };
+    using ShadingBrush = IDOMShadingPatternBrush;
+    const struct {
+        shared_ptr<IDOMBrush> brush;
+        std::vector<std::function<void(IDOMBrush&)>> edits;
+    } cases[] = {
+        {solid, {give(&IDOMSolidColorBrush::setColor, createDeviceGrayColor(factory, 1))}},
+        {plane,
+         {change(+[](IDOMShadingPatternType1Brush& brush) {
+              constexpr float domain[] = {0, 1, 0, 2};
+              brush.setDomain(domain);
+          }),
+          give(&IDOMShadingPatternType1Brush::setShadingMatrix, Matrix{2, 0, 0, 1})}},
+        {axial,
+         {change(+[](Axial& brush) { brush.setDomain(0, 2); }), give(&Axial::setStartPoint, Point{1, 0}),
+          give(&Axial::setEndPoint, Point{1, 0}), change(+[](Axial& brush) { brush.setExtend(true, false); }),
+          give(&ShadingBrush::setBBox, CDOMBox{0, 0, 1, 1}),
+          give(&ShadingBrush::setBackground, createDeviceGrayColor(factory, 1)),
+          give(&ShadingBrush::setFunction, shared_ptr<IDOMFunction>(function(0.5F))),
+          give(&ShadingBrush::setColorSpace, shared_ptr<IDOMColorSpace>(IDOMColorSpaceDeviceRGB::create(factory))),
+          give(&IDOMTransformableBrush::setTransform, Matrix{2, 0, 0, 1})}},
+        {circles,
+         {give(&Circles::setStartCenter, Point{1, 0}), give(&Circles::setEndCenter, Point{1, 0}),
+          give(&Circles::setStartRadius, 1.0F), give(&Circles::setEndRadius, 1.0F),
+          change(+[](Circles& brush) { brush.setExtend(false, true); })}},
+        {meshBrush,
+         {give(&Mesh::setShadingType, uint8_t(5)), give(&Mesh::setVerticesPerRow, 2),
+          give(&Mesh::setBitsPerCoordinate, uint8_t(16)), give(&Mesh::setBitsPerComponent, uint8_t(4)),
+          give(&Mesh::setBitsPerFlag, uint8_t(2)), give(&Mesh::setDecode, CEDLVector<float>{0, 2, 0, 1, 0, 1}),
+          give(&Mesh::setDataSource, DrunVexa::IPDFString::create("abce")),
+          give(&ShadingBrush::setFunction, shared_ptr<IDOMFunction>(function(0.5F)))}},
+        {linearBrush,
+         {give(&Linear::setStartPoint, Point{1, 0}), give(&Linear::setEndPoint, Point{1, 0}),
+          give(&IDOMGradientBrush::setSpreadMethod, IDOMGradientBrush::eRepeat),
+          give(&IDOMGradientBrush::setColorInterpolationMode, IDOMGradientBrush::eScRgbLinear),
+          give(&IDOMGradientBrush::addStop,
+               IDOMGradientStop::create(factory, createDeviceGrayColor(factory, 0.2F), 0.5)),
+          change(+[](Linear& brush) { brush.getStops()[0]->setOffset(0.5); })}},
+        {radialBrush,
+         {give(&Radial::setCenter, Point{1, 0}), give(&Radial::setGradientOrigin, Point{1, 0}),
+          give(&Radial::setRadiusX, 1.0), give(&Radial::setRadiusY, 1.0)}},
+        {tiling,
+         {give(&Tiling::setBBox, CDOMBox{0, 0, 1, 1}), change(+[](Tiling& brush) { brush.setStep(9, 8); }),
+          give(&Tiling::setPaintType, Tiling::eColored), give(&Tiling::setTilingType, Tiling::eNoDistortion),
+          give(&Tiling::setPatternColor, createDeviceGrayColor(factory, 1)),
+          give(&Tiling::setVisual, shared_ptr<IDOMNode>(makeRect({0, 0, 1, 2})))}},
+        {visual,
+         {give(&Visual::setViewbox, Rect{0, 0, 1, 2}), give(&Visual::setViewport, Rect{0, 0, 1, 2}),
+          give(&Visual::setTileMode, eTileFlipX),
+          give(&Visual::setVisual, shared_ptr<IDOMNode>(makeRect({0, 0, 1, 2})))}},
+        {image,
+         {give(&Image::setViewbox, Rect{0, 0, 1, 2}), give(&Image::setViewport, Rect{0, 0, 1, 2}),
+          give(&Image::setTileMode, eTileFlipX), give(&Image::setInterpolate, true),
+          give(&Image::setImageSource, makeImage(4, 8, 96, 96))}},
+    };
+    // A gradient has no hash. What it says shows in the shading that it is drawn as.
+    const auto hashOf = [&](IDOMBrush& brush) {
+        uint64_t state = 0;
+        shared_ptr<IDOMBrush> hashed = &brush;
+        if (auto* const gradient = dynamic_cast<IDOMGradientBrush*>(&brush))
+            state = uint64_t(gradient->getSpreadMethod());
+        if (auto* const line = dynamic_cast<Linear*>(&brush))
+            hashed = line->getAsShadingPatternBrush(factory, true, false);
+        if (auto* const ellipse = dynamic_cast<Radial*>(&brush))
+            hashed = ellipse->getAsShadingPatternBrush(factory, {0, 0, 9, 9}, false);
+        EXPECT_TRUE(hashed->hashInto(state));
+        return state;
+    };
+    for (const auto& c : cases) {
+        const uint64_t original = hashOf(*c.brush);
+        for (const auto& edit : c.edits) {
+            const shared_ptr<IDOMBrush> copy = cloneObject(*c.brush, factory);
+            EXPECT_EQ(hashOf(*copy), original);
+            edit(*copy);
+            EXPECT_NE(hashOf(*copy), original) << c.brush->getBrushType() << " " << &edit - c.edits.data();
+            EXPECT_EQ(hashOf(*c.brush), original) << c.brush->getBrushType() << " " << &edit - c.edits.data();
+        }
+    }
 }
 
 TEST_F(BrushTest, imageBrushBecomesATilingPattern) {

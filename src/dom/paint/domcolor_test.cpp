@@ -179,6 +179,16 @@ TEST_F(Colors, spacesKnowTheirComponents) {
     EXPECT_TRUE(sRGB->isColorimetricallyEquivalent(based, eIntentRelativeColorimetric, eBPCDefault));
     EXPECT_FALSE(sRGB->isColorimetricallyEquivalent(IDOMColorSpacescRGB::create(factory), eIntentRelativeColorimetric,
                                                     eBPCDefault));
+    // Palettes are equal when their entries are, whichever of the equal spaces they lie in.
+    for (const uint8_t last : {uint8_t(0), uint8_t(9)}) {
+        CEDLVector<uint8_t> table(768);
+        table.back() = last;
+        EXPECT_EQ(IDOMColorSpaceIndexed::createFromTable(factory, based, table)
+                      ->isColorimetricallyEquivalent(
+                          IDOMColorSpaceIndexed::createFromTable(factory, sRGB, CEDLVector<uint8_t>(768)),
+                          eIntentRelativeColorimetric, eBPCDefault),
+                  last == 0);
+    }
 }
 
 TEST_F(Colors, inksAddUp) {

@@ -2,6 +2,8 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/structure.h"
+#include "drunvexa/documentobjects.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/streams/tempstore.h"
@@ -11,10 +13,12 @@
 #include "dom/domclassid.h"
 #include "dom/documents/domdocument.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/jobs/domjobtk.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domtarget.h"
+#include "dom/resources/domimage.h"
 #include "platform/file.h"
 #include "platform/testhost.h"
 
@@ -232,6 +236,60 @@ TEST_F(DocumentModel, metadataThatSomebodyElseHoldsStayAsTheyAre) {
     page->setRotate(180);
     EXPECT_EQ(held->boxes.rotate, 90);
     EXPECT_EQ(page->getRotate(), 180);
+}
+
+TEST_F(DocumentModel, objectsAreFoundInTheDocumentAndItsPages) {
+    const shared_ptr<IDocument> document = open(1, 2, false)->getDocument(0);
+    const shared_ptr<IPage> first = document->getPage(0), second = document->getPage(1);
+    shared_ptr<IPDFObjectStore> store;
+    for (const auto& owner : {document->getObjectStore(), second->getObjectStore()}) {
+        const auto object = owner->getFarReference(owner->addObject(IPDFInteger::create(7)));
+        EXPECT_TRUE(document->resolveObject(object, store));
+        EXPECT_EQ(store, owner);
+        store = nullptr;
+        EXPECT_TRUE(first->resolveObject(object, store, document));
+        EXPECT_EQ(store, owner);
+        EXPECT_FALSE(first->resolveObject(object, store, nullptr));
+    }
+}
+
+TEST_F(DocumentModel, ticketsAndThumbnailsStayWithWhatTheyWereGivenTo) {
+    const shared_ptr<IDocumentAssembly> assembly = open(1, 1, false);
+    const auto ticket = createInstance<IDOMJobTk>(root.get(), classid::CDOMJobTk);
+    const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
+    page->getContent();
+    page->setJobTicket(ticket);
+    EXPECT_EQ(page->getJobTicket(), ticket);
+    EXPECT_FALSE(page->getPageRaster()) << "only some inputs deliver pixels";
+    const shared_ptr<IDOMImage> image =
+        IDOMPNGImage::create(root.get(), IInputStream::createFromMemory(root.get(), "PNG", 3, true, false));
+    assembly->setThumbnail(image);
+    EXPECT_EQ(assembly->getThumbnail(), image);
+    EXPECT_EQ(assembly->clone()->getThumbnail(), image);
+    EXPECT_EQ(errorOf([&] { IDocumentAssembly::create(root)->setThumbnail(image); }), errUndefined);
+}
+
+TEST_F(DocumentModel, documentsKeepWhatTheyAreGiven) {
+    const shared_ptr<IDocumentAssembly> assembly = open(1, 1, false);
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+    document->setNamedDestinations({INamedDestination::createFromText(root.get(), "there", nullptr, target, false)});
+    const shared_ptr<IStructure> structure = IStructure::create(root.get());
+    document->setStructure(structure);
+    const auto ticket = createInstance<IDOMJobTk>(root.get(), classid::CDOMJobTk);
+    assembly->setJobTicket(ticket);
+    const shared_ptr<IInputStream> packet = IInputStream::createFromMemory(root.get(), "<x/>", 4, true, false);
+    assembly->setMetadataStream(packet);
+
+    ASSERT_EQ(document->getNamedDestinations().size(), 1u);
+    EXPECT_EQ(document->getNamedDestinations()[0]->getName(), "there");
+    EXPECT_EQ(document->getStructure(), structure);
+    EXPECT_EQ(assembly->getJobTicket(), ticket);
+    EXPECT_EQ(assembly->getMetadataStream(), packet);
+    EXPECT_FALSE(document->getThreads() || document->getTrailer());
+    EXPECT_TRUE(document->getPage(0)->getOutputIntents().empty());
+    document->setNamedDestinations({});
+    EXPECT_TRUE(document->getNamedDestinations().empty());
 }
 
 TEST_F(DocumentModel, documentsLeaveAnAssembly) {

@@ -107,6 +107,10 @@ TEST_F(TaggedPDF, editsSurviveWritingAndLeaveCopiesAlone) {
     section->insertChildElement(structure, figure, 1);
     EXPECT_EQ(errorOf([&] { structure->appendChild(figure); }), errBadArguments);
     figure->setAlternateDescription("Quadrat \xC3\xA4");
+    figure->setTitle("Title");
+    figure->setLanguage("de");
+    figure->setActualText("A");
+    figure->setAttributes(asDictionary(structure->getParentTreeElements(0)[0]->getAttributes()));
     const shared_ptr<IDOMNode> group = structure->tagNode(figure, page, square);
     EXPECT_EQ(square->getParentNode(), group);
     EXPECT_EQ(parent->getLastChild(), group);
@@ -124,7 +128,10 @@ TEST_F(TaggedPDF, editsSurviveWritingAndLeaveCopiesAlone) {
 
     const shared_ptr<IStructure> written = writeAndRead(structure);
     EXPECT_EQ(outline(written), "Sect(Figure(4 0 obj) P(3 obj))");
-    EXPECT_EQ(written->findElement(figure->getReference())->getAlternateDescription(), "Quadrat \xC3\xA4");
+    const shared_ptr<IStructureElement> read = written->findElement(figure->getReference());
+    EXPECT_EQ(read->getAlternateDescription(), "Quadrat \xC3\xA4");
+    EXPECT_EQ(read->getTitle() + read->getLanguage() + read->getActualText(), "TitledeA");
+    EXPECT_TRUE(asDictionary(read->getAttributes())->get("Width"));
     EXPECT_EQ(referenced.size(), 2u);
     EXPECT_EQ(outline(copy), "Sect(H1(0) P(3 obj))");
 }

@@ -1,6 +1,7 @@
 #include "drunvexa/ppmlin/ppmldata.h"
 
 #include "common/support/base64.h"
+#include "controller/streams/streamclasses.h"
 #include "controller/edlerror.h"
 #include "controller/streams/tempstore.h"
 
@@ -84,11 +85,7 @@ std::string CPackage::findEntry(const std::string& source) {
     return name;
 }
 
-shared_ptr<IInputStream> CPackage::openBytes(std::string_view bytes) {
-    if (bytes.empty()) // A stream in memory must have some.
-        return m_root->getTempStore()->createTempObject()->createReader(false);
-    return IInputStream::createFromMemory(m_root.get(), bytes.data(), int64_t(bytes.size()), true, false);
-}
+shared_ptr<IInputStream> CPackage::openBytes(std::string_view bytes) { return createBytesStream(m_root.get(), bytes); }
 
 // Returns null for an item without bytes.
 shared_ptr<IInputStream> CPackage::openItem(const DataItem& item) {

@@ -4,6 +4,7 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "common/support/base64.h"
+#include "controller/streams/streamclasses.h"
 #include "controller/text/textencoding.h"
 #include "dom/annotations/domannotation.h"
 #include "dom/documents/domcatalog.h"
@@ -204,8 +205,7 @@ private:
     Object makeStream() const {
         const CEDLString bytes = getBytes();
         const shared_ptr<IPDFStream> stream =
-            IPDFStream::create(reading.factory, IInputStream::createFromMemory(reading.factory, bytes.data(),
-                                                                               int64_t(bytes.size()), true, false));
+            IPDFStream::create(reading.factory, createBytesStream(reading.factory, bytes));
         const auto entries = dynamicCast<IPDFDictionary>(object);
         for (uint32_t i = 0; i < entries->getLength(); ++i)
             stream->copyEntry(entries, i);

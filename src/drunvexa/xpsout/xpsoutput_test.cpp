@@ -16,8 +16,11 @@
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
+#include "transforms/colour/colourconverter.h"
+#include "transforms/images/imageencoder.h"
 
 using namespace DIZ;
 
@@ -35,10 +38,13 @@ protected:
         const shared_ptr<IOutput> output = IOutput::create(root, format);
         for (const auto& [key, value] : settings)
             output->setParameter(key, value);
+        return write(*output, assembly);
+    }
+    CEDLString write(IOutput& output, const Assembly& assembly) {
         CIORAMemoryStreamClassParams params;
         const auto file = makeStream<IRAInputOutputStream>(root.get(), params);
         file->open();
-        output->writeAssembly(assembly, shared_ptr<IOutputStream>(file));
+        output.writeAssembly(assembly, shared_ptr<IOutputStream>(file));
         CEDLString bytes;
         IInputStream::readAllToString(file, bytes);
         return bytes;
@@ -145,6 +151,23 @@ TEST_F(XPSOutput, settingsChangeThePackage) {
         }
         EXPECT_PRED_FORMAT2(testing::IsSubstring, expected, found);
     }
+
+    // An output's own transforms can be replaced.
+    const shared_ptr<IXPSOutput> output = IXPSOutput::create(root, false, nullptr);
+    const auto encoder = IImageEncoderTransform::create(root);
+    encoder->setImageFormat(IImageEncoderTransform::ePNG);
+    output->setImageEncoder(encoder);
+    output->setColorConverter(IColorConverterTransform::create(root));
+    output->setTargetColorSpace(IDOMColorSpaceDeviceGray::create(root.get()));
+    output->setColorImageDownsampling(32, 33, eDownsampleMethod::average);
+    output->setGrayImageDownsampling(8, 9, eDownsampleMethod::average);
+    const CEDLString package = write(*output, source);
+    CEDLString widths;
+    for (const CEDLString& name : IZip::open(root, memory(package))->getEntryNames())
+        if (name.ends_with(".png"))
+            widths += std::to_string(getPart(package, name)[19]) + ";";
+    EXPECT_EQ(widths, "32;") << "colour images are made smaller before they turn gray";
+
     for (const Settings& refused : {Settings{{"jpegquality", "6"}}, {{"colorimageformat", "gif"}}, {{"colour", "1"}}})
         EXPECT_NE(errorOf([&] { write(source, refused); }), 0) << refused[0].first;
 }
@@ -365,7 +388,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[15 0 R]>>>>"},
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 16 0 R]>>"},
         {10, "<</Subtype/Link/Rect[9 9 36 18]/QuadPoints[9 9 36 9 36 18 9 18]/Dest[3 0 R/Fit]>>"},
-        {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/Popup 12 0 R/AP<</N 20 0 R>>>>"},
+        {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/RC 23 0 R/Popup 12 0 R/AP<</N 20 0 R>>>>"},
         {12, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 11 0 R>>"},
         {13, "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b&c.txt)/EF<</F 21 0 R>>>>>>"},
         {14, "<</Subtype/Widget/Rect[0 108 18 144]/Parent 15 0 R/F 2/AP<</N 20 0 R>>>>"},
@@ -374,6 +397,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {20, stream("1 0 0 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 1 2]")},
         {21, stream("attached")},
         {22, stream("abcd", "/R 8000/B 16/E/Signed")},
+        {23, stream("")},
     });
     const Picture flattened = draw(pageOf(read(write(source)))->getContent());
     EXPECT_EQ(flattened.at(70, 70), 0xff0000u);

@@ -275,14 +275,15 @@ TEST(Type2Charstrings, accentsStandWhereTheirLetterWantsThem) {
 // Type 2 operators by these names, and those that Type 1 has in common with them.
 static byte_buffer charstring(const std::string& program) {
     static const std::map<std::string, std::string> operators = {
-        {"and", "\x0c\x03"},    {"or", "\x0c\x04"},    {"not", "\x0c\x05"},    {"abs", "\x0c\x09"},
-        {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},   {"div", "\x0c\x0c"},    {"neg", "\x0c\x0e"},
-        {"eq", "\x0c\x0f"},     {"call", "\x0c\x10"},  {"pop", "\x0c\x11"},    {"drop", "\x0c\x12"},
-        {"put", "\x0c\x14"},    {"get", "\x0c\x15"},   {"ifelse", "\x0c\x16"}, {"mul", "\x0c\x18"},
-        {"sqrt", "\x0c\x1a"},   {"dup", "\x0c\x1b"},   {"exch", "\x0c\x1c"},   {"index", "\x0c\x1d"},
-        {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"}, {"hflex", "\x0c\x22"},  {"flex", "\x0c\x23"},
-        {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"}, {"rlineto", "\x05"},    {"hlineto", "\x06"},
-        {"closepath", "\x09"},  {"hsbw", "\x0d"},      {"endchar", "\x0e"},    {"rmoveto", "\x15"}};
+        {"and", "\x0c\x03"},    {"hstem", "\x01"},     {"seac", "\x0c\x06"},   {"or", "\x0c\x04"},
+        {"not", "\x0c\x05"},    {"abs", "\x0c\x09"},   {"add", "\x0c\x0a"},    {"sub", "\x0c\x0b"},
+        {"div", "\x0c\x0c"},    {"neg", "\x0c\x0e"},   {"eq", "\x0c\x0f"},     {"call", "\x0c\x10"},
+        {"pop", "\x0c\x11"},    {"drop", "\x0c\x12"},  {"put", "\x0c\x14"},    {"get", "\x0c\x15"},
+        {"ifelse", "\x0c\x16"}, {"mul", "\x0c\x18"},   {"sqrt", "\x0c\x1a"},   {"dup", "\x0c\x1b"},
+        {"exch", "\x0c\x1c"},   {"index", "\x0c\x1d"}, {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"},
+        {"hflex", "\x0c\x22"},  {"flex", "\x0c\x23"},  {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"},
+        {"rlineto", "\x05"},    {"hlineto", "\x06"},   {"closepath", "\x09"},  {"hsbw", "\x0d"},
+        {"endchar", "\x0e"},    {"rmoveto", "\x15"}};
     std::istringstream words(program);
     byte_buffer code;
     for (std::string word; words >> word;) {
@@ -405,8 +406,9 @@ TEST(Type2Hints, veryTallFamilyZonesAreFollowedUpToALimit) {
 
 // The first contour runs from an edge without a stem to one with a stem, so the first edge gets one, too. The second
 // contour shows where that stem ends.
-// Nearly flat curves in pairs: seven points, of which the first is for reference only, and a height.
-TEST_F(FontPrograms, type1FlexDrawsAsInFreeType) {
+// Nearly flat curves in pairs have seven points, of which the first is for reference only, and a height. The last glyph
+// puts one of them on another, as accented letters do.
+TEST_F(FontPrograms, type1FlexesAndAccentsDrawAsInFreeType) {
     static const auto encrypted = [](std::string text, uint16_t key) {
         text.insert(0, 4, 'x');
         const byte_buffer bytes = t1_encrypt({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, key);
@@ -417,46 +419,61 @@ TEST_F(FontPrograms, type1FlexDrawsAsInFreeType) {
         "50 3 -30 1 20 4 10 1 15 -1 25 -3 20 -2 50", "3 50 1 -30 4 20 1 10 -1 15 -3 25 -2 20 50",
         "50 3 -30 1 20 4 10 1 15 -1 25 -3 20 9 50",  "50 0 -30 0 20 4 10 0 15 0 25 -4 20 0 70"};
     std::string glyphs;
+    const auto add = [&glyphs](size_t number, const std::string& program) {
+        const byte_buffer code = charstring(program);
+        const std::string glyph = encrypted({code.begin(), code.end()}, 4330);
+        glyphs += "/" + std::string(1, static_cast<char>('a' + number)) + " " + std::to_string(glyph.size()) + " RD " +
+                  glyph + " ND\n";
+    };
     for (const char* const& curve : curves) {
         std::istringstream numbers(curve);
         std::string program = "0 100 hsbw 5 7 rmoveto 0 1 call ", x, y;
         for (int i = 0; i < 7 && numbers >> x >> y; ++i)
             program += x + " " + y + " rmoveto 0 2 call ";
         numbers >> x;
-        const byte_buffer code =
-            charstring(program + x + " 0 0 3 0 call pop pop point 10 60 rlineto closepath endchar");
-        const std::string glyph = encrypted({code.begin(), code.end()}, 4330);
-        glyphs += "/" + std::string(1, static_cast<char>('a' + (&curve - curves))) + " " +
-                  std::to_string(glyph.size()) + " RD " + glyph + " ND\n";
+        add(static_cast<size_t>(&curve - curves),
+            program + x + " 0 0 3 0 call pop pop point 10 60 rlineto closepath endchar");
     }
-    const std::string text =
+    add(std::size(curves), "0 100 hsbw 0 20 30 " + std::to_string('a') + " " + std::to_string('d') + " seac");
+    const std::string clear =
         "%!PS-AdobeFont-1.0: Flex\n11 dict begin /FontInfo 1 dict dup begin end readonly def /FontName /Flex def "
         "/PaintType 0 def /FontType 1 def /FontMatrix [0.001 0 0 0.001 0 0] readonly def /Encoding StandardEncoding "
         "def "
-        "/FontBBox {0 0 200 200} readonly def currentdict end\ncurrentfile eexec\n" +
+        "/FontBBox {0 0 200 200} readonly def currentdict end\ncurrentfile eexec\n";
+    const std::string secret =
         encrypted("dup /Private 8 dict dup begin /RD {string currentfile exch readstring pop} executeonly def /ND "
                   "{noaccess def} executeonly def /NP {noaccess put} executeonly def /BlueValues [] def /password 5839 "
-                  "def 2 index /CharStrings 6 dict dup begin\n" +
+                  "def 2 index /CharStrings 7 dict dup begin\n" +
                       glyphs +
                       "end end readonly put noaccess put dup /FontName get exch definefont pop mark currentfile "
                       "closefile\n",
                   55665);
-    const std::vector<uint8_t> data(text.begin(), text.end());
-    const std::unique_ptr<face_program> font(face_program::open(data));
-    const FT_Face face = open(data);
-    ASSERT_TRUE(font && face);
-    ASSERT_GE(font->glyph_count(), std::size(curves));
-    for (uint32_t glyph = 0; glyph < font->glyph_count(); ++glyph) {
-        const std::string name(font->glyph_name(glyph));
-        if (name == ".notdef")
-            continue;
-        const glyph_shape* const shape = font->outline(glyph);
-        ASSERT_TRUE(shape) << name;
-        ASSERT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0);
-        EXPECT_GT(shape->points.size(), 7U) << name;
-        EXPECT_TRUE(drawn_by(*shape).near(drawn_by(face->glyph->outline, 1), 1)) << name;
+    std::string digits;
+    for (const char c : secret)
+        digits += {"0123456789abcdef"[c >> 4 & 15], "0123456789abcdef"[c & 15]};
+    for (const std::string& text : {clear + secret, clear + digits}) {
+        const std::vector<uint8_t> data(text.begin(), text.end());
+        const std::unique_ptr<face_program> font(face_program::open(data));
+        const FT_Face face = open(data);
+        ASSERT_TRUE(font && face);
+        ASSERT_GT(font->glyph_count(), std::size(curves));
+        for (uint32_t glyph = 0; glyph < font->glyph_count(); ++glyph) {
+            const std::string name(font->glyph_name(glyph));
+            if (name == ".notdef")
+                continue;
+            const glyph_shape* const shape = font->outline(glyph);
+            ASSERT_TRUE(shape) << name;
+            ASSERT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING),
+                      0);
+            EXPECT_GT(shape->points.size(), 7U) << name;
+            drawn own = drawn_by(*shape), other = drawn_by(face->glyph->outline, 1);
+            if (name == "g") // FreeType draws the accent last.
+                for (drawn* const d : {&own, &other})
+                    std::ranges::sort(d->points, {}, [](device_point p) { return std::pair(p.x, p.y); });
+            EXPECT_TRUE(own.near(other, 1)) << name;
+        }
+        FT_Done_Face(face);
     }
-    FT_Done_Face(face);
 }
 
 // The converter does what PostScript procedures of a multiple-master font would do.
@@ -489,6 +506,20 @@ TEST(Type1Charstrings, otherSubroutinesCalculate) {
         };
         EXPECT_EQ(converted(c.program), converted(c.result)) << c.program;
     }
+}
+
+// The list has the number of groups, and pairs of a distance and a width, of which the last is negative.
+TEST(Type1Charstrings, listedCountersBecomeMasks) {
+    struct plain final : t1_font {
+        byte_buffer subroutine(int) override { return {}; }
+        byte_buffer standard_glyph(int) override { return {}; }
+    } font;
+    t1_converter converter;
+    ASSERT_TRUE(converter.convert(
+        font, charstring("0 100 hsbw 0 20 hstem 40 20 hstem 80 20 hstem 1 0 20 20 20 40 -20 0 8 13 call "
+                         "5 7 rmoveto 60 50 rlineto 9 9 rlineto closepath endchar")));
+    const byte_buffer mask{static_cast<uint8_t>(charstring_op::cntrmask), 0xe0}; // all three stems
+    EXPECT_FALSE(std::ranges::search(converter.result(), mask).empty());
 }
 
 TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {

@@ -359,7 +359,7 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
     xlat_paint paint;
     RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints ||
+    if (!paint.paints || (run.invisible && !canvas.job.options.invisible_text) ||
         !mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) ||
         !canvas.mark(box))
         return rip_status::handled;
@@ -367,7 +367,7 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     glyph = xlat_glyph_by_code(canvas.job, *glyph, xlat_own_cmap(canvas.job, run.font),
                                static_cast<uint32_t>(shown.code), shown.nbytes);
     const placed_text placed{glyph, {m.a * em, m.b * em, m.c * em, m.d * em, shown.origin.x, shown.origin.y}};
-    return show_placed(canvas, paint, {&placed, 1}, false);
+    return show_placed(canvas, paint, {&placed, 1}, run.invisible);
 }
 
 // PDF's fonts have no dictionaries, so the glyphs of simple fonts have the names that their programs give them.
@@ -394,7 +394,6 @@ xlat_glyph_source pdf_source_of(rip_context* ctx, const pdf_font_data& font, con
 
 rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
     const xlat_job_cmap cmap = xlat_own_cmap(canvas.job, *run.font);
-    const code_map* to_unicode = canvas.job.options.to_unicode ? pdf_text_to_unicode(canvas.ctx, run) : nullptr;
     std::vector<offered_glyph> glyphs;
     glyphs.reserve(run.glyphs.size());
     for (std::span<const uint8_t> rest = run.text; !rest.empty() && glyphs.size() < run.glyphs.size();) {
@@ -402,7 +401,8 @@ rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
         const pdf_font_data::character character = run.font->next(rest);
         xlat_glyph_source source = pdf_source_of(canvas.ctx, *run.font, shown, character);
         source.keeps_cid = static_cast<bool>(cmap);
-        source.unicode = to_unicode ? to_unicode->next(rest.first(character.nbytes)).cid : 0;
+        if (canvas.job.options.to_unicode)
+            source.unicode = pdf_text_of(canvas.ctx, run.document, *run.font, rest.first(character.nbytes));
         rest = rest.subspan(character.nbytes);
 
         const font_record& record = *source.record;

@@ -4,9 +4,12 @@
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
+#include "dom/domclassid.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domroots.h"
 #include "dom/nodes/domsearch.h"
 
 #include <set>
@@ -96,6 +99,60 @@ protected:
 };
 
 } // namespace
+
+TEST_F(ColorConverter, deviceColoursAreLeftAloneOnRequest) {
+    const auto componentsOf = [&](const shared_ptr<IDOMColorSpace>& space) {
+        const float values[] = {0.5F, 0.5F, 0.5F};
+        return convertFill(rectangle({0, 0, 9, 9}, IDOMSolidColorBrush::createFromValues(factory, space, 1, values)))
+            .size();
+    };
+    converter->setLeaveDeviceColor(true);
+    EXPECT_EQ(componentsOf(IDOMColorSpaceDeviceRGB::create(factory)), 3u);
+    EXPECT_EQ(componentsOf(IDOMColorSpacesRGB::create(factory)), 4u);
+    // Then the target follows the number of components.
+    converter->setDeviceTargetByComponents(true);
+    EXPECT_EQ(componentsOf(IDOMColorSpacesRGB::create(factory)), 3u);
+    EXPECT_EQ(componentsOf(IDOMColorSpacesGray::create(factory)), 4u);
+}
+
+TEST_F(ColorConverter, theIntentOfANodeYieldsToThatOfTheCaller) {
+    const auto white = [&] {
+        const auto mark = rectangle(
+            {0, 0, 9, 9},
+            IDOMSolidColorBrush::create(
+                factory, IDOMColor::createThreeComponent(factory, IDOMColorSpacesRGB::create(factory), 1, 1, 1, 1)));
+        mark->setRenderingIntent(eIntentAbsoluteColorimetric);
+        return convertFill(mark);
+    };
+    const std::vector<float> paper{0, 0, 0, 0};
+    converter->setTargetDefaultCMYK();
+    EXPECT_NE(white(), paper) << "the colour of the screen's white is printed";
+    converter->setUseNodeRenderingIntent(false);
+    EXPECT_EQ(white(), paper);
+    converter->setUseNodeRenderingIntent(true);
+    converter->setRenderingIntent(eIntentRelativeColorimetric);
+    EXPECT_EQ(white(), paper);
+}
+
+TEST_F(ColorConverter, theAppearanceOfAnAnnotationIsConvertedWithItsPage) {
+    IDOMAnnotationAppearance::Data data;
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 9, 9});
+    form->appendChild(rectangle({0, 0, 9, 9}, solid(1, 0, 0)));
+    data.form = form;
+    data.objectNumber = 7;
+    const auto appearance =
+        createFromRecord<IDOMAnnotationAppearance>(factory, classid::CDOMAnnotationAppearance, data);
+    bool changed = false;
+    converter->transform(appearance, changed);
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(appearance->getObjectNumber(), 7);
+    const auto spaceOf = [](IDOMForm& drawn) {
+        const auto path = dynamicCast<IDOMPathNode>(drawn.getFirstChild());
+        return dynamicCast<IDOMSolidColorBrush>(path->getFill())->getColor()->getColorSpace()->getColorSpaceType();
+    };
+    EXPECT_EQ(spaceOf(*appearance->getForm()), eColorSpaceDeviceCMYK);
+    EXPECT_EQ(spaceOf(*form), eColorSpaceDeviceRGB) << "others may show the form, too";
+}
 
 TEST_F(ColorConverter, everythingEndsInTheTargetAndPrintsTheSame) {
     const shared_ptr<IDocument> document = openVariedPDF();

@@ -9,6 +9,7 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/domproperties.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "dom/nodes/domsearch.h"
 #include "drun/storedimage.h"
 
@@ -78,6 +79,16 @@ protected:
         return {IDOMImageBrush::create(factory, writer.finish(), emptyRect, {0, 0, 2.0 * samples, 2.0 * samples},
                                        Matrix(), 1, tiled ? eTileTile : eTileNone),
                 [=](int x, int y) { return colors[(x / 2 + y / 2) % count]; }};
+    }
+
+    // A drawing whose left half has the one colour, and whose right half the other.
+    CPaint halves(Pixel left, Pixel right) {
+        const CPaint paints[] = {plain(left), plain(right)};
+        const shared_ptr<IDOMGroup> drawing = IDOMGroup::create(factory);
+        for (int i = 0; i < 2; ++i)
+            drawing->appendChild(rectangle({i * size / 2.0, 0, size / 2.0, size}, paints[i].brush));
+        return {IDOMVisualBrush::create(factory, drawing, {0, 0, size, size}, {0, 0, size, size}),
+                [=](int x, int y) { return paints[x >= size / 2].at(x, y); }};
     }
 
     void addGroup(CMode mode, const shared_ptr<IDOMNode>& source, const shared_ptr<IDOMNode>& paint) {
@@ -160,6 +171,7 @@ TEST_F(RopFlattener, overlappingOperationsEqualTheModel) {
         add({0xFC, false, true}, {20, 0, 12, 32}, plain(black), stripes({white, blue}, true));
         add({0x5A, false, true}, {0, 0, 12, 12}, plain(black), stripes({white, red}, true));
         add({0x55}, {0, 0, 32, 31}, plain(black), plain(black));
+        add({0x66}, {10, 20, 12, 10}, halves(red, blue), plain(black));
         flatten();
         EXPECT_EQ(countDeviations(), 0) << color;
     }

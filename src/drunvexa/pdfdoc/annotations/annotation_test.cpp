@@ -5,6 +5,7 @@
 #include "drunvexa/stringconversion.h"
 #include "drunvexa/form.h"
 
+#include "controller/streams/streamclasses.h"
 #include "controller/values/edltime.h"
 #include "dom/paint/dombrush.h"
 #include "dom/documents/domcatalog.h"
@@ -216,6 +217,125 @@ TEST_F(Annotations, settersChangeTheirOwnCopyOnly) {
     EXPECT_EQ(errorOf([&] { stamp->generateAppearance(); }), errUnsupported);
 }
 
+// The classes of the kinds share this behaviour through templates, of which each kind has its own copy.
+TEST_F(Annotations, everyKindTakesTheCommonChanges) {
+    const auto time = createInstance<IEDLTime>(factory, IEDLTime::classID);
+    time->fromPDFString("D:20240229123000+05'30'");
+    const auto gray = IDOMColor::createOneComponent(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0.5);
+    const auto popup = make<IPopupAnnotation>("/Subtype /Popup");
+    const CEDLString appearances = " /AP << /N 7 0 R >>";
+    catalog->setObject(catalog->registerReference(7, 0), IDOMForm::create(factory, Matrix(), {0, 0, 10, 20}));
+    // The points that stand after the subtype turn with the page, and distances within the rectangle stay.
+    const std::pair<const char*, const char*> kinds[] = {
+        {"/Subtype /Caret /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /FileAttachment", ""},
+        {"/Subtype /FreeText /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /Highlight /QuadPoints [0 0 9 0 0 9 9 9]", "/QuadPoints [0 100 0 91 9 100 9 91]"},
+        {"/Subtype /Ink /InkList [[0 0 9 0]]", "/InkList [[0 100 0 91]]"},
+        {"/Subtype /Line /L [0 0 9 0]", "/L [0 100 0 91]"},
+        {"/Subtype /Link /QuadPoints [0 0 9 0 0 9 9 9]", "/QuadPoints [0 100 0 91 9 100 9 91]"},
+        {"/Subtype /Polygon /Vertices [0 0 9 0]", "/Vertices [0 100 0 91]"},
+        {"/Subtype /Popup", ""},
+        {"/Subtype /Redact /QuadPoints [0 0 9 0 0 9 9 9]", "/QuadPoints [0 100 0 91 9 100 9 91]"},
+        {"/Subtype /Screen", ""},
+        {"/Subtype /Sound", ""},
+        {"/Subtype /Square /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /Stamp", ""},
+        {"/Subtype /Widget", ""},
+    };
+    for (const auto& [entries, turned] : kinds) {
+        SCOPED_TRACE(entries);
+        const auto original = make(entries + appearances + " /Rect [0 0 50 100]");
+        const auto edited = original->clone();
+        edited->setRect({0, 0, 100, 100});
+        edited->rotate(90, 100, 100);
+        edited->setContents("text");
+        edited->setColor(gray);
+        edited->setModifiedDate(time);
+        edited->setBorderStyle({4, CBorderStyle::eDashed, {8}});
+        edited->setFlags(IAnnotation::eFlagPrint);
+        edited->setStructParent(3);
+        edited->setAssociatedFiles(dynamicCast<IPDFArray>(parse("[1]")));
+        edited->setAppearanceState("On");
+        if (const auto markup = dynamicCast<IMarkupAnnotation>(edited)) {
+            markup->setTitle("me");
+            markup->setOpacity(0.5);
+            markup->setCreationDate(time);
+            markup->setPopup(popup);
+        }
+
+        const auto copy = edited->clone();
+        EXPECT_NE(written(*copy).find(turned), CEDLString::npos) << written(*copy);
+        EXPECT_EQ(written(*copy), written(*edited));
+        EXPECT_NE(written(*copy), written(*original));
+        EXPECT_TRUE(copy->matchesReference(original->getReference()));
+        EXPECT_EQ(textOf(copy->getRect()) + copy->getContents() + copy->getAppearanceState(), "0 0 100 100textOn");
+        EXPECT_EQ(copy->getColor()->getComponentValue(0), 0.5F);
+        EXPECT_TRUE(copy->getModifiedDate()->equals(*time));
+        EXPECT_EQ(copy->getBorderStyle(), (CBorderStyle{4, CBorderStyle::eDashed, {8}}));
+        EXPECT_EQ(copy->getFlags(), IAnnotation::eFlagPrint);
+        EXPECT_EQ(copy->getStructParent(), 3);
+        EXPECT_EQ(textOf(copy->getAssociatedFiles()), "[1]");
+        EXPECT_FALSE(copy->getOptionalContentDetails(nullptr));
+        if (const auto markup = dynamicCast<IMarkupAnnotation>(copy)) {
+            EXPECT_EQ(markup->getTitle(), "me");
+            EXPECT_EQ(markup->getOpacity(), 0.5F);
+            EXPECT_TRUE(markup->getCreationDate()->equals(*time));
+            EXPECT_TRUE(popup->matchesReference(markup->getPopup()));
+        }
+
+        // A pop-up shows no appearance of its own.
+        const bool drawn = copy->getType() != IAnnotation::ePopup;
+        EXPECT_EQ(copy->hasNormalAppearance(), drawn);
+        EXPECT_EQ(copy->getAppearances().size(), drawn ? 1U : 0U);
+        if (drawn) {
+            const auto turnedForm = copy->getAppearance(Appearance::eAppearanceDown, "")->getForm();
+            EXPECT_EQ(textOf(turnedForm->getBounds(true, true)), "-20 0 20 10");
+            copy->addAppearance(appearance(Appearance::eAppearanceDown, ""));
+            copy->clearAppearances();
+        }
+        EXPECT_FALSE(copy->hasNormalAppearance());
+    }
+}
+
+TEST_F(Annotations, eachKindTakesItsOwnChanges) {
+    const auto red = IDOMColor::createThreeComponent(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 1, 0, 0);
+    const auto gray = IDOMColor::createOneComponent(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0.5);
+    const auto line = make<ILineAnnotation>("/Subtype /Line /L [1 2 3 4]");
+    line->setLine({0, 0}, {50, 100});
+    line->setInteriorColor(red);
+    const auto redaction = make<IRedactionAnnotation>("/Subtype /Redact");
+    redaction->setQuadPoints({{Point{0, 0}, {9, 0}, {0, 9}, {9, 9}}});
+    redaction->setInteriorColor(red);
+    EXPECT_EQ(errorOf([&] { redaction->setInteriorColor(gray); }), errBadArguments);
+    const auto note = make<ITextAnnotation>("/Subtype /Text");
+    note->setIconName("Key");
+    note->setOpen(true);
+    EXPECT_EQ(errorOf([&] { note->setIconName(""); }), errBadArguments);
+    const auto poly = make<IPolyAnnotation>("/Subtype /PolyLine");
+    poly->setVertices({{0, 0}, {9, 9}});
+    const auto ink = make<IInkAnnotation>("/Subtype /Ink");
+    ink->setInkList({{{0, 0}, {9, 9}}, {{5, 5}}});
+    const auto link = make<ILinkAnnotation>("/Subtype /Link");
+    link->setPreviousAction(parse("<< /S /URI >>"));
+    const auto widget = make<IWidgetAnnotation>("/Subtype /Widget");
+    widget->setAction(asDictionary(parse("<< /S /Hide >>")));
+    widget->setAdditionalActions(asDictionary(parse("<< /E << /S /Named >> >>")));
+
+    const std::pair<shared_ptr<IAnnotation>, std::vector<const char*>> cases[] = {
+        {line, {"/L [0 100 50 0]", "/IC [1 0 0]"}},
+        {redaction, {"/QuadPoints [0 100 9 100 0 91 9 91]", "/IC [1 0 0]"}},
+        {note, {"/Name /Key", "/Open"}},
+        {poly, {"/Vertices [0 100 9 91]"}},
+        {ink, {"/InkList [[0 100 9 91] [5 95]]"}},
+        {link, {"/PA <</S /URI>>"}},
+        {widget, {"/A <</S /Hide>>", "/AA <</E <</S /Named>>>>"}},
+    };
+    for (const auto& [annotation, parts] : cases)
+        for (const char* part : parts)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, part, written(*annotation->clone()));
+}
+
 TEST_F(Annotations, aLinkHasAnActionOrADestination) {
     const auto link = make<ILinkAnnotation>("/Subtype /Link /A << /S /URI >> /Dest /D /H /P");
     EXPECT_EQ(textOf(link->getAction()), "<</S /URI>>");
@@ -384,6 +504,8 @@ TEST_F(Annotations, widgetsAndFormsKeepTheirOwnEntries) {
         ASSERT_TRUE(packets.size() == 1 && IInputStream::readAllToString(packets[0].content, text));
         EXPECT_EQ(packets[0].name + text, name + CEDLString("<a/>"));
     }
+    form->setXFAPackets({{"empty", createBytesStream(factory, "")}});
+    EXPECT_EQ(form->getXFAPackets().at(0).name, "empty");
     form->setXFAPackets({});
     EXPECT_EQ(textOf(form->getObjectStore()->getRoot()), "<</Fields []>>");
 }

@@ -85,6 +85,12 @@ TEST_F(Forms, widgetsInheritFromTheirFields) {
     EXPECT_EQ(form.getQuadding(below), IFieldEntries::eRight);
     EXPECT_EQ(form.getDefaultAppearance(below), "/F 9 Tf");
     EXPECT_EQ(form.getValue(widget(file, 0, 1)), Texts{"text"});
+    // What a field of the middle says holds for those below, too.
+    const shared_ptr<IFormField> outer = form.getFields()[0], inner = outer->getFields()[0];
+    outer->setDefaultValue("Off");
+    EXPECT_EQ(form.getValue(inner), Texts{"On"});
+    EXPECT_EQ(form.getDefaultValue(inner), Texts{"Off"});
+    EXPECT_EQ(form.getDefaultValue(below), Texts{"Off"});
     EXPECT_EQ(errorOf([&] { form.getFieldType(widget(file, 0, 2)); }), errWidgetNotFound);
     const IForm::Fields path = form.getParentFields(below->getReference());
     ASSERT_EQ(path.size(), 2u);
@@ -122,8 +128,19 @@ TEST_F(Forms, fieldsSayWhatTheyWereTold) {
         EXPECT_EQ(field->getOptions(), options);
         field->setQuadding(std::nullopt);
         EXPECT_FALSE(field->getQuadding());
+        field->setQuadding(IFieldEntries::eCentred);
+        EXPECT_EQ(field->getQuadding(), IFieldEntries::eCentred);
         field->setFieldFlags(0x80000001);
         EXPECT_EQ(field->getFieldFlags(), 0x80000001);
+        field->setPartialName("r\xc3\xa9sum\xc3\xa9");
+        field->setAlternateName("spoken");
+        field->setDefaultValue("Off");
+        field->setDefaultAppearance("/F 12 Tf");
+        EXPECT_EQ(field->getPartialName() + field->getAlternateName(), "r\xc3\xa9sum\xc3\xa9spoken");
+        EXPECT_EQ(field->getDefaultValue(), Texts{"Off"});
+        EXPECT_EQ(field->getDefaultAppearance(), "/F 12 Tf");
+        field->removeActions();
+        EXPECT_FALSE(entry(*field, "A"));
     }
 }
 
@@ -154,6 +171,16 @@ TEST_F(Forms, searchesFollowChangesOfTheTree) {
     outer->addWidget(shown);
     EXPECT_EQ(form.getParentFields(shown), IForm::Fields{outer});
     EXPECT_EQ(errorOf([&] { outer->addWidget(shared_ptr<IWidgetAnnotation>()); }), errBadArguments);
+
+    outer->clearWidgets();
+    EXPECT_FALSE(form.hasWidget(shown));
+    outer->addField(inner->clone());
+    outer->clearFields();
+    form.clearWidgets();
+    EXPECT_EQ(treeOf(form), "0 a(0) d(0)");
+    form.clearFields();
+    EXPECT_FALSE(form.hasField(inner));
+    EXPECT_FALSE(form.hasFieldNamed("a"));
 }
 
 TEST_F(Forms, fieldsFollowTheirPages) {

@@ -4,7 +4,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
-#include "controller/streams/edlstream.h"
+#include "controller/streams/streamclasses.h"
 
 using namespace DIZ;
 
@@ -36,9 +36,8 @@ shared_ptr<IPDFObject> addXFAPackets(IEDLClassFactory* factory, IPDFObjectStore&
         CEDLString bytes;
         if (!IInputStream::readAllToString(packet.content, bytes))
             throwError(errIO);
-        const auto copy = IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false);
         array->append(IPDFString::createTextString(packet.name));
-        array->append(store.addObject(IPDFStream::create(factory, copy)));
+        array->append(store.addObject(IPDFStream::create(factory, createBytesStream(factory, bytes))));
     }
     return packets.size() == 1 && packets.front().name.empty() ? array->get(1) : shared_ptr<IPDFObject>(array);
 }

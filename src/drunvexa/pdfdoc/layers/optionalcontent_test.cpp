@@ -160,6 +160,26 @@ TEST_F(OptionalContent, membershipAndExpressions) {
               IOptionalContentDetails::create({}, eMembershipAllOn, isOff)->hash());
 }
 
+TEST_F(OptionalContent, membershipIsEditedInEachCopyAlone) {
+    content->setDefaultState(b, false);
+    const auto details = IOptionalContentDetails::create({}, eMembershipAllOn);
+    for (const auto& group : {a, b, a})
+        details->addGroup(group->getReference());
+    EXPECT_EQ(details->getGroups().size(), 2u);
+    const auto copy = details->clone();
+    EXPECT_EQ(copy->hash(), details->hash());
+    copy->setPolicy(eMembershipAnyOn);
+    EXPECT_TRUE(copy->isVisible(eOptionalContentView, content));
+    EXPECT_FALSE(details->isVisible(eOptionalContentView, content));
+    EXPECT_NE(copy->hash(), details->hash());
+    details->removeGroup(b->getReference());
+    EXPECT_TRUE(details->isVisible(eOptionalContentView, content));
+    EXPECT_EQ(errorOf([&] { details->removeGroup(b->getReference()); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { details->addGroup(nullptr); }), errUndefined);
+    details->setVisibilityExpression(Expression::create(b->getReference())->clone());
+    EXPECT_FALSE(details->isVisible(eOptionalContentView, content));
+}
+
 TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
     const auto made = content->createGroup("Made", false);
     const Configuration::Order order = configuration->getOrder();
@@ -216,17 +236,26 @@ TEST_F(OptionalContent, storesForWritingBuildTheSameContent) {
     a->getUsage()->setZoom(0.5f, 4);
     a->getUsage()->setUser("Ind", {"Ann", "Zo\xc3\xab"});
     a->getUsage()->setPageElement("L");
+    a->getUsage()->setLanguage("de-AT", true);
     const auto forPrint = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentPrint);
     forPrint->setCategories({IOptionalContentGroupUsage::ePrint});
     forPrint->setGroups({a->getReference()});
     configuration->setUsageApplications({forPrint});
     configuration->setOrder({{nullptr, "Layers", {{a->getReference(), {}, {}}, {nullptr, "", {{b->getReference()}}}}}});
     configuration->setRadioButtonGroups({{a->getReference(), b->getReference()}, {}});
+    configuration->setName("Screen");
+    configuration->setCreator("Vexa");
+    configuration->setListMode(Configuration::eVisiblePages);
+    configuration->setLockedGroups({b->getReference()});
+    configuration->setIntent("View");
     content->addConfiguration(Configuration::create(factory, nullptr, {}));
 
     CObjectStoreList all;
     IOptionalContent::CStores stores;
     stores.properties = content->prepareStoreForWriting(all);
+    CObjectStoreList layers;
+    content->collectStores(layers);
+    EXPECT_EQ(layers.size(), 3u) << "two groups and a usage";
     for (const auto& store : all) {
         const auto dictionary = dynamicCast<IPDFDictionary>(store->getRoot());
         if (dictionary->get("Type"))
@@ -250,7 +279,19 @@ TEST_F(OptionalContent, storesForWritingBuildTheSameContent) {
     EXPECT_EQ(usage->getUser(type), (std::vector<CEDLString>{"Ann", "Zo\xc3\xab"}));
     EXPECT_EQ(type, "Ind");
     EXPECT_EQ(usage->getPageElement(), "L");
+    EXPECT_EQ(usage->getLanguage() + usage->getPrintSubtype(), "de-ATDraft");
+    EXPECT_TRUE(usage->isLanguagePreferred());
     EXPECT_EQ(content->getConfigurations().size(), 2u);
+    const shared_ptr<Configuration> read = content->getDefaultConfiguration();
+    EXPECT_EQ(read->getName() + read->getCreator(), "ScreenVexa");
+    EXPECT_EQ(read->getListMode(), Configuration::eVisiblePages);
+    EXPECT_TRUE(read->hasIntent("View"));
+    ASSERT_EQ(read->getLockedGroups().size(), 1u);
+    EXPECT_TRUE(read->getLockedGroups()[0]->equals(b->getReference()));
+    const shared_ptr<IOptionalContentGroupUsageApplication> application = read->getUsageApplications().at(0);
+    EXPECT_EQ(application->getEvent(), eOptionalContentPrint);
+    EXPECT_TRUE(application->hasCategory(IOptionalContentGroupUsage::ePrint));
+    EXPECT_FALSE(application->hasCategories({IOptionalContentGroupUsage::ePrint, IOptionalContentGroupUsage::eView}));
     const Configuration::Order order = content->getDefaultConfiguration()->getOrder();
     ASSERT_EQ(order.size(), 1u);
     EXPECT_EQ(order[0].label, "Layers");
