@@ -7,6 +7,7 @@
 #include "dom/domtest.h"
 
 #include "controller/streams/edlstream.h"
+#include "controller/text/textencoding.h"
 
 namespace DIZ {
 
