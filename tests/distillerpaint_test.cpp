@@ -558,12 +558,94 @@ TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
                         "/MediaBox [0 0 60 40]",
                         {stream("", font), "<< /Type /FontDescriptor /FontName /Sans /Flags 4 /FontFile2 5 0 R >>",
                          stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar "
-                                    "<0024> <0041> <0025> <00660069> endbfchar endcmap"),
+                                    "<0024> <0041> <0025> <006600660069> endbfchar endcmap"),
                          "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Sans /CIDSystemInfo << /Registry (Adobe) "
                          "/Ordering (Identity) /Supplement 0 >> /DW 700 /FontDescriptor 6 0 R >>"}))
             .withTable();
     const PDFFile file = distil(jobOfPDF(pdf));
-    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 3), "Afi");
+    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "Affi");
+}
+
+TEST(DistilledPDFPages, keepOutlinedTextAsText) {
+    const struct {
+        const char *content, *text, *columns;
+    } cases[] = {
+        {"1 Tr (I) Tj", "I", "........"},
+        {"2 Tr 1 0 0 rg (I) Tj", "I", "........"},
+        {"7 Tr (I) Tj ET 0 0 80 40 re f BT", "I", "........"},
+        {"7 Tr ( ) Tj ET 0 0 80 40 re f BT", "", "########"}, // Blanks don't clip.
+    };
+    for (const auto& c : cases) {
+        const std::string mode(c.content, 4), font = "<< /Type /Font /Subtype /Type1 /BaseFont /Times-Roman >>";
+        const PDFFile file = distil(jobOfPDF(PdfText(onePage("BT /F 20 Tf 10 10 Td " + std::string(c.content) + " ET",
+                                                             "/Font << /F " + font + " >>", "/MediaBox [0 0 80 40]"))
+                                                 .withTable()));
+        EXPECT_EQ(file.messages + file.complaints() + file.run("pdftotext $F - | tr -d '\\f\\n'"), c.text) << c.content;
+        EXPECT_EQ(countOf(file.content(), mode), *c.text ? 1 : 0) << c.content;
+        EXPECT_EQ(columnsOf(file), c.columns) << c.content;
+    }
+}
+
+// The glyphs are squares of an em, with a blue one beside that of the code 2.
+std::vector<std::string> drawnFont() {
+    return {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 1 /LastChar 2 "
+            "/Widths [1 2] /Encoding << /Differences [1 /g1 /g2] >> /CharProcs << /g1 6 0 R /g2 7 0 R >> "
+            "/ToUnicode 8 0 R >>",
+            stream("", "1 0 0 0 1 1 d1 0 0 1 rg 0 0 1 1 re f"), stream("", "2 0 d0 0 0 1 1 re f 0 0 1 rg 1 0 1 1 re f"),
+            stream("", "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
+                       "<01> <006600660069> <02> <D83DDE00> endbfchar endcmap")};
+}
+
+TEST(DistilledPDFPages, keepDrawnGlyphsAsText) {
+    const struct {
+        const char *content, *text, *columns;
+    } cases[] = {
+        {"1 0 0 rg <0101> Tj 0 1 0 rg <01> Tj", "ffiffiffi", "RRG....."},
+        // A glyph with colours of its own takes that of the text where it sets none.
+        {"1 0 0 rg <02> Tj 0 1 0 rg <02> Tj 1 0 0 rg <02> Tj", "\U0001F600\U0001F600\U0001F600", "RBGBRB.."},
+        {"3 Tr <0102> Tj", "ffi\U0001F600", "........"},
+        {"7 Tr <01> Tj ET 0 1 1 rg 0 0 80 10 re f BT", "ffi", "CCCCCCCC"},
+        {"/A gs 0 g <01> Tj /B gs <01> Tj", "ffiffi", "?#......"},
+    };
+    for (const auto& c : cases) {
+        const std::string content = std::string("BT /F 10 Tf ") + c.content + " ET";
+        const PDFFile file = distil(
+            jobOfPDF(PdfText(onePage(content, "/Font << /F 5 0 R >> /ExtGState << /A << /ca .5 >> /B << /ca 1 >> >>",
+                                     "/MediaBox [0 0 80 10]", drawnFont()))
+                         .withTable()),
+            "/AllowTransparency true /CompatibilityLevel 1.4");
+        EXPECT_EQ(file.messages + file.complaints() + file.run("pdftotext $F - | tr -d ' \\f\\n'"), c.text)
+            << c.content;
+        EXPECT_EQ(columnsOf(file), c.columns) << c.content << file.text();
+    }
+}
+
+TEST(DistilledPDFPages, keepTheProfilesBeneathSpotColours) {
+    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const std::string tint = " << /FunctionType 2 /Domain [0 1] /C0 [1 1 1] /C1 [0 1 0] /N 1 >>]",
+                      spot = "[/Separation /Leaf [/ICCBased 5 0 R]" + tint;
+    const std::string page =
+        jobOfPDF(PdfText(onePage("/S cs 1 sc 0 0 2 4 re f /N cs 1 sc 2 0 2 4 re f /I cs 0 sc 4 0 2 4 re f",
+                                 "/ColorSpace << /S " + spot + " /N [/DeviceN [/Leaf] [/ICCBased 5 0 R]" + tint +
+                                     " /I [/Indexed " + spot + " 0 <FF>] >>",
+                                 "", {stream("/N 3", profile)}))
+                     .withTable());
+    const PDFFile file = distil(page);
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_EQ(countOf(file.text(), "/DeviceRGB"), 1) << file.text(); // the profile's own alternate
+}
+
+// The job's default space turns red into blue.
+TEST(DistilledPDFPages, keepTheirProfilesWhereDeviceColoursAreCIEBased) {
+    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const PDFFile file = distil(
+        R"(/DefaultRGB [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] /MatrixABC [0 0 1.089 0 1 0 0.9505 0 0] >>]
+           /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice )" +
+        jobOfPDF(PdfText(onePage("/P cs 1 0 0 sc 0 0 4 4 re f 1 0 0 rg 4 0 4 4 re f",
+                                 "/ColorSpace << /P [/ICCBased 5 0 R] >>", "", {stream("/N 3", profile)}))
+                     .withTable()));
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_EQ(file.picture().substr(0, 8), "RRRRBBBB");
 }
 
 } // namespace

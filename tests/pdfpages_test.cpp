@@ -1099,6 +1099,18 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
 }
 
+TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
+    const std::string spaces = "/ColorSpace << /X [/Pattern [/ICCBased 7 0 R]] /Y [/Pattern /DeviceRGB] >>";
+    const std::string form =
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Pattern << /P 8 0 R >> " + spaces + " >>",
+               "/X cs .21 .21 .21 /P scn" + cells(0, 2) + "/Y cs .21 .21 .21 /P scn" + cells(4, 2));
+    // The profile is linear, so that its 0.21 is a middle gray.
+    check({{"one pattern",
+            "/A Do",
+            {form, stream("/N 3", readProfile("scrgb.icc")), tiles("0 0 20 10 re f", 2)},
+            "kk..KK.."}});
+}
+
 // Returns PostScript that makes a file.
 std::string writing(const std::string& name, const std::string& bytes) {
     std::string text = "(" + name + ") (w) file [";
@@ -1635,8 +1647,9 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
         return "<< /Type /Font /Subtype /Type0 /Encoding /Identity-H " + more +
                " /DescendantFonts [<< /Subtype /CIDFontType2 /DW 556 /BaseFont /" + name + " >>] >>";
     };
-    const std::string toUnicode = stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar "
-                                             "<0001> <0061> <0002> <0062> <0003> <00E9> <0004> <4E2D> endbfchar");
+    const std::string toUnicode = stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 5 beginbfchar "
+                                             "<0001> <0061> <0002> <0062> <0003> <00E9> <0004> <4E2D> "
+                                             "<0005> <00660069> endbfchar");
     const std::vector<uint8_t> word = show("<6162E9>", {helvetica});
     const std::pair<const char*, Objects> cases[] = {
         {"<000100020003>", {composite("Arial", "/ToUnicode 7 0 R"), toUnicode}},
@@ -1647,6 +1660,7 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
         EXPECT_TRUE(show(text, font) == word) << font[0];
         EXPECT_EQ(told, "") << font[0];
     }
+    EXPECT_TRUE(show("<0005>", cases[0].second) == show("<FB01>", cases[1].second)); // the ligature
     // What the substitute lacks comes from the fallback.
     EXPECT_FALSE(show("<0004>", cases[0].second) == show("<>", cases[0].second));
     show("<0004>", cases[0].second);

@@ -413,8 +413,10 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
     const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
-    if (uncolored)
+    if (uncolored) {
         key.add(state().transfer);
+        key.add(colorSpace.profile); // The pattern's dictionary has it.
+    }
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);

@@ -286,7 +286,7 @@ TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
         "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R/Z<</Subtype/Type1/BaseFont/ZapfDingbats>>>>/ExtGState<</G<</ca "
         "0.5>>/H<</CA 0.5>>>>>>",
-        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 2 beginbfrange <30> <31> <d800> <42> <44> <0058> endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
@@ -304,6 +304,7 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /F 10 Tf (A) Tj 0 12 Td (B) Tj 1 g (C) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
+        {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
         {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
         {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},

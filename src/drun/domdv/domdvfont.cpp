@@ -8,6 +8,7 @@
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
+#include "controller/text/textencoding.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
@@ -63,15 +64,10 @@ void readDescriptor(const CDomDevice& device, const rip::ps_dict& descriptor, CF
         description.panose = readString(device, *asDictionary(style), rip::ps_name_intern(ctx, "Panose"));
 }
 
-// The first characters that a code of the collection's map stands for, which are given as UTF-16.
 CEDLU32String lookUpCID(const rip::code_map& collection, uint32_t cid) {
     const uint8_t bytes[] = {uint8_t(cid >> 8), uint8_t(cid)};
-    const uint32_t units = cid ? collection.next(bytes).cid : 0, first = units >> 16, last = units & 0xffff;
-    if (first >= 0xd800 && first < 0xdc00)
-        return {char32_t(0x10000 + ((first & 0x3ff) << 10 | (last & 0x3ff)))};
-    if (last == 0 || (last >= 0xd800 && last < 0xe000))
-        return {};
-    return first ? CEDLU32String{char32_t(first), char32_t(last)} : CEDLU32String{char32_t(last)};
+    CEDLU32String text;
+    return cid && dizWideToUtf32(collection.text_of(bytes), text) ? text : CEDLU32String();
 }
 
 // A ToUnicode CMap forgets how long its codes are.
@@ -298,9 +294,22 @@ char32_t CDomDvFont::characterOf(ps_value name) const {
     return character;
 }
 
+// Sets what the name tells of the code. Only ligatures that the glyph list lacks stand for several characters.
+void CDomDvFont::setCharacters(size_t code, ps_value name) {
+    m_characters[code] = characterOf(name);
+    m_ligatures.erase(uint32_t(code));
+    constexpr size_t longestSingle = 7; // such as uni0041
+    const std::string_view chars = rip::ps_name_chars(m_context, name);
+    if (chars.find('_') == chars.npos && !(chars.starts_with("uni") && chars.size() > longestSingle))
+        return;
+    CEDLU32String text;
+    if (dizWideToUtf32(rip::text_of_glyph_name(m_context, chars), text) && text.size() > 1)
+        m_ligatures[uint32_t(code)] = text;
+}
+
 // Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code.
 void CDomDvFont::nameCode(size_t code, ps_value name) {
-    m_characters[code] = characterOf(name);
+    setCharacters(code, name);
     const std::string_view text = rip::ps_name_chars(m_context, name);
     const size_t digits = text.find_first_of("0123456789");
     if (!m_characters[code] && digits <= 2 && code >= ' ' && text.substr(digits) == std::to_string(code))
@@ -314,7 +323,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     for (size_t code = 0; program && code < 256; ++code) {
         const uint32_t glyph = font.simple[code].glyph;
         if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef")
-            m_characters[code] = characterOf(rip::ps_name_intern(m_context, name));
+            setCharacters(code, rip::ps_name_intern(m_context, name));
         else if (glyph && usual)
             m_characters[code] = rip::unicode_of_glyph(m_context, (*usual)[code]);
     }
@@ -325,13 +334,15 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     const ps_holder base(m_context, details ? device.getEntry(details, "BaseEncoding"_n) : rip::ps_ref(given.get()));
     const rip::encoding* names = base.get().is_name() ? rip::encoding_named(m_context, base.get().literal()) : nullptr;
     for (size_t code = 0; names && code < names->size(); ++code)
-        if (const char32_t character = rip::unicode_of_glyph(m_context, (*names)[code]))
+        if (const char32_t character = rip::unicode_of_glyph(m_context, (*names)[code])) {
             m_characters[code] = character;
+            m_ligatures.erase(uint32_t(code));
+        }
     if (details)
         readDifferences(device, *details);
     // Fonts that are drawn may call their glyphs anything: then the codes are the text, and tell the names.
-    m_codesNameGlyphs =
-        font.type3 && std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; });
+    m_codesNameGlyphs = font.type3 && m_ligatures.empty() &&
+                        std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; });
     if (m_codesNameGlyphs)
         std::iota(m_characters.begin(), m_characters.end(), char32_t(0));
 }
@@ -355,6 +366,8 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     if (m_toUnicode)
         if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty())
             return text;
+    if (const auto ligature = m_ligatures.find(code); !m_description.composite && ligature != m_ligatures.end())
+        return ligature->second;
     if (!m_description.composite)
         return m_characters[code] ? CEDLU32String(1, m_characters[code]) : CEDLU32String();
     if (!m_collection)

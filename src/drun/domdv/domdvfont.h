@@ -11,6 +11,7 @@
 
 #include <array>
 #include <bitset>
+#include <map>
 
 namespace DrunVexa {
 
@@ -59,6 +60,7 @@ private:
     void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding);
     char32_t characterOf(rip::ps_value name) const;
+    void setCharacters(size_t code, rip::ps_value name);
     void nameCode(size_t code, rip::ps_value name);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
     CFace makeFace(CDomDevice& device, const shared_ptr<DIZ::IDOMFontSource>& bare, CFontDescription description,
@@ -82,6 +84,7 @@ private:
     std::optional<std::shared_ptr<const rip::code_map>> m_collection;
     // The glyph names of a simple font give these characters; 0 stands for an unknown one.
     std::array<char32_t, 256> m_characters{};
+    std::map<uint32_t, CEDLU32String> m_ligatures; // Names like f_f_i tell of several characters.
 
     shared_ptr<DIZ::IDOMType3Font> m_type3; // It is null unless the font is of Type 3.
     DIZ::Matrix m_matrix;

@@ -45,7 +45,7 @@ struct cie_base {
             space = cie_find_space(c.space);
             code = static_cast<int>(c.flags & 0xFF);
         } else if (page && n < page->default_codes.size() && page->default_codes[n] & cspace_cie &&
-                   !(c.handled & cspace_cie) && is_device_name(c.space)) {
+                   !(c.handled & cspace_cie) && c.icc_index == -1 && is_device_name(c.space)) {
             space = page->default_spaces[n];
             code = static_cast<int>(page->default_codes[n]);
         }

@@ -229,11 +229,11 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
         hsb_to_rgb(v);
     c.flags &= ~uint32_t{colour_hsb_or_overprint};
 
-    // Device colours may stand for a CIE-based space of the page.
+    // Device colours may stand for a CIE-based space of the page, but those of an ICC profile only come as such.
     const page_params* page = ctx->gs->page_device;
     int code = static_cast<int>(before & 0xFF);
     ps_value space = c.space;
-    if (code == static_cast<int>(n) && page && page->default_codes[n] & cspace_cie) {
+    if (code == static_cast<int>(n) && c.icc_index == -1 && page && page->default_codes[n] & cspace_cie) {
         code = static_cast<int>(page->default_codes[n]);
         space = page->default_spaces[n];
     }

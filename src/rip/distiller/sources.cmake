@@ -49,7 +49,6 @@ rip_folder(distiller
     text/fontfiles.cpp
     text/fonts.cpp
     text/hostfonts.cpp
-    text/pdfruns.cpp
     text/show.cpp
     text/textobject.cpp
     text/tounicode.cpp

@@ -136,6 +136,29 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     return result;
 }
 
+std::u16string code_map::text_of(std::span<const uint8_t> code) const {
+    mapped_code found{get_be_n(code.data(), static_cast<int>(code.size())), 0, 0, 0, rip_status::ok};
+    const auto is_mapped = [&](size_t length) {
+        found.nbytes = static_cast<uint8_t>(length);
+        return look_up(found);
+    };
+    // Makers forget the codespace, and how long the codes of a composite font are.
+    if (!is_mapped(code.size()) && !(code.size() > 1 && is_mapped(1)))
+        return {};
+    std::u16string text;
+    for (const code_map* map = this; map; map = map->parent.get())
+        if (const range* r = find_range(map->cids, found.code, found.nbytes)) {
+            if (r->beginning)
+                text = map->beginnings[r->beginning - 1];
+            break;
+        }
+    if (!text.empty() || found.cid > 0xFFFF)
+        text += static_cast<char16_t>(found.cid >> 16);
+    if (found.cid != 0)
+        text += static_cast<char16_t>(found.cid);
+    return text;
+}
+
 std::string code_map::code_of(uint32_t cid) const {
     for (const code_map* map = this; map; map = map->parent.get())
         for (const range& r : map->cids) {
@@ -163,7 +186,7 @@ namespace {
 
 struct cmap_token {
     enum kind_t : uint8_t { end, number, code, name, word, other } kind;
-    std::string_view text;
+    std::string_view text; // That of a code is its digits.
     uint32_t value;
     uint8_t nbytes;
 };
@@ -186,11 +209,13 @@ public:
         if (text[at] == '<' && at + 1 < text.size() && text[at + 1] != '<') {
             cmap_token token{cmap_token::code, {}, 0, 0};
             int digits = 0;
-            for (++at; at < text.size() && text[at] != '>'; ++at)
+            const size_t first_digit = ++at;
+            for (; at < text.size() && text[at] != '>'; ++at)
                 if (const int digit = hex_digit(text[at]); digit >= 0) {
                     token.value = token.value << 4 | static_cast<uint32_t>(digit);
                     ++digits;
                 }
+            token.text = text.substr(first_digit, at - first_digit);
             ++at;
             token.nbytes = static_cast<uint8_t>(std::min((digits + 1) / 2, 255));
             return token;
@@ -223,8 +248,22 @@ private:
     size_t at = 0;
 };
 
+// Returns the units of UTF-16 that come before the last two of a ToUnicode map's value.
+std::u16string beginning_of(const cmap_token& value) {
+    std::u16string units;
+    char16_t unit = 0;
+    int digits = 0;
+    for (const char c : value.text)
+        if (const int digit = hex_digit(c); digit >= 0) {
+            unit = static_cast<char16_t>(unit << 4 | digit);
+            if (++digits % 4 == 0)
+                units += unit;
+        }
+    return units.substr(0, std::max<size_t>(units.size(), 2) - 2);
+}
+
 // Reads the rows of one block, such as begincidrange, up to the first token that doesn't belong into it.
-void read_range_block(cmap_reader& reader, std::string_view keyword, uint16_t font,
+void read_range_block(cmap_reader& reader, std::string_view keyword, uint16_t font, code_map& map,
                       std::vector<code_map::range>& target) {
     constexpr size_t most_ranges = 1 << 20;
     const bool single = keyword.ends_with("char"), has_values = keyword != "begincodespacerange";
@@ -233,16 +272,21 @@ void read_range_block(cmap_reader& reader, std::string_view keyword, uint16_t fo
         const cmap_token first = has_values ? reader.next() : cmap_token{cmap_token::number, {}, 0, 0};
         if (high.kind != cmap_token::code)
             return;
-        const auto add = [&](uint32_t from, uint32_t to, uint32_t value) {
-            if (low.nbytes >= 1 && low.nbytes <= 4 && target.size() < most_ranges)
-                target.push_back({from, to, value, font, low.nbytes, rip_status::ok});
+        const auto add = [&](uint32_t from, uint32_t to, const cmap_token& value) {
+            if (low.nbytes < 1 || low.nbytes > 4 || target.size() >= most_ranges)
+                return;
+            target.push_back({from, to, value.value, font, low.nbytes, rip_status::ok});
+            if (value.kind == cmap_token::code && value.nbytes > sizeof value.value) {
+                map.beginnings.push_back(beginning_of(value));
+                target.back().beginning = static_cast<uint32_t>(map.beginnings.size());
+            }
         };
         if (first.kind == cmap_token::number || first.kind == cmap_token::code) {
-            add(low.value, high.value, first.value);
+            add(low.value, high.value, first);
         } else if (first.text == "[") { // There is one value for each code.
             uint32_t code = low.value;
             for (cmap_token v = reader.next(); v.kind == cmap_token::code; v = reader.next(), ++code)
-                add(code, code, v.value);
+                add(code, code, v);
         } else if (first.kind != cmap_token::name) {
             return;
         }
@@ -275,7 +319,7 @@ bool code_map::parse(std::string_view text, std::string_view& parent_name) {
         } else if (word == "usefont" && previous.kind == cmap_token::number) {
             font = static_cast<uint16_t>(previous.value);
         } else if (std::vector<range>* target = ranges_of_block(*this, word)) {
-            read_range_block(reader, word, font, *target);
+            read_range_block(reader, word, font, *this, *target);
             any = true;
         } else if (token.kind == cmap_token::number && previous.kind == cmap_token::name && previous.text == "WMode") {
             has_wmode = true;

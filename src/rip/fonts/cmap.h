@@ -37,8 +37,12 @@ public:
         // finish() sets these: the range's place in the order given, and the highest code of all ranges that sort
         // before it or with it.
         uint32_t rank = 0, reach = 0;
+        // The CID has room for the last two units of a ToUnicode map's value. Longer ones have the place of the units
+        // before them in `beginnings`, counted from 1.
+        uint32_t beginning = 0;
     };
     std::vector<range> codespace, cids, notdefs;
+    std::vector<std::u16string> beginnings;
     std::shared_ptr<const code_map> parent; // Codes that this map lacks are looked up in the one that usecmap named.
     bool rearranged = false;                // In a rearranged font, font 0 reads the codes that no range holds.
     bool vertical = false, has_wmode = false;
@@ -48,6 +52,8 @@ public:
     // Decodes the first code of a string, which must not be empty. Bytes outside the codespace are skipped as one code
     // of CID 0.
     mapped_code next(std::span<const uint8_t> text) const;
+    // Returns the text, in UTF-16, that a map to Unicode has for the code with these bytes. It may be empty.
+    std::u16string text_of(std::span<const uint8_t> code) const;
     // Returns the bytes of a code that stands for this CID, or nothing when there is none.
     std::string code_of(uint32_t cid) const;
 

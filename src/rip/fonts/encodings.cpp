@@ -125,6 +125,34 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     return error == std::errc() && end == digits.data() + digits.size() ? code : 0;
 }
 
+static void append_character(std::u16string& text, uint32_t c) {
+    if (c > 0xFFFF && c <= 0x10FFFF) {
+        text += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
+        text += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
+    } else if (c != 0 && (c < 0xD800 || (c >= 0xE000 && c <= 0xFFFF))) {
+        text += static_cast<char16_t>(c);
+    }
+}
+
+std::u16string text_of_glyph_name(rip_context* ctx, std::string_view name) {
+    std::u16string text;
+    const auto add = [&](const std::string& part) {
+        if (const ps_value known = ps_name_intern(ctx, part); known.is_name())
+            append_character(text, unicode_of_glyph(ctx, known));
+    };
+    for (name = name.substr(0, name.find('.')); !name.empty();) {
+        const std::string part(name.substr(0, name.find('_')));
+        name.remove_prefix(std::min(part.size() + 1, name.size()));
+        if (part.starts_with("uni") && part.size() > 7 && part.size() % 4 == 3 &&
+            part.find_first_not_of("0123456789ABCDEF", 3) == part.npos)
+            for (size_t at = 3; at < part.size(); at += 4)
+                add("uni" + part.substr(at, 4));
+        else
+            add(part);
+    }
+    return text;
+}
+
 uint32_t letter_without_accents(uint32_t character) {
     constexpr uint32_t first_extended = 0x100, first_additional = 0x1E00;
     // A blank stands for a character that is no such letter.

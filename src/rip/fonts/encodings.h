@@ -4,6 +4,8 @@
 #include "rip/kernel/names.h"
 
 #include <array>
+#include <string>
+#include <string_view>
 
 namespace rip {
 
@@ -19,6 +21,9 @@ bool is_symbol_face(const face_program& face);
 encoding encoding_of_face(rip_context* ctx, face_program& face);
 // Returns the character of a name in the glyph list, or of one like uniXXXX or uXXXXX. Returns 0 for other names.
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
+// Returns the text that a glyph of this name stands for, as UTF-16. A ligature's name joins those of its parts by
+// underscores, or lists them after "uni".
+std::u16string text_of_glyph_name(rip_context* ctx, std::string_view name);
 // Returns the plain letter of a Latin letter with accents from beyond Latin-1, or 0 for other characters.
 uint32_t letter_without_accents(uint32_t character);
 // Returns the form that a punctuation mark has in vertical text, or 0 if it has no such form.

@@ -3,10 +3,15 @@
 #include "rip/fonts/layout.h"
 #include "rip/fonts/operators.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/dict.h"
 
 namespace rip {
 
 constexpr uint32_t marker_is_vertical = 0x100; // beside the length of the code
+constexpr int marker_glyph_shift = 16;         // The glyph's number lies above both.
+
+// PDF's fonts have dictionaries that only describe them, so a selector doesn't lead to its glyph there.
+static bool is_defined(const ps_dict* font) { return ps_dict_get(font, "FontType"_n) != ps_no_value; }
 
 // An opening marker holds the font at its size, the font's dictionary and the selector.
 rip_status path_append_glyph_marker(rip_context* ctx, rip_path* path, device_point at, font_instance* sized,
@@ -18,15 +23,24 @@ rip_status path_append_glyph_marker(rip_context* ctx, rip_path* path, device_poi
     if (g)
         path->glyphs[path->glyph_count - 1] = {ps_ref(ps_value(sized)), ps_ref(ps_value(g->font)), g->selector,
                                                static_cast<uint32_t>(g->code),
-                                               g->nbytes | (g->vertical ? marker_is_vertical : 0)};
+                                               g->nbytes | (g->vertical ? marker_is_vertical : 0) |
+                                                   (is_defined(g->font) ? 0 : g->glyph << marker_glyph_shift)};
     return rip_status::ok;
 }
 
 bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph) {
     std::vector<text_code> codes;
-    if (!marker.a.is_object(type_font_id) || !ps_is_dict(marker.b) || !font_of_dict(marker.b.as<ps_dict>()) ||
-        failed(text_select(ctx, marker.b.as<ps_dict>(), marker.c, codes)) || codes[0].procedure)
+    if (!marker.a.is_object(type_font_id) || !ps_is_dict(marker.b) || !font_of_dict(marker.b.as<ps_dict>()))
         return false;
+    auto* font = marker.b.as<ps_dict>();
+    if (!is_defined(font)) {
+        codes.emplace_back();
+        codes[0].font = font;
+        codes[0].selector = marker.c;
+        codes[0].glyph = marker.code >> marker_glyph_shift;
+    } else if (failed(text_select(ctx, font, marker.c, codes)) || codes[0].procedure) {
+        return false;
+    }
     text_code& c = codes[0];
     c.matrix = marker.a.as<font_instance>()->matrix;
     c.code = c.root_code = static_cast<int32_t>(marker.value);

@@ -78,6 +78,7 @@ struct text_run {
     bool positioned; // True when xshow, yshow, xyshow or a C++ caller gave each glyph its place.
     // For a glyph that a procedure draws, the device puts the width here, in glyph space. Otherwise it is null.
     device_point* kept_width;
+    bool invisible = false; // A PDF page has text that is only there to be found, as on scanned pages.
 };
 
 // What a glyph's procedure has told of it.
@@ -89,6 +90,9 @@ struct glyph_bracket {
     bool cacheable;   // True after setcachedevice: the marks have no colour of their own and are the same each time.
     bool failed;      // True at glyph_end when an error cut the procedure short, and the marks are to be dropped.
     rip_matrix start; // The procedure began with this CTM.
+    // The marks may have colours of their own, but can be kept for text of this colour. PostScript's glyphs can't.
+    bool keeps_colours = false;
+    bool invisible = false; // True when the text isn't to be seen.
 };
 
 // ----- showing text from C++, in the current font. These answer `again` when procedures have to run first: a frame was

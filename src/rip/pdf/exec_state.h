@@ -15,6 +15,7 @@
 
 namespace rip {
 
+class pdf_kept_glyph;
 struct pdf_resources; // pdf/resources.h
 struct rip_path;
 
@@ -150,6 +151,7 @@ struct pdf_exec_state {
     tr_params sent;           // This is the transparency that the device was last told of.
     bool sent_any = false;
     pdf_text_object text_object;
+    pdf_kept_glyph* kept_glyph = nullptr; // The text shows this glyph, whose procedure runs now.
 
     // The depths of the operand and graphics state stacks when the stream began, and when the running operator did.
     // After an error both stacks are cut back to them.

@@ -26,6 +26,11 @@ pdf_font_data::~pdf_font_data() {
     ps_unref(context, record);
     ps_unref(context, fallback);
     ps_unref(context, bitmaps);
+    for (ps_dict* dict : dictionaries)
+        ps_unref(context, dict);
+    for (auto& colours : text_colours)
+        for (colour_record& colour : colours)
+            colour_release(context, colour);
     ps_unref(context, source);
     ps_unref(context, shown_by);
     ps_unref(context, char_procs);
@@ -110,12 +115,24 @@ uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid) {
     return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
 }
 
+// Returns the character that shows the text as one glyph, or 0 if there is none.
+static uint32_t character_of_text(const std::u16string& text) {
+    static constexpr std::u16string_view ligatures[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl"};
+    constexpr uint32_t first_ligature = 0xFB00;
+    if (text.size() == 1)
+        return text[0];
+    if (text.size() == 2 && text[0] >= 0xD800 && text[0] < 0xDC00)
+        return 0x10000 + ((text[0] & 0x3FFU) << 10 | (text[1] & 0x3FFU));
+    const auto* found = std::ranges::find(ligatures, text);
+    return found == std::end(ligatures) ? 0 : first_ligature + static_cast<uint32_t>(found - ligatures);
+}
+
 // Returns 0 when nothing tells which character it is.
 uint32_t pdf_font_data::character_of(const mapped_code& code) const {
     const auto mapped = [this](uint32_t value, size_t length) {
         const std::array<uint8_t, 4> bytes{static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16),
                                            static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
-        return unicode->next(std::span(bytes).last(length)).cid;
+        return character_of_text(unicode->text_of(std::span(bytes).last(length)));
     };
     switch (characters) {
     case text_source::collection:
@@ -270,6 +287,8 @@ public:
 
     std::shared_ptr<const code_map> load_to_unicode() {
         const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        if (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n)
+            return code_map_named(ctx, "Identity-H");
         const std::vector<uint8_t> text = stream_bytes(given.get());
         auto map = read_unicode_map(text);
         if (!map && !text.empty())
@@ -617,7 +636,7 @@ private:
     rip_status load_simple(pdf_font_data& data) {
         RETURN_IF_FAILED(check_encoding());
         bool named = false;
-        encoding names;
+        encoding& names = data.names;
         read_encoding(names, named);
         const simple_widths widths(*this);
         const bool has_widths = ctx->params.use_pdf_widths && widths.given();
@@ -923,13 +942,32 @@ private:
 
 } // namespace
 
-const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run) {
-    if (!run.font->to_unicode) {
-        const ps_holder dict(ctx, pdf_resolve(ctx, run.document, run.font->source));
-        if (ps_is_dict(dict.get()))
-            run.font->to_unicode = font_loader(ctx, run.document, dict.get().as<ps_dict>(), ps_null).load_to_unicode();
+static std::u16string characters_of(rip_context* ctx, pdf_document* doc, const pdf_font_data& font,
+                                    std::span<const uint8_t> code) {
+    if (!font.to_unicode) {
+        const ps_holder dict(ctx, pdf_resolve(ctx, doc, font.source));
+        font.to_unicode = ps_is_dict(dict.get())
+                              ? font_loader(ctx, doc, dict.get().as<ps_dict>(), ps_null).load_to_unicode()
+                              : nullptr;
     }
-    return run.font->to_unicode.value_or(nullptr).get();
+    if (const std::shared_ptr<const code_map>& map = *font.to_unicode)
+        if (std::u16string text = map->text_of(code); !text.empty())
+            return text;
+    if (!font.codes) {
+        const ps_value name = font.names[code[0]];
+        return name.is_name() ? text_of_glyph_name(ctx, ps_name_chars(ctx, name)) : std::u16string();
+    }
+    const std::shared_ptr<const code_map> collection = code_map_of_collection(ctx, font.ordering);
+    const uint32_t cid = collection ? font.codes->next(code).cid : 0;
+    const uint8_t bytes[] = {static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
+    return cid ? collection->text_of(bytes) : std::u16string();
+}
+
+std::string pdf_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data& font, std::span<const uint8_t> code) {
+    std::string bytes;
+    for (const char16_t unit : characters_of(ctx, doc, font, code))
+        bytes += {static_cast<char>(unit >> 8), static_cast<char>(unit)};
+    return bytes;
 }
 
 // Returns the font if it has been loaded, borrowed, and ps_no_value otherwise.

@@ -1,6 +1,7 @@
 // Fonts of PDF content: which glyphs codes stand for, and how far they advance.
 #pragma once
 
+#include "rip/colour/colour.h"
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/font.h"
 #include "rip/pdf/document.h"
@@ -109,13 +110,23 @@ public:
     // font holds a reference to it.
     mutable font_record* fallback = nullptr;
 
-    mutable std::optional<std::shared_ptr<const code_map>> to_unicode; // pdf_text_to_unicode fills it in.
+    // The names that the document gives the codes of a simple font. Those that it leaves to the program are
+    // ps_no_value.
+    std::array<ps_value, 256> names{};
+    // These stand for the font and for its fallback where text is told to devices (pdf/devicetext.h). The font holds
+    // references to them.
+    mutable std::vector<ps_dict*> dictionaries;
+    // This maps the codes to Unicode, and may be null. It is read when a device first asks for text.
+    mutable std::optional<std::shared_ptr<const code_map>> to_unicode;
 
     // ----- Type 3 fonts
     rip_matrix matrix;
     ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // The font holds references to both.
-    std::array<ps_value, 256> names{};
     bool type3 = false;
+    // pdf_kept_glyph notes which codes have glyphs with colours of their own, and the fill and stroke colours of the
+    // text that has shown them. The font holds references to the colours.
+    mutable std::array<bool, 256> has_colours{};
+    mutable std::vector<std::array<colour_record, 2>> text_colours;
     // This font has the glyphs that are bitmaps; its program is a pdf_bitmap_glyphs. It is made when a device of pixels
     // first shows the font, which holds a reference to it.
     mutable font_record* bitmaps = nullptr;
@@ -152,8 +163,9 @@ struct pdf_text_run {
     bool clips = false;
     pdf_document* document = nullptr;
 };
-// Returns the ToUnicode map of the run's font, or null if it has none. The map is read at the first call.
-const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run);
+// Returns the text that a character of the font stands for, as UTF-16 with the high bytes first. It is empty when the
+// file doesn't tell.
+std::string pdf_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data& font, std::span<const uint8_t> code);
 
 // A glyph of a Type 3 font, as devices that keep glyphs are told of it.
 struct pdf_drawn_glyph {

@@ -2,6 +2,7 @@
 //
 // A string is laid out as a whole, then filled, stroked and kept for the clip as the rendering mode tells.
 #include "rip/fonts/glyphdevices.h"
+#include "rip/fonts/glyphmarkers.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
@@ -10,6 +11,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/bitmapglyphs.h"
+#include "rip/pdf/devicetext.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -64,6 +66,7 @@ struct text_job {
     // While a Type 3 glyph is drawn to see if it is a bitmap, the content's own state waits here.
     std::optional<pdf_gstate> of_text;
     std::shared_ptr<dots_capture> dots;
+    pdf_kept_glyph kept; // It is the glyph that is being drawn, if the device may keep it.
 
     text_job(rip_context* c, pdf_exec_state& s, ps_value t)
         : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
@@ -288,6 +291,7 @@ private:
         if (job->dots)
             job->dots->has_more = true;
         static_cast<void>(end_bitmap(ctx));
+        static_cast<void>(end_kept(ctx, true));
         static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
     }
 
@@ -481,19 +485,32 @@ private:
             saved = false;
             return gs_pop(ctx);
         case procedure:
-            while (index < job->runs[run_index].end)
-                if (const ps_value result = begin_procedure(ctx, job->procedures[index++], procedure_end, nullptr);
+            while (index < job->runs[run_index].end) {
+                const placed_procedure& glyph = job->procedures[index++];
+                if (pdf_text_is_kept(ctx)) {
+                    const rip_status offered = offer_glyph(ctx, glyph);
+                    if (offered == rip_status::handled)
+                        continue;
+                    if (offered != rip_status::ok)
+                        return offered;
+                }
+                if (const ps_value result = begin_procedure(ctx, glyph, procedure_end, nullptr);
                     result != rip_status::ok)
                     return result;
+            }
             ++run_index;
             next = drawn_run;
             return rip_status::ok;
-        case procedure_end:
+        case procedure_end: {
             next = procedure;
+            const rip_status kept = end_kept(ctx, false);
             saved = false;
             RETURN_IF_FAILED(gs_pop(ctx));
+            RETURN_IF_FAILED(kept);
             RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, in_group));
-            return end_bracket(ctx);
+            RETURN_IF_FAILED(end_bracket(ctx));
+            return kept == rip_status::handled ? accepted(job->kept.offer(ctx)) : rip_status::ok;
+        }
         case end:
             break;
         }
@@ -531,24 +548,29 @@ private:
         return status;
     }
 
+    pdf_text_run told_run(const text_job::run& r, std::span<const shown_glyph> glyphs) const {
+        const pdf_text_state& own = job->state.gs->text;
+        const rip_matrix& m = job->matrix;
+        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
+        return {.font = &job->data(),
+                .text = r.text,
+                .matrix = {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
+                .character_spacing = own.character_spacing * spacing,
+                .word_spacing = own.word_spacing * spacing,
+                .invisible = false,
+                .glyphs = glyphs,
+                .document = job->state.document};
+    }
+
     // Devices may take text as such. `ok`: it has to be drawn.
     rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible,
                         std::span<const shown_glyph> glyphs = {}, rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
             return rip_status::handled;
-        const pdf_text_state& own = job->state.gs->text;
-        const rip_matrix& m = job->matrix;
-        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
-        const pdf_text_run run{&job->data(),
-                               r.text,
-                               {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
-                               own.character_spacing * spacing,
-                               own.word_spacing * spacing,
-                               invisible,
-                               glyphs,
-                               path,
-                               clips,
-                               job->state.document};
+        pdf_text_run run = told_run(r, glyphs);
+        run.invisible = invisible;
+        run.outlines = path;
+        run.clips = clips;
         text_frame frame{};
         frame.pdf_run = &run;
         return dev_text_frame(ctx, frame);
@@ -582,7 +604,30 @@ private:
         return result;
     }
 
+    // Devices that write fonts find the glyphs in a path by markers.
+    rip_status marked_outlines(rip_context* ctx, const text_job::run& r, rip_path* path) const {
+        const std::span<const shown_glyph> glyphs = glyphs_of({&r, 1});
+        std::vector<text_glyph> described;
+        RETURN_IF_FAILED(pdf_describe_glyphs(ctx, told_run(r, glyphs), described));
+        glyph_box box;
+        if (std::ranges::none_of(described, [&](const text_glyph& g) { return g.device_bounds(ctx, box); }))
+            return rip_status::ok; // Blanks alone don't clip.
+        for (size_t i = 0; i < described.size(); ++i) {
+            const text_glyph& g = described[i];
+            const device_point end{g.pen.x + g.advance.x, g.pen.y + g.advance.y};
+            RETURN_IF_FAILED(path_append_glyph_marker(ctx, path, g.origin, glyphs[i].font, &g));
+            RETURN_IF_FAILED(text_outline(ctx, glyphs[i], path));
+            RETURN_IF_FAILED(path_append_glyph_marker(ctx, path, end, nullptr, nullptr));
+        }
+        return rip_status::ok;
+    }
+
     rip_status outlines(rip_context* ctx, run_list runs, rip_path* path, bool clips) const {
+        if (pdf_text_is_kept(ctx)) {
+            for (const text_job::run& r : runs)
+                RETURN_IF_FAILED(marked_outlines(ctx, r, path));
+            return rip_status::ok;
+        }
         for (const shown_glyph& g : glyphs_of(runs))
             RETURN_IF_FAILED(text_outline(ctx, g, path));
         if (!dev_text_possible(ctx))
@@ -621,12 +666,38 @@ private:
                 return result;
         }
         const rip_status status = send_run(ctx, r, invisible);
-        if (status != rip_status::handled && !(status == rip_status::ok && invisible))
+        const bool is_done = invisible && !pdf_text_is_kept(ctx);
+        if (status != rip_status::handled && !(status == rip_status::ok && is_done))
             return status;
         index = r.end;
         ++run_index;
         next = drawn_run;
         return rip_status::ok;
+    }
+
+    rip_matrix glyph_to_device(const placed_procedure& glyph) const {
+        const float size = job->state.gs->text.size;
+        rip_matrix m = job->matrix;
+        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        mtx_concat(m, job->data().matrix, m);
+        return m;
+    }
+
+    // `handled`: the device has shown the glyph.
+    rip_status offer_glyph(rip_context* ctx, const placed_procedure& glyph) {
+        const rip_matrix m = glyph_to_device(glyph);
+        if (m.a * m.d == m.b * m.c || !job->data().names[glyph.code].is_name())
+            return rip_status::ok;
+        RETURN_IF_FAILED(job->kept.choose(ctx, job->state.document, job->data(), glyph.code, m, *job->state.gs,
+                                          job->hides_drawn_glyphs()));
+        const rip_status status = job->kept.offer(ctx);
+        if (status == rip_status::ok)
+            job->state.kept_glyph = &job->kept;
+        return status;
+    }
+
+    rip_status end_kept(rip_context* ctx, bool has_failed) {
+        return std::exchange(job->state.kept_glyph, nullptr) ? job->kept.end(ctx, has_failed) : rip_status::ok;
     }
 
     // `ok`: there is nothing to draw.
@@ -645,12 +716,9 @@ private:
         }
         if (pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
             return rip_status::ok;
-        const float size = job->state.gs->text.size;
-        rip_matrix m = job->matrix;
-        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        rip_matrix m = glyph_to_device(glyph);
         if (job->dots)
-            m = {pdf_bitmap_glyphs::capture_size, 0, 0, pdf_bitmap_glyphs::capture_size, 0, 0};
-        mtx_concat(m, font.matrix, m);
+            mtx_concat(m, font.matrix, {pdf_bitmap_glyphs::capture_size, 0, 0, pdf_bitmap_glyphs::capture_size, 0, 0});
         if (m.a * m.d == m.b * m.c)
             return rip_status::ok;
         auto* stream = found.as<pdf_stream>();
@@ -678,6 +746,9 @@ private:
             RETURN_IF_FAILED(push_dots_device(ctx, job->dots));
             RETURN_IF_FAILED(pdf_gstate_reset(ctx, *job->state.gs));
         }
+        // The device may still keep the marks of text that isn't to be seen.
+        if (!captured && !job->dots && job->hides_drawn_glyphs())
+            RETURN_IF_FAILED(dev_push(ctx, null_device));
         job->state.flags &= ~uint32_t{exec_bitmap_letter};
         if (!job->dots && font.bitmaps && font.bitmaps->program && bitmaps_of(font).has(glyph.code))
             job->state.flags |= exec_bitmap_letter;
@@ -819,6 +890,13 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
     if (!is_in_glyph(state))
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
     RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)));
+    if (pdf_kept_glyph* kept = state->parent->kept_glyph) {
+        const dev_node* before = ctx->gs->device_chain;
+        RETURN_IF_FAILED(kept->begin(ctx, {metrics, static_cast<size_t>(operands)}));
+        // What a device keeps serves every text, so it is drawn without the transparency of this one.
+        if (ctx->gs->device_chain != before)
+            state->gs->transparency = tr_made_plain(state->gs->transparency);
+    }
     if (operands != 6)
         return rip_status::ok;
     state->flags |= exec_captures_glyph;

@@ -10,6 +10,7 @@ rip_folder(pdf
     colourspaces.cpp
     content.cpp
     contentfile.cpp
+    devicetext.cpp
     document.cpp
     fontquestions.cpp
     fonts.cpp

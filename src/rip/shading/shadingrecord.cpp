@@ -252,7 +252,7 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
     c.flags = static_cast<uint32_t>(code);
     const page_params* page = ctx->gs->page_device;
     if (const auto n = c.flags & cspace_ncomps;
-        page && c.flags == n && n < page->default_spaces.size() && page->default_spaces[n]) {
+        page && c.flags == n && c.icc_index == -1 && n < page->default_spaces.size() && page->default_spaces[n]) {
         space = page->default_spaces[n];
         c.flags = page->default_codes[n];
     }

@@ -71,10 +71,8 @@ std::string new_glyph_name(rip_context* ctx, xlat_font& font, const xlat_glyph_s
 
 // UTF-16, as the font's dictionary gives it.
 std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
-    if (source.unicode != 0) {
-        const auto byte = [&source](int shift) { return static_cast<char>(source.unicode >> shift); };
-        return std::string{byte(24), byte(16), byte(8), byte(0)}.substr(source.unicode > 0xFFFF ? 0 : 2);
-    }
+    if (!source.unicode.empty())
+        return source.unicode;
     const ps_value key = ps_name_find(ctx, "GlyphNames2Unicode");
     const ps_dict* known = key.is_name() ? font_dict_entry(font_dict_entry(source.font, "FontInfo"_n), key) : nullptr;
     return known && !source.selector.is_null() ? std::string(as_text(string_bytes(ps_dict_get(known, source.selector))))

@@ -98,7 +98,7 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    uint32_t unicode = 0;                         // A PDF's glyph brings one or two units of UTF-16.
+    std::string unicode;                          // A PDF's glyph brings its text, as xlat_glyph has it.
     bool keeps_cid = false;                       // A CMap of the job leads to the glyph.
     std::optional<device_point> vertical_advance; // It is set in writing mode 1, and is in ems.
 

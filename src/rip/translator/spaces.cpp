@@ -338,8 +338,8 @@ rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared
     }
     // The page may give device colours a CIE-based space. It counts where it can be written as it is.
     const page_params* page = job.ctx->gs->page_device;
-    const bool has_default = page && page->default_codes[code] & cspace_cie && job.options.level == 3 &&
-                             job.options.cie && !job.options.separations;
+    const bool has_default = colour.icc_index == -1 && page && page->default_codes[code] & cspace_cie &&
+                             job.options.level == 3 && job.options.cie && !job.options.separations;
     if (!has_default || failed(dist_without_waiting(job.ctx, capture_space(job, page->default_spaces[code], space))))
         space = device_space(code);
     return code == 0 ? rip_status::typecheck : rip_status::ok;

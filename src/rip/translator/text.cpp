@@ -275,12 +275,17 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
     run.glyphs.push_back(glyph);
 }
 
-// Text that is only there to be found lies within an empty clip.
+// Text that is only there to be found lies within an empty clip, so that its colour doesn't matter. A pattern could be
+// one that text can't be shown in.
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
     for (xlat_writer& writer : canvas.writers) {
-        const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
+        std::optional<xlat_colour> colour;
+        if (!invisible)
+            colour = xlat_colour_on(paint, writer.plate);
+        else
+            colour = canvas.takes_colour ? xlat_colour::gray(0) : xlat_colour{};
         if (!colour)
             continue;
         RETURN_IF_FAILED(writer.follow_state(&*colour));
@@ -322,8 +327,9 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
 rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, const xlat_job_cmap& cmap,
                                bool invisible) {
     xlat_paint paint;
-    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints || (invisible && !canvas.job.options.invisible_text))
+    if (!invisible)
+        RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    if (invisible ? !canvas.job.options.invisible_text : !paint.paints)
         return rip_status::handled;
     const auto is_shown_as_text = [](const offered_glyph& glyph) {
         return glyph.source.record->program && mtx_is_usable(glyph.em_to_device);
@@ -359,7 +365,7 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
     xlat_paint paint;
     RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints ||
+    if (!paint.paints || (run.invisible && !canvas.job.options.invisible_text) ||
         !mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) ||
         !canvas.mark(box))
         return rip_status::handled;
@@ -367,7 +373,7 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     glyph = xlat_glyph_by_code(canvas.job, *glyph, xlat_own_cmap(canvas.job, run.font),
                                static_cast<uint32_t>(shown.code), shown.nbytes);
     const placed_text placed{glyph, {m.a * em, m.b * em, m.c * em, m.d * em, shown.origin.x, shown.origin.y}};
-    return show_placed(canvas, paint, {&placed, 1}, false);
+    return show_placed(canvas, paint, {&placed, 1}, run.invisible);
 }
 
 // PDF's fonts have no dictionaries, so the glyphs of simple fonts have the names that their programs give them.
@@ -394,7 +400,6 @@ xlat_glyph_source pdf_source_of(rip_context* ctx, const pdf_font_data& font, con
 
 rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
     const xlat_job_cmap cmap = xlat_own_cmap(canvas.job, *run.font);
-    const code_map* to_unicode = canvas.job.options.to_unicode ? pdf_text_to_unicode(canvas.ctx, run) : nullptr;
     std::vector<offered_glyph> glyphs;
     glyphs.reserve(run.glyphs.size());
     for (std::span<const uint8_t> rest = run.text; !rest.empty() && glyphs.size() < run.glyphs.size();) {
@@ -402,7 +407,8 @@ rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
         const pdf_font_data::character character = run.font->next(rest);
         xlat_glyph_source source = pdf_source_of(canvas.ctx, *run.font, shown, character);
         source.keeps_cid = static_cast<bool>(cmap);
-        source.unicode = to_unicode ? to_unicode->next(rest.first(character.nbytes)).cid : 0;
+        if (canvas.job.options.to_unicode)
+            source.unicode = pdf_text_of(canvas.ctx, run.document, *run.font, rest.first(character.nbytes));
         rest = rest.subspan(character.nbytes);
 
         const font_record& record = *source.record;
@@ -439,7 +445,7 @@ rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
         source.vertical_advance = vertical_advance_of(glyph);
         glyphs.push_back({source, glyph.em_to_device(), static_cast<uint32_t>(glyph.code), glyph.nbytes});
     }
-    return show_program_glyphs(canvas, glyphs, cmap, canvas.invisible_text);
+    return show_program_glyphs(canvas, glyphs, cmap, false);
 }
 
 } // namespace

@@ -281,6 +281,7 @@ rip_status finish_devicen(dist_state& state, dist_array elements, dist_dict attr
     RETURN_IF_FAILED(add_custom_colours(state, *elements[1].as<dist_array>(), attributes));
     if (!attributes.empty())
         elements.emplace_back(std::move(attributes));
+    space.elements = elements;
     space.object = &dist_obj_new(state, std::move(elements));
     return dist_obj_write_shared(state, space.object);
 }
@@ -404,6 +405,7 @@ rip_status dist_cs_separation(dist_state& state, const ps_array& array, dist_spa
     space.is_black_ink = name.text == "Black";
     dist_array elements;
     RETURN_UNLESS_OK(capture_colorants(state, array, name, space, elements));
+    space.elements = elements;
     space.object = &dist_obj_new(state, std::move(elements));
     return rip_status::ok;
 }

@@ -343,7 +343,7 @@ static rip_status capture_without_profile(dist_state& state, const colour_record
     ps_value space = beneath_pattern(colour.space);
     if (code <= cspace_cmyk) {
         const size_t components = std::max(code, uint32_t{cspace_gray});
-        space = cie_space_of_page(state, components);
+        space = colour.icc_index != -1 ? ps_no_value : cie_space_of_page(state, components);
         if (space == ps_no_value) {
             result = &dist_device_space(state, components);
             return rip_status::ok;
@@ -383,6 +383,26 @@ int32_t dist_profile_register(dist_state& state, std::string_view profile) {
     return number;
 }
 
+// An Indexed, Separation or DeviceN space shows its colours in its base, so that gets the profile.
+static const dist_space& add_profile_to_base(dist_state& state, const dist_space& plain, int32_t number) {
+    const dist_space& base = dist_space_with_profile(state, *plain.base, number);
+    if (&base == plain.base)
+        return plain;
+    if (plain.kind == dist_space_kind::indexed) {
+        std::string table;
+        for (const float value : plain.lookup)
+            table += static_cast<char>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
+        return dist_indexed_space(state, base, table);
+    }
+    dist_space& space = state.part<space_store>().records.emplace_back(plain);
+    space.base = &base;
+    if (space.object) {
+        space.elements[2] = dist_cspace_value(state, base);
+        space.object = &dist_obj_new(state, space.elements);
+    }
+    return space;
+}
+
 const dist_space& dist_space_with_profile(dist_state& state, const dist_space& plain, int32_t number) {
     page_profiles& profiles = state.part<page_profiles>();
     if (number < 1 || number > std::ssize(profiles.all))
@@ -391,17 +411,10 @@ const dist_space& dist_space_with_profile(dist_state& state, const dist_space& p
     if (known)
         return *known;
     known = &plain;
-    // The job's parameters may have given device colours another profile.
-    const auto has_device_colours = [](const dist_space& space) {
-        return space.kind == dist_space_kind::device || space.kind == dist_space_kind::profiled_device;
-    };
-    if (plain.kind == dist_space_kind::indexed && has_device_colours(*plain.base)) {
-        std::string table;
-        for (const float value : plain.lookup)
-            table += static_cast<char>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
-        if (const dist_space& base = dist_space_with_profile(state, *plain.base, number); &base != plain.base)
-            known = &dist_indexed_space(state, base, table);
-    } else if (has_device_colours(plain)) {
+    if (plain.base) {
+        known = &add_profile_to_base(state, plain, number);
+    } else if (plain.kind == dist_space_kind::device || plain.kind == dist_space_kind::profiled_device) {
+        // The job's parameters may have given device colours another profile.
         constexpr size_t place_of_signature = 16;
         const std::string& profile = profiles.all[static_cast<size_t>(number) - 1];
         if (profile.compare(place_of_signature, 4, dist_icc_space_signature(plain.components())) == 0)

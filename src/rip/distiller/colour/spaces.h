@@ -20,6 +20,7 @@ struct dist_space {
 
     dist_object* object = nullptr;   // This is null for a device space, and for one that isn't written.
     std::vector<dist_object*> parts; // The space refers to these streams, which are written when it is first used.
+    dist_array elements;             // A Separation or DeviceN space keeps what its object is made of.
     bool is_black_ink = false;       // True for the Separation space of the colorant Black.
 
     // This is the base of an Indexed space, or the alternate of a Separation or DeviceN space.

@@ -13,35 +13,6 @@ namespace {
 
 // ----- Unicode values
 
-void append_character(std::u16string& text, uint32_t c) {
-    if (c > 0xFFFF && c <= 0x10FFFF) {
-        text += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
-        text += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
-    } else if (c != 0 && (c < 0xD800 || (c >= 0xE000 && c <= 0xFFFF))) {
-        text += static_cast<char16_t>(c);
-    }
-}
-
-// A ligature's name joins those of its parts by underscores, or lists them after "uni".
-std::u16string unicode_from_name(rip_context* ctx, std::string_view name) {
-    std::u16string text;
-    const auto add = [&](const std::string& part) {
-        if (const ps_value known = ps_name_intern(ctx, part); known.is_name())
-            append_character(text, unicode_of_glyph(ctx, known));
-    };
-    for (name = name.substr(0, name.find('.')); !name.empty();) {
-        const std::string part(name.substr(0, name.find('_')));
-        name.remove_prefix(std::min(part.size() + 1, name.size()));
-        if (part.starts_with("uni") && part.size() > 7 && part.size() % 4 == 3 &&
-            part.find_first_not_of("0123456789ABCDEF", 3) == part.npos)
-            for (size_t at = 3; at < part.size(); at += 4)
-                add("uni" + part.substr(at, 4));
-        else
-            add(part);
-    }
-    return text;
-}
-
 const ps_dict* dict_entry(rip_context* ctx, const ps_dict* dict, std::string_view key) {
     const ps_value value = dist_ps_get(ctx, dict, key);
     return ps_is_dict(value) ? value.as<ps_dict>() : nullptr;
@@ -65,7 +36,7 @@ std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, cons
         }
     if (!shown.selector.is_name() || (options & font_no_unicode_from_names))
         return {};
-    return unicode_from_name(ctx, ps_name_chars(ctx, shown.selector));
+    return text_of_glyph_name(ctx, ps_name_chars(ctx, shown.selector));
 }
 
 // ----- faces

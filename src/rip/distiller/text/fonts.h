@@ -226,26 +226,6 @@ extern const dist_request_row dist_font_requests[];
 // Answers the host's font that the shown glyph comes from, or null when it comes from none.
 const dist_host_font* dist_host_font_of(dist_state& state, const text_code& shown);
 
-// ----- pdfruns.cpp
-
-// The glyphs of a string on a PDF page, as runs of PostScript's text have them. PDF's fonts have no dictionaries, so
-// this makes some, which live as long as it does.
-class dist_pdf_glyphs {
-public:
-    explicit dist_pdf_glyphs(rip_context* ctx) : context(ctx) {}
-    ~dist_pdf_glyphs();
-    dist_pdf_glyphs(const dist_pdf_glyphs&) = delete;
-    dist_pdf_glyphs& operator=(const dist_pdf_glyphs&) = delete;
-
-    rip_status take(const pdf_text_run& run);
-
-    std::vector<text_glyph> glyphs;
-
-private:
-    rip_context* context;
-    std::vector<ps_dict*> dictionaries; // The references are counted.
-};
-
 // ----- show.cpp
 
 // Tells whether the path is the outline of one glyph, which its font has at this code.

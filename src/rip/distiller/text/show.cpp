@@ -7,7 +7,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/domjob.h"
-#include "rip/pdf/fonts.h"
+#include "rip/pdf/devicetext.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,6 +20,21 @@ namespace {
 dist_text_mode wanted_mode(const dist_content& content) {
     return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
 }
+
+// The text of PDF pages brings its own mode, which may differ from the one in force.
+class mode_override {
+public:
+    mode_override(dist_content& owner, dist_text_mode mode) : content(owner), before(owner.text_render_mode) {
+        content.text_render_mode = static_cast<int32_t>(mode);
+    }
+    ~mode_override() { content.text_render_mode = before; }
+    mode_override(const mode_override&) = delete;
+    mode_override& operator=(const mode_override&) = delete;
+
+private:
+    dist_content& content;
+    const int32_t before;
+};
 
 // `drawn` is the glyph if its procedure draws it, and null for the glyphs of font programs.
 rip_status begin_text_mark(dist_content& content, const dist_glyph* drawn) {
@@ -189,17 +204,13 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
     return finish(content);
 }
 
-// Text that is stroked or clips comes without glyphs, and as a path afterwards.
 rip_status show_pdf_run(dist_content& content, const pdf_text_run& run) {
-    dist_pdf_glyphs shown(content.ctx);
-    RETURN_IF_FAILED(shown.take(run));
-    if (shown.glyphs.empty())
+    std::vector<text_glyph> glyphs;
+    RETURN_IF_FAILED(pdf_describe_glyphs(content.ctx, run, glyphs));
+    if (glyphs.empty())
         return rip_status::ok;
-    const auto mode = static_cast<int32_t>(run.invisible ? dist_text_mode::invisible : dist_text_mode::fill);
-    const int32_t before = std::exchange(content.text_render_mode, mode);
-    const rip_status status = show_program_glyphs(content, shown.glyphs);
-    content.text_render_mode = before;
-    return status;
+    const mode_override mode(content, run.invisible ? dist_text_mode::invisible : dist_text_mode::fill);
+    return show_program_glyphs(content, glyphs);
 }
 
 rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
@@ -210,8 +221,10 @@ rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
     if (!frame.run)
         return frame.pdf_run ? show_pdf_run(content, *frame.pdf_run) : rip_status::ok;
     const text_run& run = *frame.run;
-    if (run.kept_width)
+    if (run.kept_width) {
+        const mode_override mode(content, run.invisible ? dist_text_mode::invisible : wanted_mode(content));
         return show_kept_procedure(content, run.glyphs[0], *run.kept_width);
+    }
     if (const std::vector<text_glyph> others = dist_alias_run(content.ctx, run.glyphs); !others.empty())
         if (const rip_status status = show_program_glyphs(content, others); status != rip_status::ok)
             return status;
@@ -226,14 +239,16 @@ bool wraps_truetype(rip_context* ctx, const ps_dict* font) {
 
 rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket) {
     rip_context* ctx = content.ctx;
+    const mode_override mode(content, bracket.invisible ? dist_text_mode::invisible : wanted_mode(content));
     if (wraps_truetype(ctx, bracket.code->font))
         return rip_status::ok;
     if (text_glyph other; content.kind != dist_content_kind::glyph &&
                           dist_alias_glyph(ctx, *bracket.code, dist_type3_em_to_device(ctx, bracket), other))
         if (const rip_status status = show_program_glyphs(content, {&other, 1}); status != rip_status::ok)
             return failed(status) ? status : dev_push(ctx, null_device); // which takes the picture of the glyph
-    return bracket.cacheable && takes_procedures(content, *bracket.code) ? dist_type3_glyph_begin(content, bracket)
-                                                                         : rip_status::ok;
+    return (bracket.cacheable || bracket.keeps_colours) && takes_procedures(content, *bracket.code)
+               ? dist_type3_glyph_begin(content, bracket)
+               : rip_status::ok;
 }
 
 std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {

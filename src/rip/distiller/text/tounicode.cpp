@@ -62,9 +62,7 @@ void take_collection_characters(dist_state& state, dist_face& face) {
     for (auto& [key, glyph] : face.glyphs) {
         const uint8_t cid[] = {static_cast<uint8_t>(glyph.code >> 8), static_cast<uint8_t>(glyph.code)};
         if (map && glyph.code && glyph.unicode.empty())
-            for (const uint32_t units = map->next(cid).cid; const uint32_t unit : {units >> 16, units & 0xFFFF})
-                if (unit)
-                    glyph.unicode += static_cast<char16_t>(unit);
+            glyph.unicode = map->text_of(cid);
     }
 }
 

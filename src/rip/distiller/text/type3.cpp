@@ -135,15 +135,18 @@ rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& br
     if (captured.bracket)
         return rip_status::ok;
     auto glyph = std::make_unique<dist_content>(content.state, dist_content_kind::glyph, bracket.start);
-    glyph->colour_allowed = false;
+    glyph->colour_allowed = bracket.keeps_colours;
     glyph->culls = false; // The glyph will be shown in other places too.
     glyph_box box = bracket.box;
     // The box is given in the coordinates of the moment, which the procedure may have changed.
     if (!mtx_transform_rect(dist_to_stream(*glyph, ctx->gs->ctm), box.x0, box.y0, box.x1, box.y1))
         return rip_status::rangecheck;
-    for (float number : {advance_of(bracket).x, 0.0F, box.x0, box.y0, box.x1, box.y1})
+    for (float number : {advance_of(bracket).x, 0.0F})
         dist_emit_real(*glyph, number, 3);
-    dist_emit(*glyph, "d1\n");
+    if (bracket.cacheable)
+        for (float number : {box.x0, box.y0, box.x1, box.y1})
+            dist_emit_real(*glyph, number, 3);
+    dist_emit(*glyph, bracket.cacheable ? "d1\n" : "d0\n");
 
     RETURN_IF_FAILED(dev_push(ctx, glyph_class()));
     captured = {&bracket, glyph.get(), box, false, glyph->data->size(), nullptr, {}};

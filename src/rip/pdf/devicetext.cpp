@@ -1,0 +1,179 @@
+#include "rip/pdf/devicetext.h"
+
+#include "rip/fonts/entries.h"
+#include "rip/graphics/device.h"
+#include "rip/kernel/dict.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+// Returns the dictionary that stands for the font, or for its fallback, borrowed. It says what is to be told of the
+// font; unlike those that PostScript defines, it has no FontType. Returns null when memory is short.
+ps_dict* dictionary_of(rip_context* ctx, const pdf_font_data& font, font_instance* instance) {
+    const auto known = std::ranges::find(font.dictionaries, instance->record,
+                                         [](const ps_dict* dict) { return font_of_dict(dict)->record; });
+    if (known != font.dictionaries.end())
+        return *known;
+    ps_dict* dict = ps_dict_new(ctx, 3, attr_global);
+    if (!dict)
+        return nullptr;
+    ps_ref(instance);
+    dict->represents = instance;
+    const ps_value name = ps_name_intern(ctx, font.name);
+    if (failed(ps_dict_give(ctx, dict, "Embedded"_n, ps_value::of_bool(font.embedded && !font.damaged))) ||
+        (name.is_name() && !font.type3 && failed(ps_dict_give(ctx, dict, "FontName"_n, name)))) {
+        ps_unref(ctx, dict);
+        return nullptr;
+    }
+    return font.dictionaries.emplace_back(dict);
+}
+
+// Notes which text a glyph stands for, unless that is known. The document tells more than the names in its programs.
+rip_status note_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data& font, const text_code& shown,
+                        std::span<const uint8_t> code) {
+    ps_dict* texts = font_dict_entry(font_dict_entry(shown.font, "FontInfo"_n), "GlyphNames2Unicode"_n);
+    if (font_entry(texts, shown.selector) != ps_no_value)
+        return rip_status::ok;
+    const std::string text = pdf_text_of(ctx, doc, font, code);
+    if (text.empty())
+        return rip_status::ok;
+    rip_status status = rip_status::ok;
+    if (!texts) {
+        entry_writer out(ctx, shown.font, status);
+        texts = entry_writer(ctx, out.dictionary("FontInfo"_n, 1), status).dictionary("GlyphNames2Unicode"_n, 8);
+    }
+    entry_writer(ctx, texts, status).text(shown.selector, text);
+    return status;
+}
+
+} // namespace
+
+bool pdf_text_is_kept(const rip_context* ctx) { return dev_text_possible(ctx) && !ctx->capture; }
+
+rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::vector<text_glyph>& glyphs) {
+    const pdf_font_data& font = *run.font;
+    const rip_matrix& em = run.matrix;
+    std::span<const uint8_t> rest = run.text;
+    for (const shown_glyph& placed : run.glyphs) {
+        if (rest.empty() || !placed.font->record->program)
+            break;
+        const pdf_font_data::character character = font.next(rest);
+        const std::span<const uint8_t> code = rest.first(character.nbytes);
+        rest = rest.subspan(character.nbytes);
+        text_glyph& glyph = glyphs.emplace_back();
+        glyph.font = dictionary_of(ctx, font, placed.font);
+        if (!glyph.font)
+            return rip_status::VMerror;
+        glyph.matrix = placed.font->matrix;
+        glyph.glyph = placed.glyph;
+        // The glyphs have the names that their program gives them.
+        auto* face = dynamic_cast<face_program*>(glyph.record()->program);
+        const std::string_view name = face ? face->glyph_name(placed.glyph) : std::string_view();
+        glyph.selector =
+            name.empty() ? ps_value::of_int(static_cast<int32_t>(placed.glyph)) : ps_name_intern(ctx, name);
+        RETURN_IF_FAILED(note_text_of(ctx, run.document, font, glyph, code));
+        glyph.code = font.codes ? -1 : static_cast<int32_t>(character.code);
+        glyph.root_code = static_cast<int32_t>(character.code);
+        glyph.nbytes = character.nbytes;
+        glyph.pen = glyph.origin = placed.at;
+        const device_point by = character.advance;
+        glyph.advance = {em.a * by.x + em.c * by.y, em.b * by.x + em.d * by.y};
+    }
+    return rip_status::ok;
+}
+
+// ----- Type 3
+
+rip_status pdf_kept_glyph::choose(rip_context* ctx, pdf_document* doc, const pdf_font_data& shown_font, uint32_t code,
+                                  const rip_matrix& to_device, const pdf_gstate& gs, bool is_invisible) {
+    document = doc;
+    font = &shown_font;
+    of_text = &gs;
+    start = to_device;
+    invisible = is_invisible;
+    began = false;
+    can_be_kept = true;
+    font_instance* instance = font_scaled(ctx, font->record, font->matrix);
+    shown = {};
+    shown.font = instance ? dictionary_of(ctx, *font, instance) : nullptr;
+    if (!shown.font)
+        return rip_status::VMerror;
+    shown.matrix = {start.a, start.b, start.c, start.d, 0, 0};
+    shown.selector = font->names[code].literal();
+    shown.procedure = font->char_procs;
+    shown.glyph = code;
+    shown.code = shown.root_code = static_cast<int32_t>(code);
+    shown.nbytes = 1;
+    shown.pen = shown.origin = {start.tx, start.ty};
+    // The document's own width counts, not that of d0 and d1.
+    shown.width.x = font->matrix.a != 0 ? font->simple[code].advance / font->matrix.a : 0;
+    shown.advance = {start.a * shown.width.x, start.b * shown.width.x};
+    return font->has_colours[code] ? choose_variant(ctx) : note_text(ctx);
+}
+
+rip_status pdf_kept_glyph::note_text(rip_context* ctx) const {
+    const uint8_t code[] = {static_cast<uint8_t>(shown.code)};
+    return note_text_of(ctx, document, *font, shown, code);
+}
+
+// A glyph with colours of its own takes those of the text where it sets none. So it is another glyph in text of another
+// colour.
+rip_status pdf_kept_glyph::choose_variant(rip_context* ctx) {
+    auto& known = font->text_colours;
+    const auto is_same = [this](const auto& colours) {
+        return !pdf_colours_differ(colours[0], of_text->fill.colour) &&
+               !pdf_colours_differ(colours[1], of_text->stroke.colour);
+    };
+    const auto found = std::ranges::find_if(known, is_same);
+    const auto number = found - known.begin();
+    constexpr size_t most_colours = 200; // With more, text is likely to have a new colour each time.
+    can_be_kept = found != known.end() || known.size() < most_colours;
+    if (!can_be_kept)
+        return rip_status::ok;
+    if (found == known.end()) {
+        auto& colours = known.emplace_back();
+        RETURN_IF_FAILED(colour_copy(ctx, colours[0], false, of_text->fill.colour));
+        RETURN_IF_FAILED(colour_copy(ctx, colours[1], false, of_text->stroke.colour));
+    }
+    if (number > 0) {
+        const std::string name(ps_name_chars(ctx, font->names[shown.glyph]));
+        shown.selector = ps_name_intern(ctx, name + ".colour" + std::to_string(number));
+    }
+    return shown.selector.is_name() ? note_text(ctx) : rip_status::VMerror;
+}
+
+rip_status pdf_kept_glyph::offer(rip_context* ctx) const {
+    if (!can_be_kept)
+        return rip_status::ok;
+    device_point kept_width;
+    const text_run run{shown.font, {&shown, 1}, {}, true, &kept_width, invisible};
+    text_frame frame{};
+    frame.run = &run;
+    return dev_text_frame(ctx, frame);
+}
+
+rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metrics) {
+    if (began)
+        return rip_status::ok;
+    began = true;
+    const bool is_cacheable = metrics.size() == 6;
+    if (!is_cacheable && !std::exchange(font->has_colours[shown.glyph], true))
+        RETURN_IF_FAILED(choose_variant(ctx));
+    bracket = {shown.font, &shown, {}, {}, is_cacheable, false, start, !is_cacheable && can_be_kept, invisible};
+    bracket.widths.width = {shown.width.x != 0 ? shown.width.x : metrics[0], 0};
+    if (is_cacheable)
+        bracket.box = {metrics[2], metrics[3], metrics[4], metrics[5]};
+    return accepted(dev_control(ctx, control::glyph_begin, &bracket, sizeof bracket));
+}
+
+rip_status pdf_kept_glyph::end(rip_context* ctx, bool has_failed) {
+    if (!std::exchange(began, false))
+        return rip_status::ok;
+    bracket.failed = has_failed;
+    return dev_control(ctx, control::glyph_end, &bracket, sizeof bracket);
+}
+
+} // namespace rip
