@@ -311,6 +311,17 @@ TEST_F(BandPages, BlendsFromOperands) {
     EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
 }
 
+// They are drawn from the page's list, while the pattern is still the current colour.
+TEST_F(BandPages, BlendsOfOneColourCoverPatterns) {
+    const std::string blend = "[0.5 0] 20 /linear 1 0 [150 0 0 211 0 0] /linear ##_drunblend_## ";
+    const Pixels pixels = page("fileband", "",
+                               "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 "
+                               "/PaintProc { pop 0 0 5 5 rectfill } >> matrix makepattern [/Pattern] setcolorspace "
+                               "setcolor 0 0 99 99 rectfill " +
+                                   blend + blend);
+    EXPECT_NEAR(pixels[width + 2], 128, 3);
+}
+
 // A page without screens counts as one with two pixels to a line.
 TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
     const auto countSteps = [&](const char* full) {

@@ -124,6 +124,14 @@ TEST(Library, bitmapsAsSpotFunctions) {
         smallPage + bitmaps);
 }
 
+// A program that catches the error of a spot function loses neither its screen nor its page.
+TEST(Library, screensThatFailLeaveTheFormerOne) {
+    check({{"(bits=1;format=tiff) device { 33 0 { pop pop } setscreen } stopped clear currentscreen pop pop = "
+            "0.5 setgray clippath fill 8 lastbytes length =",
+            "60 8"}},
+          smallPage);
+}
+
 TEST(Library, screensShareProceduresAndTheDefaultSpotFollowsTheResolution) {
     check({{"0.5 0.5 defaultspot = << /IgnoreCriticalDpiForDefaultSpot true >> setuserparams 0.5 0.5 defaultspot =",
             "0.5 0.125"},

@@ -668,6 +668,23 @@ TEST(Translator, profilesOfAPDFBecomeCIEBasedSpaces) {
     }
 }
 
+// Such text lies behind scanned pages. The pattern that happens to be the colour could be one that text can't have.
+TEST(Translator, invisibleTextIsKeptWhereItIsWanted) {
+    const std::string content = "/Pattern cs /P scn BT /F 20 Tf 3 Tr 10 40 Td (found) Tj ET 0 0 10 10 re f";
+    const std::string pdf =
+        PdfText(onePage(content,
+                        "/Font <</F <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>>> /Pattern <</P <<"
+                        "/PatternType 2 /Shading <</ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 100 0] "
+                        "/Function <</FunctionType 2 /Domain [0 1] /N 1>>>>>>>>",
+                        "/MediaBox [0 0 100 100]"))
+            .withTable();
+    for (const bool wanted : {false, true}) {
+        const std::string program = translate(wanted ? "invisibletext" : "level3", jobOfPDF(pdf));
+        EXPECT_EQ(has(runOn(program, ghostscript + "-sDEVICE=txtwrite -o - $F"), "found"), wanted);
+        expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "invisible text");
+    }
+}
+
 TEST(TranslatorComments, proxiesKeepTheirOPIComments) {
     const std::string job = R"(/proxy { 1 1 8 matrix {<80>} image } def 50 50 scale
 %ALDImageFileName: first picture.tif

@@ -5,6 +5,7 @@
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -12,8 +13,10 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfonttype3.h"
 #include "dom/resources/domresources.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphname.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/values/filespec.h"
@@ -57,6 +60,9 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
     const CEDLVector<CAnnotationQuad> quads{{Point{0, 0}, {1, 0}, {0, 1}, {1, 1}}};
 
+    using Arc = IDOMArcSegment;
+    using Canvas = IDOMCanvas;
+    using Figure = IDOMPathFigure;
     using Path = IDOMPathNode;
     using Run = IDOMGlyphs;
     using Group = IDOMTransparencyGroup;
@@ -149,6 +155,26 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
              .add(&Watermark::setMatrix, &Watermark::getMatrix, Matrix{2, 0, 0, 2, 0, 0})
              .add(&Watermark::setHorizontalOffset, &Watermark::getHorizontalOffset, 0.25)
              .add(&Watermark::setVerticalOffset, &Watermark::getVerticalOffset, 0.5)},
+        {classid::CDOMCanvas, Values()
+                                  .add(&Canvas::setLanguage, &Canvas::getLanguage, u"de")
+                                  .add(&Canvas::setAutomationName, &Canvas::getAutomationName, u"name")
+                                  .add(&Canvas::setAutomationHelpText, &Canvas::getAutomationHelpText, u"help")
+                                  .add(&Canvas::setTarget, &Canvas::getTarget, target)},
+        {classid::CDOMPathGeometry,
+         Values()
+             .add(&IDOMPathGeometry::setFillRule, &IDOMPathGeometry::getFillRule, eFillNonZero)
+             .add(&IDOMPathGeometry::setTransform, &IDOMPathGeometry::getTransform, Matrix{2, 0, 0, 2, 0, 0})},
+        {classid::CDOMPathFigure, Values()
+                                      .add(&Figure::setStartPoint, &Figure::getStartPoint, {1, 2})
+                                      .add(&Figure::setClosed, &Figure::isClosed, true)
+                                      .add(&Figure::setFilled, &Figure::isFilled, false)},
+        {classid::CDOMArcSegment, Values()
+                                      .add(&Arc::setPoint, &Arc::getPoint, {1, 2})
+                                      .add(&Arc::setXRadius, &Arc::getXRadius, 3)
+                                      .add(&Arc::setYRadius, &Arc::getYRadius, 4)
+                                      .add(&Arc::setRotationAngle, &Arc::getRotationAngle, 5)
+                                      .add(&Arc::setLargeArc, &Arc::isLargeArc, true)
+                                      .add(&Arc::setStroked, &Arc::isStroked, false)},
         {IFileSpecAsUrl::classID, Values().add(&IFileSpecAsUrl::setUrl, &IFileSpecAsUrl::getUrl, "a:")},
         {IFileSpecAsFileReference::classID,
          Values().add(&IFileSpecAsFileReference::setFileName, &IFileSpecAsFileReference::getFileName, "a.txt")},
@@ -175,6 +201,36 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
         EXPECT_EQ(look->getCaption(state), caption);
         EXPECT_EQ(bool(look->getIcon(state)), state == Look::eDown);
     }
+}
+
+TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
+    const auto actions = createInstance<IDOMActionArray>(factory, classid::CDOMActionArray);
+    const auto links = createInstance<IDOMPageLinkManager>(factory, classid::CDOMPageLinkManager);
+    const auto launch = createInstance<IDOMActionLaunch>(factory, classid::CDOMActionLaunch);
+    for (const DOMid id : {DOMid(1), DOMid(2), DOMid(1)}) {
+        EXPECT_TRUE(actions->appendTarget(launch));
+        links->addLink(id);
+    }
+    EXPECT_EQ(actions->getTargetCount(), 3u);
+    EXPECT_EQ(links->getCount(), 2u);
+    DOMid first = 0;
+    EXPECT_TRUE(links->createEnumerator()->getNext(&first));
+    EXPECT_EQ(first, DOMid(1));
+    actions->clearTargets();
+    links->clear();
+    EXPECT_EQ(actions->getTargetCount() + links->getCount(), 0u);
+}
+
+TEST_F(DOMTest, aDrawnFontFindsItsGlyphs) {
+    const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font);
+    const shared_ptr<IDOMGlyphName> name = IFontLibrary::create(factory)->getGlyphName("alpha");
+    const auto glyph = IDOMGlyph::createFromValues(factory, false, 0, 0, 0, 0, U"\u03b1", 7, name, {}, false, 0);
+    font->addGlyph(glyph);
+    EXPECT_TRUE(font->hasGlyphForID(7) && font->hasGlyphForCharacter(U'\u03b1') && font->hasGlyphForName(name));
+    EXPECT_FALSE(font->hasGlyphForID(8) || font->hasGlyphForCharacter(U'b') || font->hasGlyphForName(nullptr));
+    EXPECT_EQ(font->getGlyph("alpha"), glyph);
+    EXPECT_EQ(font->getGlyphForCharacter(U'\u03b1'), glyph);
+    EXPECT_EQ(errorOf([&] { font->getGlyph("beta"); }), errType3GlyphNotFound);
 }
 
 TEST_F(DOMTest, aGlyphSaysWhatItWasMadeOf) {

@@ -232,8 +232,10 @@ struct blend_frame {
 };
 
 // Only samples pass through lookups, colour rendering and the tables of transfer functions on their way to the device.
+// While a pattern is the current colour, its device would fill the shape with it.
 bool can_be_filled(const gstate& gs, const colour_record& space) {
-    return !(space.flags & (cspace_indexed | cspace_devicen | cspace_cie)) && gs.state_flags & state_default_transfer;
+    return !gs.colour.is_pattern() && !(space.flags & (cspace_indexed | cspace_devicen | cspace_cie)) &&
+           gs.state_flags & state_default_transfer;
 }
 
 // Fills the whole shape with one colour.
