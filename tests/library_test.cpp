@@ -70,6 +70,20 @@ TEST(Library, proceduresTakeLocalOperandsInGlobalMode) {
         smallPage);
 }
 
+TEST(Library, sizesOfResourceFilesMayBeMisstated) {
+    const auto size = [](const std::string& head) {
+        return "currentsystemparams /GenericResourceDir get /ProcSet /Category findresource pop "
+               "<< /GenericResourceDir (%ram%res/) >> setsystemparams (%ram%res/ProcSet/Odd) (w) file dup (%!\n" +
+               head +
+               ") writestring closefile /Odd /ProcSet resourcestatus pop = = "
+               "<< /GenericResourceDir 3 -1 roll >> setsystemparams";
+    };
+    check({{size("%%VMusage: 10 20\n/a"), "20 2"},
+           {size("%%VMusage: 10\n/a"), "-1 2"},
+           {size("%%VMusage:"), "-1 2"},
+           {size("%%VMusage: (a) (b)"), "-1 2"}});
+}
+
 // A mesh needs its data more than once, but a procedure gives them once.
 TEST(Library, meshesReadProceduresThroughFilters) {
     check({{"/done false def << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
