@@ -327,12 +327,60 @@ TEST(Library, objectsWithoutATextArePrintedByKind) {
             "[ -null- -file- -gstate- << >> -string- ]  -mark-  -save-  -font-"}});
 }
 
+// Each procedure of these dictionaries is tried with all sorts of operands. The job prints what it finds out of order.
+TEST(Library, proceduresThatFailLeaveTheStacksAlone) {
+    check({{R"(
+        /skip << [ /quit /start /executive /exitserver /startjob % these end jobs
+                   /prompt /$fbf /== /= /=print /stack /pstack % these print
+                   /writedistillerstub /copyfile /concat_strings /fontnametostring ] % only the host calls these
+                 { null } forall >> def
+        /tried { % name procedure tried bool
+            dup xcheck exch type dup /arraytype eq exch /packedarraytype eq or and
+            exch dup skip exch known exch 100 string cvs 0 get 46 eq or not and
+        } def
+        /cases { [
+            [] [ 1 ] [ null ] [ (a) ] [ /a ] [ << >> ] [ {} ] [ true ] [ [ 1 2 ] ]
+            [ 1 2 ] [ (a) 1 ] [ 1 (a) ] [ /a << >> ] [ << >> /a ] [ null null ] [ /a /b ] [ [] [] ]
+            [ 1 2 3 ] [ null null null ] [ (a) (b) (c) ] [ /a << >> /Font ] [ 1 2 3 4 ] [ /a /b /c /d ] [ 1 2 3 4 5 ]
+        ] } def
+        /equal { % array array equal bool
+            2 copy length exch length eq {
+                true 0 1 3 index length 1 sub { 3 index 1 index get 3 index 3 -1 roll get eq and } for
+            } { false } ifelse 3 1 roll pop pop
+        } def
+        /try { % operands try -
+            /operands exch def
+            /depth countdictstack def count /below exch def
+            operands aload pop /procedure load stopped
+            userdict /dictionaries countdictstack put
+            { countdictstack userdict /depth get le { exit } if end } loop
+            currentglobal false setglobal { name = (global) = } if
+            dictionaries depth ne { name = (dictionaries) = } if
+            {
+                $error /newerror false put
+                count below sub dup 0 lt { pop name = } { array astore operands equal not { name = operands == } if } ifelse
+            } if
+            count below sub dup 0 gt { { pop } repeat } { pop } ifelse
+        } def
+        [ systemdict statusdict ] {
+            [ exch { 2 copy tried { 2 array astore } { pop pop } ifelse } forall ]
+            { aload pop /procedure exch def /name exch def cases { try } forall } forall
+        } forall)",
+            ""}});
+}
+
 TEST(Library, theExecutiveGoesOnAfterAnError) {
     PsInstance instance("");
     instance.runJob("executive\nnothing\n6 7 mul =\n");
     const std::string output = instance.takeOutput();
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "undefined", output);
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "42\nDRUN> %%[ End of interactive mode ]%%", output);
+
+    // Control-C gives up a statement that is still open.
+    instance.runJob("executive\n{ (nothing\n\0036 7 mul =\n");
+    const std::string second = instance.takeOutput();
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "^C", second);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "42\n", second);
 }
 
 // The file has no cross-reference table, so the reader has to look for its objects.
