@@ -152,6 +152,15 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
 }
 
 // A coarser mask would show samples that it hid.
+// A line of 1.4 points covers two pixels or three, but one when its ends are adjusted.
+TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
+    const std::string line = "1.4 setlinewidth 10 50 moveto 90 50 lineto stroke ",
+                      job = "false setstrokeadjust " + line;
+    EXPECT_EQ(drawnByUs(translate("level2", job + "showpage")), drawnByUs(job + "showpage"));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level1", job + "showpage"));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
+}
+
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
                                                                       "/Decode [0 1] /ImageMatrix [36 0 0 36 0 0] "
@@ -351,6 +360,16 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
                                 "dup length dict copy dup /a 2 index /b get put 1 index /CharStrings 3 -1 roll put "
                                 "/Own exch definefont 99 scalefont setfont 5 5 moveto (a) show showpage";
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
+}
+
+TEST(TranslatorFonts, strokedLettersStayText) {
+    const std::string outlined = " findfont dup length 2 add dict copy dup /PaintType 2 put dup /StrokeWidth 4 -1 roll "
+                                 "put /Own exch definefont 40 scalefont setfont 9 50 moveto (AB) show showpage";
+    for (const std::string font : {"30 /Palatino-Roman", "0.03 /Serif"}) {
+        const std::string job = trueTypeFont() + font + outlined, program = translate("level3;type42", job);
+        EXPECT_PRED_FORMAT2(IsSubstring, "(AB)T\n", program);
+        expectAlike(drawnByUs(program), drawnByUs(job), font.c_str());
+    }
 }
 
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {

@@ -319,7 +319,9 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
     glyph_program& program = *offered.source.record->program;
     const glyph_box box = program.metrics(canvas.ctx, offered.source.number).box;
     const float em = program.units_per_em();
-    device_box marked{box.x0 / em, box.x1 / em, box.y0 / em, box.y1 / em};
+    const font_record& record = *offered.source.record;
+    const float pen = record.paint_type == 2 ? record.stroke_width / record.unit : 0;
+    device_box marked{(box.x0 - pen) / em, (box.x1 + pen) / em, (box.y0 - pen) / em, (box.y1 + pen) / em};
     return !box.empty() && mtx_transform_rect(offered.em_to_device, marked.x0, marked.y0, marked.x1, marked.y1) &&
            canvas.mark(marked);
 }
@@ -503,7 +505,8 @@ bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& o
             text_glyph_of_marker(canvas.ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, shown);
         if (!within_glyph)
             continue;
-        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device());
+        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device()) &&
+                           shown.record()->paint_type != 2;
         const xlat_glyph* glyph = suits ? xlat_capture_glyph(canvas.job, xlat_source_of(canvas.ctx, shown)) : nullptr;
         if (!glyph)
             return false;
