@@ -413,6 +413,19 @@ TEST(Library, proceduresThatFailLeaveTheStacksAlone) {
             ""}});
 }
 
+// A copy of stored data is read by itself, from where the first one stood. Large data lies in a file.
+TEST(Library, copiesOfStoredDataKeepTheirPlace) {
+    for (const char* size : {"60", "4999980"})
+        check(
+            {{"/n " + std::string(size) +
+                  " def /data { n 0 le { () } { 60 string 0 1 59 { 1 index exch dup put } for /n n 60 sub def } ifelse "
+                  "} << >> /ReusableStreamDecode filter def data 59 setfileposition "
+                  "<< /CommentDict << /data data >> >> setuserparams "
+                  "true setglobal currentuserparams /CommentDict get /data get false setglobal "
+                  "dup read pop = dup 7 setfileposition read pop = data read pop =",
+              "59 7 59"}});
+}
+
 TEST(Library, filesAreListedByTheirFullPaths) {
     const std::string folder = std::filesystem::current_path().string() + "/listed";
     std::filesystem::create_directory(folder);
