@@ -78,9 +78,19 @@ protected:
     }
 
     const std::string folder = std::filesystem::temp_directory_path() / ("distillersdk" + std::to_string(getpid()));
-    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
     shared_ptr<IDistiller> distiller = IDistiller::create(root);
 };
+
+// Temporary files share the session's store, so that a job can't fill the disk.
+TEST_F(DistillerSDK, endlessDataEndsWithTheSpaceForTemporaryFiles) {
+    distiller.reset();
+    root.reset(); // There is only one at a time.
+    root = IDrunVexa::create({}, {}, {.memoryBytes = 1 << 20, .diskBytes = 16 << 20});
+    distiller = IDistiller::create(root);
+    EXPECT_PRED_FORMAT2(IsSubstring, "ioerror",
+                        convert("/data 65000 string def { data } << >> /ReusableStreamDecode filter").messages);
+}
 
 TEST_F(DistillerSDK, optionsReachTheFile) {
     const struct {
