@@ -52,6 +52,47 @@ TEST(Library, paintingProcedures) {
         smallPage);
 }
 
+// What a procedure makes for itself may refer to operands in local VM, whatever mode its caller is in.
+TEST(Library, proceduresTakeLocalOperandsInGlobalMode) {
+    check(
+        {{"/ramp2 << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function ramp >> def "
+          "true setglobal ramp2 shfill 1 pixel currentglobal =",
+          "51 true"},
+         {"[ /CIEBasedA << /WhitePoint [ 0.9505 1 1.089 ] >> ] setcolorspace /cell << /PatternType 1 /PaintType 1 "
+          "/TilingType 1 /BBox [ 0 0 8 8 ] /XStep 8 /YStep 8 /PaintProc { pop 0.2 setgray 0 0 8 8 rectfill } >> matrix "
+          "makepattern def true setglobal cell setpattern clippath fill 1 pixel",
+          "51"},
+         {"0 0 0 1 (Ink) findcmykcustomcolor true setglobal 1 setcustomcolor clippath fill 1 pixel", "0"},
+         {"/list { (Def*1*) { = } 30 string /Halftone resourceforall (Helvetica) { = } 30 string /Font resourceforall "
+          "} "
+          "def true setglobal list currentglobal =",
+          "DefaultType1Halftone Helvetica true"}},
+        smallPage);
+}
+
+TEST(Library, sizesOfResourceFilesMayBeMisstated) {
+    const auto size = [](const std::string& head) {
+        return "currentsystemparams /GenericResourceDir get /ProcSet /Category findresource pop "
+               "<< /GenericResourceDir (%ram%res/) >> setsystemparams (%ram%res/ProcSet/Odd) (w) file dup (%!\n" +
+               head +
+               ") writestring closefile /Odd /ProcSet resourcestatus pop = = "
+               "<< /GenericResourceDir 3 -1 roll >> setsystemparams";
+    };
+    check({{size("%%VMusage: 10 20\n/a"), "20 2"},
+           {size("%%VMusage: 10\n/a"), "-1 2"},
+           {size("%%VMusage:"), "-1 2"},
+           {size("%%VMusage: (a) (b)"), "-1 2"}});
+}
+
+// A mesh needs its data more than once, but a procedure gives them once.
+TEST(Library, meshesReadProceduresThroughFilters) {
+    check({{"/done false def << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
+            "/BitsPerFlag 8 /Decode [ 0 255 0 255 0 1 ] /DataSource { done { () } { /done true def "
+            "<00 00 00 33  00 ff 00 33  00 00 ff 33> } ifelse } 0 () /SubFileDecode filter >> shfill 1 pixel",
+            "51"}},
+          smallPage);
+}
+
 TEST(Library, rasterDevices) {
     check({{"(bits=32;format=tiff) device 0 1 0 0 setcmykcolor clippath fill 4 pixel", "0 255 0 0"},
            {"(bits=64;format=tiff) device 0 0 1 0 setcmykcolor clippath fill 8 pixel", "0 0 0 0 255 255 0 0"},

@@ -291,6 +291,12 @@ static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_
     return string ? scan_deliver(ctx, state, string) : ps_value(rip_status::VMerror);
 }
 
+void scan_make_procedure(const rip_context* ctx, ps_array* array) {
+    array->attributes |= attr_exec | attr_procedure;
+    if (ctx->packing)
+        array->attributes = (array->attributes & ~attr_write) | attr_packed;
+}
+
 // The operands above the nearest mark, as an array in place of them and the mark.
 static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure) {
     ps_value* mark = ctx->op;
@@ -306,11 +312,8 @@ static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure)
     std::copy_n(mark + 1, length, array->items);
     ctx->op = mark - 1;
     --state.depth;
-    if (procedure) {
-        array->attributes |= attr_exec | attr_procedure;
-        if (ctx->packing)
-            array->attributes = (array->attributes & ~attr_write) | attr_packed;
-    }
+    if (procedure)
+        scan_make_procedure(ctx, array);
     return scan_deliver(ctx, state, array);
 }
 
