@@ -233,7 +233,9 @@ TEST_F(BandPages, MergedImagesLookLikeTheirPieces) {
             return page("fileband", "", std::string("<< ") + params + " >> setuserparams " + pieces + program);
         };
         const Pixels separate = drawn("/MaxImageMergeItem 0");
-        EXPECT_EQ(drawn("/MaxImageMergeItem 99 /MaxImageMergeCache 999"), separate) << program;
+        for (const char* where : {"", " /ImageMergeDiskThreshold 10"}) // in memory, and soon in a file
+            EXPECT_EQ(drawn((std::string("/MaxImageMergeItem 99 /MaxImageMergeCache 999") + where).c_str()), separate)
+                << program << where;
     }
 }
 

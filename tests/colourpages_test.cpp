@@ -278,6 +278,8 @@ TEST_F(ColourPages, NamedColorants) {
     const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
     EXPECT_NE(converted[0], 102); // the profiles differ
     EXPECT_EQ(converted[3], 255);
+    EXPECT_EQ(paint(true, "[0.4 1 1 0 0 0] 20 /linear 3 0 [1 0 0 1 0 0] /linear ##_drunblend_## 9 9 translate"),
+              converted);
 
     // A rendering dictionary that gives sRGB is known as such; others give the device's own colours.
     const auto rendering = [](const std::string& encode) {

@@ -516,6 +516,18 @@ TEST(DistilledPDFPages, keepTheirProfilesAndInks) {
     EXPECT_NE(file.picture().substr(4, 4), "....");
 }
 
+TEST(DistilledPDFPages, keepTheIntentsOfImages) {
+    const std::string image = "/Type /XObject /Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace "
+                              "/DeviceRGB ";
+    const PDFFile file =
+        distil(jobOfPDF(PdfText(onePage("/A Do /B Do", "/XObject << /A 5 0 R /B 6 0 R >>", "",
+                                        {stream(image + "/Intent /Perceptual", "abc"), stream(image, "def")}))
+                            .withTable()));
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_EQ(countOf(file.text(), "/RI /Perceptual"), 1);
+    EXPECT_EQ(countOf(file.text(), "/RI /RelativeColorimetric"), 1); // The next image has the page's own again.
+}
+
 TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
     const std::string pdf = PdfText(onePage("BT /F 20 Tf 10 10 Td (a) Tj 3 Tr ( b) Tj ET /G gs 0 0 9 9 re f",
                                             "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Times-Roman >> >> "

@@ -110,6 +110,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
+        {{{"autorotatepages", "true"}, {"croptobbox", "true"}},
+         "%%BoundingBox: 0 0 99 9\n/Courier 9 selectfont 9 9 moveto 90 rotate (upwards) show showpage",
+         "pdfinfo -box $F | grep 'rot\\|Crop' | tr -s ' \n' ' '",
+         "Page rot: 90 CropBox: 0.00 0.00 99.00 9.00"},
         {{{"resolution", "600"}},
          "currentpagedevice /HWResolution get 0 get 600 eq { 0 0 7 7 rectfill } if grestoreall showpage",
          "qpdf --qdf $F -",
@@ -193,6 +197,18 @@ TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
                            "mutool show -b $F pages/2/Thumb | od -An -tx1 | tr -d ' \\n'"),
                   c.expected);
     }
+}
+
+TEST_F(DistillerSDK, aMonitorSeesTheWorkEndAsForetold) {
+    struct CWatcher : IProgressTick {
+        void tick() override { ++ticks; }
+        void setPageCount(uint32_t count) override { foretold = count; }
+        uint32_t ticks = 0, foretold = 0;
+    };
+    const shared_ptr<CWatcher> watcher(new CRCObjectSingle<CWatcher>);
+    convert("%" + std::string(1 << 20, 'x') + "\nshowpage", IProgressMonitor::create(watcher, nullptr));
+    EXPECT_GT(watcher->foretold, 2U);
+    EXPECT_EQ(watcher->ticks, watcher->foretold);
 }
 
 TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {

@@ -104,6 +104,9 @@ TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
 }
 
 TEST(DistillerText, parametersDecideWhatIsEmbedded) {
+    // The font's encoding has a letter that a reader's own font may lack, though the text doesn't show it.
+    const std::string signs = "/Palatino-Roman findfont dup length dict copy dup /Encoding StandardEncoding 256 array "
+                              "copy dup 0 /abreve put put /Signs exch definefont pop ";
     const struct {
         const char *font, *parameters, *fonts;
     } cases[] = {
@@ -115,11 +118,12 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
         {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
         {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
         {"My_Font", "/ReplaceUnderscoresInFontnames true", "My.Font Type 1C yes yes;"},
+        {"Signs", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1C yes yes;"},
         // Its stand-in has widths that fit no other font.
         {"NoSuchFont", "", "NoSuchFont Type 1C yes yes;"},
     };
     for (const auto& c : cases) {
-        const PDFFile file = distil(std::string("/") + c.font + " 10 selectfont 9 9 moveto (ab) show", c.parameters);
+        const PDFFile file = distil(signs + "/" + c.font + " 10 selectfont 9 9 moveto (ab) show", c.parameters);
         EXPECT_EQ(file.complaints() + fontsOf(file), c.fonts) << c.parameters;
     }
 }
@@ -262,6 +266,7 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
+        {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET Q"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",

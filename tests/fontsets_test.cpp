@@ -286,6 +286,30 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
           tools);
 }
 
+// In Shift-JIS, A takes one byte and the kana two. The character map is also made a CMap. The first syllable of Korean
+// has three codes, one for each kind of map.
+TEST(SfntSets, characterMapsOfEastAsianCodes) {
+    std::string keys(512, 0);
+    keys[2 * 0x82 + 1] = 8;
+    const std::string mixed = words({0, 1, 3, 2, 0, 12, 2, 538, 0}) + keys +
+                              words({'A', 1, 0, 10, 0xa0, 1, 1, 4, 1, 2}); // two sub-headers, two glyphs
+    const auto korean = [](size_t platform, size_t encoding, size_t code) {
+        return "<< /CIDSystemInfo << /Registry (Adobe) /Ordering (Korea1) /Supplement 1 >> /DataSource" +
+               withTables({{"cmap", words({0, 1, platform, encoding, 0, 12, 6, 12, 0, code, 1, 3})}}) +
+               ">> one cids <043e> width";
+    };
+    check({{"<< /CIDSystemInfo japanese /DataSource" + withTables({{"cmap", mixed}}) + ">> one cids <034b 0108> width",
+            "600"},
+           {"/m 9 dict def << /CIDFont true /EnumCMaps { dup 16#30002 m put } /DataSource" +
+                withTables({{"cmap", mixed}}) +
+                ">> one pop /C m [ /Own ] composefont 1000 scalefont setfont <41 82a0> width <42> width",
+            "600 100"},
+           {korean(1, 3, 0xb0a1), "400"},
+           {korean(3, 5, 0xb0a1), "400"},
+           {korean(3, 6, 0x8861), "400"}},
+          tools);
+}
+
 // A name that stands in the languages of several collections speaks for none.
 TEST(SfntSets, languagesOfNamesTellTheCollection) {
     const auto job = [](const std::vector<size_t>& languages) {
@@ -391,7 +415,27 @@ TEST(CffSets, fontsAndCidFonts) {
            {"<< /DataSource" + withTables({{"CFF ", cff(false)}}) +
                 ">> one dup /FontType get = 1000 scalefont setfont (A) width",
             "2 500"},
-           {"{ (junk) definefontset } fails { 1 definefontset } fails", "invalidfont typecheck"}},
+           {"{ (junk) definefontset } fails { 1 definefontset } fails { (junk) PDFdefinefontset } fails",
+            "invalidfont typecheck invalidfont"}},
+          tools);
+}
+
+// A PDF page may hold PostScript, which then defines fonts as the PDF reader does.
+TEST(CffSets, fontsOfPdfPagesHaveTheNamesOfTheirResources) {
+    const std::string program =
+        "<< /BaseFont /Mine /DataSource" + literal(cff(false)) +
+        ">> PDFdefinefontset { /FontName get = = } forall /Mine findfont 1000 scalefont setfont "
+        "(A) width { << /BaseFont 1 >> PDFdefinefontset } fails";
+    const auto stream = [](const std::string& keys, const std::string& data) {
+        return "<<" + keys + "/Length " + std::to_string(data.size()) + ">> stream\n" + data + "\nendstream endobj\n";
+    };
+    check({{"(%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
+            "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+            "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 16 4]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>> "
+            "endobj\n4 0 obj " +
+                stream("", "/X Do") + "5 0 obj " + stream("/Type/XObject/Subtype/PS", program) +
+                "trailer <</Root 1 0 R>>\n) << >> /ReusableStreamDecode filter 1 PDFrunmultipage",
+            "%%[ Damaged/invalid PDF file detected ]%% %%[ Attempting repair... ]%% Mine Mine 500 typecheck"}},
           tools);
 }
 

@@ -52,6 +52,47 @@ TEST(Library, paintingProcedures) {
         smallPage);
 }
 
+// What a procedure makes for itself may refer to operands in local VM, whatever mode its caller is in.
+TEST(Library, proceduresTakeLocalOperandsInGlobalMode) {
+    check(
+        {{"/ramp2 << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function ramp >> def "
+          "true setglobal ramp2 shfill 1 pixel currentglobal =",
+          "51 true"},
+         {"[ /CIEBasedA << /WhitePoint [ 0.9505 1 1.089 ] >> ] setcolorspace /cell << /PatternType 1 /PaintType 1 "
+          "/TilingType 1 /BBox [ 0 0 8 8 ] /XStep 8 /YStep 8 /PaintProc { pop 0.2 setgray 0 0 8 8 rectfill } >> matrix "
+          "makepattern def true setglobal cell setpattern clippath fill 1 pixel",
+          "51"},
+         {"0 0 0 1 (Ink) findcmykcustomcolor true setglobal 1 setcustomcolor clippath fill 1 pixel", "0"},
+         {"/list { (Def*1*) { = } 30 string /Halftone resourceforall (Helvetica) { = } 30 string /Font resourceforall "
+          "} "
+          "def true setglobal list currentglobal =",
+          "DefaultType1Halftone Helvetica true"}},
+        smallPage);
+}
+
+TEST(Library, sizesOfResourceFilesMayBeMisstated) {
+    const auto size = [](const std::string& head) {
+        return "currentsystemparams /GenericResourceDir get /ProcSet /Category findresource pop "
+               "<< /GenericResourceDir (%ram%res/) >> setsystemparams (%ram%res/ProcSet/Odd) (w) file dup (%!\n" +
+               head +
+               ") writestring closefile /Odd /ProcSet resourcestatus pop = = "
+               "<< /GenericResourceDir 3 -1 roll >> setsystemparams";
+    };
+    check({{size("%%VMusage: 10 20\n/a"), "20 2"},
+           {size("%%VMusage: 10\n/a"), "-1 2"},
+           {size("%%VMusage:"), "-1 2"},
+           {size("%%VMusage: (a) (b)"), "-1 2"}});
+}
+
+// A mesh needs its data more than once, but a procedure gives them once.
+TEST(Library, meshesReadProceduresThroughFilters) {
+    check({{"/done false def << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
+            "/BitsPerFlag 8 /Decode [ 0 255 0 255 0 1 ] /DataSource { done { () } { /done true def "
+            "<00 00 00 33  00 ff 00 33  00 00 ff 33> } ifelse } 0 () /SubFileDecode filter >> shfill 1 pixel",
+            "51"}},
+          smallPage);
+}
+
 TEST(Library, rasterDevices) {
     check({{"(bits=32;format=tiff) device 0 1 0 0 setcmykcolor clippath fill 4 pixel", "0 255 0 0"},
            {"(bits=64;format=tiff) device 0 0 1 0 setcmykcolor clippath fill 8 pixel", "0 0 0 0 255 255 0 0"},
@@ -122,6 +163,14 @@ TEST(Library, bitmapsAsSpotFunctions) {
          // Such programs find the gray by counting dots, on a page without screens, too, and each time anew.
          {"/bstring <c0c00000> def /bwidth 1 def /bpside 4 def ratio ratio", "4 4"}},
         smallPage + bitmaps);
+}
+
+// A program that catches the error of a spot function loses neither its screen nor its page.
+TEST(Library, screensThatFailLeaveTheFormerOne) {
+    check({{"(bits=1;format=tiff) device { 33 0 { pop pop } setscreen } stopped clear currentscreen pop pop = "
+            "0.5 setgray clippath fill 8 lastbytes length =",
+            "60 8"}},
+          smallPage);
 }
 
 TEST(Library, screensShareProceduresAndTheDefaultSpotFollowsTheResolution) {
@@ -319,12 +368,60 @@ TEST(Library, objectsWithoutATextArePrintedByKind) {
             "[ -null- -file- -gstate- << >> -string- ]  -mark-  -save-  -font-"}});
 }
 
+// Each procedure of these dictionaries is tried with all sorts of operands. The job prints what it finds out of order.
+TEST(Library, proceduresThatFailLeaveTheStacksAlone) {
+    check({{R"(
+        /skip << [ /quit /start /executive /exitserver /startjob % these end jobs
+                   /prompt /$fbf /== /= /=print /stack /pstack % these print
+                   /writedistillerstub /copyfile /concat_strings /fontnametostring ] % only the host calls these
+                 { null } forall >> def
+        /tried { % name procedure tried bool
+            dup xcheck exch type dup /arraytype eq exch /packedarraytype eq or and
+            exch dup skip exch known exch 100 string cvs 0 get 46 eq or not and
+        } def
+        /cases { [
+            [] [ 1 ] [ null ] [ (a) ] [ /a ] [ << >> ] [ {} ] [ true ] [ [ 1 2 ] ]
+            [ 1 2 ] [ (a) 1 ] [ 1 (a) ] [ /a << >> ] [ << >> /a ] [ null null ] [ /a /b ] [ [] [] ]
+            [ 1 2 3 ] [ null null null ] [ (a) (b) (c) ] [ /a << >> /Font ] [ 1 2 3 4 ] [ /a /b /c /d ] [ 1 2 3 4 5 ]
+        ] } def
+        /equal { % array array equal bool
+            2 copy length exch length eq {
+                true 0 1 3 index length 1 sub { 3 index 1 index get 3 index 3 -1 roll get eq and } for
+            } { false } ifelse 3 1 roll pop pop
+        } def
+        /try { % operands try -
+            /operands exch def
+            /depth countdictstack def count /below exch def
+            operands aload pop /procedure load stopped
+            userdict /dictionaries countdictstack put
+            { countdictstack userdict /depth get le { exit } if end } loop
+            currentglobal false setglobal { name = (global) = } if
+            dictionaries depth ne { name = (dictionaries) = } if
+            {
+                $error /newerror false put
+                count below sub dup 0 lt { pop name = } { array astore operands equal not { name = operands == } if } ifelse
+            } if
+            count below sub dup 0 gt { { pop } repeat } { pop } ifelse
+        } def
+        [ systemdict statusdict ] {
+            [ exch { 2 copy tried { 2 array astore } { pop pop } ifelse } forall ]
+            { aload pop /procedure exch def /name exch def cases { try } forall } forall
+        } forall)",
+            ""}});
+}
+
 TEST(Library, theExecutiveGoesOnAfterAnError) {
     PsInstance instance("");
     instance.runJob("executive\nnothing\n6 7 mul =\n");
     const std::string output = instance.takeOutput();
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "undefined", output);
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "42\nDRUN> %%[ End of interactive mode ]%%", output);
+
+    // Control-C gives up a statement that is still open.
+    instance.runJob("executive\n{ (nothing\n\0036 7 mul =\n");
+    const std::string second = instance.takeOutput();
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "^C", second);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "42\n", second);
 }
 
 // The file has no cross-reference table, so the reader has to look for its objects.

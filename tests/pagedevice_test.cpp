@@ -170,37 +170,6 @@ TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
     EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../#.#.....");
 }
 
-TEST_F(PageDevice, DevicesBehindTheStoredPageMayAskForABandAgain) {
-    static decltype(rip::dev_class::control) control;
-    static decltype(rip::dev_class::fill) fill;
-    static int fills;
-    static bool asks;
-    for (const bool again : {false, true}) {
-        instance.runJob("");
-        instance.feed(device("fileband;bits=8;format=vexaraw"));
-        rip::dev_node* page = instance.context->gs->device_chain;
-        while (page && !(page->dev.flags & rip::dev_list_boundary))
-            page = page->next;
-        ASSERT_TRUE(page && page->next);
-        rip::dev_class& output = page->next->dev;
-        fill = std::exchange(output.fill, [](rip::rip_context* ctx, rip::dev_node* node) {
-            ++fills;
-            return fill(ctx, node);
-        });
-        control = std::exchange(output.control, [](rip::rip_context* ctx, rip::control code, void* data,
-                                                   int64_t argument, rip::dev_node* node) {
-            if (code == rip::control::marks_end && ctx->lists->band && std::exchange(asks, false))
-                static_cast<void>(rip::dev_control(ctx, rip::control::another_pass, nullptr, 1));
-            return control(ctx, code, data, argument, node);
-        });
-        fills = 0;
-        asks = again;
-        instance.feed("2 0 1 1 rectfill showpage flush\n");
-        EXPECT_EQ(fills, again ? 4 : 2); // the paper and the mark
-        EXPECT_EQ(instance.takeOutput() + picture("Gray"), "......../......../......../..#.....");
-    }
-}
-
 TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
     const std::string plates = "/SeparationColorNames [/Black /Cyan /Magenta /Yellow /LightCyan /LightMagenta /Gold]";
     const std::string marks =
@@ -233,6 +202,26 @@ TEST_F(PageDevice, LightInksTakeFaintCyanAndMagenta) {
                   "0.2 setgray 0 0 8 4 rectfill showpage"),
               "");
     EXPECT_EQ(topRow("Black"), "88888888");
+}
+
+// Marks of such a group come to the plates together, when it ends.
+TEST_F(PageDevice, GroupsOfAnotherColourSpaceReachLightInksToo) {
+    const std::string marks = "1 0 0 rg 0 0 1 4 re f 0 0 1 rg 1 0 1 4 re f 0.9 1 1 rg 2 0 1 4 re f "
+                              "/A gs 0 1 0 rg 3 0 1 4 re f /Gold cs 1 scn 4 0 1 4 re f";
+    const std::string resources = "/ExtGState <</A <</ca 0.5>>>> /ColorSpace <</Gold [/Separation /Gold /DeviceGray "
+                                  "<</FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1>>]>>";
+    for (const char* space : {"DeviceRGB", "DeviceCMYK"}) {
+        const std::string group = "/Subtype /Form /BBox [0 0 8 4] /Group <</S /Transparency /I true /CS /" +
+                                  std::string(space) + ">> /Resources <<" + resources + ">>";
+        EXPECT_EQ(run(device("newfiledn;bits=8;format=vexaraw",
+                             "/SeparationColorNames [/Black /Cyan /Magenta /Yellow /LightCyan /LightMagenta /Gold]") +
+                      document("/XObject <</X 5 0 R>>", "/X Do", {stream(group, marks)})),
+                  "");
+        std::string rows;
+        for (const char* plate : {"Black", "Cyan", "Magenta", "Yellow", "LightCyan", "LightMagenta", "Gold"})
+            rows += picture(plate).substr(0, 5) + ' ';
+        EXPECT_EQ(rows, "..... .#.5. ##... #..5. ..4.. ..... ....5 ") << space;
+    }
 }
 
 TEST_F(PageDevice, NewColorantsGetPlatesUnlessAnOrderLeavesThemOut) {

@@ -5,6 +5,7 @@
 #include "controller/edlerror.h"
 #include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/domsecurity.h"
 #include "dom/nodes/dompage.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfin/pdfinput.h"
@@ -327,6 +328,14 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
         EXPECT_HAS(encryption, c.expected);
         EXPECT_HAS(encryption, "print low resolution: allowed");
         EXPECT_HAS(encryption, "modify anything: not allowed");
+
+        const auto input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
+        input->setPassword("é");
+        const auto security = input->open(streamOf(file.bytes))->getSequenceObject();
+        EXPECT_EQ(security->getHandlerName() + " " + security->getPassword(), "Standard é");
+        EXPECT_EQ(std::to_string(security->getKeyLength()), c.bits);
+        EXPECT_EQ(security->getEncryptMetadata(), c.expected[0] == 'R') << "Older methods always do.";
+        EXPECT_FALSE(security->hasOwnerAccess());
     }
 }
 

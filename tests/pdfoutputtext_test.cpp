@@ -229,6 +229,13 @@ TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
     EXPECT_EQ(wordsOf(file), "ca aa ");
 }
 
+// One name tells its character. Readers take the code of the other for its character, which needs no table.
+TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
+    std::string file = documentOf({"BT /D 10 Tf 9 9 Td (ac) Tj ET"});
+    file.replace(file.find("/b /c]"), 6, "/b/zz]").replace(file.find(" /c 16"), 6, "/zz 16");
+    EXPECT_EQ(wordsOf(write(open(file))), "ac ");
+}
+
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
     const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
     EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");

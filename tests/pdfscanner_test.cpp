@@ -103,6 +103,7 @@ TEST_F(PdfScanner, readsTokens) {
         {"<</A 1/A 2/B<</C[]>>>> 7", "<</A 1 /B <</C []>>>> 7 end"},
         {"<41 4> (a\\)\\(b\\\nc)", "(A@) (a)(bc) end"},
         {"1 % comment ) ]\r2", "1 2 end"},
+        {"1 % a form feed\f5\n2", "1 2 end"},
         {"q BT 1 0 0 1 72 720 Tm ET", "q BT 1 0 0 1 72 720 Tm ET end"},
         {"R", "R end"},
         {"[1 R]", "error syntaxerror ?"},

@@ -388,6 +388,20 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
 }
 
+// What a form names first is checked like any other file.
+TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
+    const Source source{
+        .catalog = "/AcroForm << /Fields [8 0 R] /XFA [(datasets) 7 0 R] >> "
+                   "/Names << /EmbeddedFiles << /Names [(a) 6 0 R] >> >>",
+        .objects = {"<< /Type /Filespec /F (a) /EF << /F 7 0 R >> >>", stream("", "attached"),
+                    "<< /FT /Tx /T (field) /AF [6 0 R] >>"},
+    };
+    const PDFFile file = write(source, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "attached");
+    EXPECT_HAS(file.text(), "/AFRelationship /Unspecified");
+    EXPECT_HAS(file.text(), "octet-stream");
+}
+
 TEST_F(PDFStandards, articlesStay) {
     const Source source{
         .page = "/B [7 0 R]",

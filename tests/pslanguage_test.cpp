@@ -132,6 +132,15 @@ TEST(PsJobs, interruptEndsTheRunningJobOnly) {
     EXPECT_EQ(instance.takeOutput().substr(0, 21), "%%[ Error: interrupt;");
 }
 
+TEST(PsJobs, theHostMayTellHowMuchMemoryThereIs) {
+    PsInstance instance(folder + "/lib");
+    const std::string job = "{ ramsize = currentsystemparams /RamSize get = } stopped { $error /errorname get = } if";
+    instance.runJob(job);
+    instance.context->config->ram_size = [](rip::rip_context*) { return int64_t{3} << 30; };
+    instance.runJob(job);
+    EXPECT_EQ(instance.takeOutput(), "undefined\n3221225472\n3221225472\n");
+}
+
 TEST(PsJobs, quitAndStartjobReachTheServer) {
     PsInstance instance(folder + "/lib");
     EXPECT_TRUE(instance.runJob("true 0 startjob pop /kept 5 def"));

@@ -19,7 +19,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <string>
 
 namespace {
@@ -30,6 +29,14 @@ bool writeFile(const char* name, const std::string& bytes) {
     platform::file file;
     return pending.create(name) && file.open(pending.path(), platform::open_write) &&
            file.write(bytes.data(), bytes.size()) && file.close() && pending.publish();
+}
+
+// Reads a file, of an EPS file with a preview only the program.
+std::string readJob(const DrunVexa::shared_ptr<DrunVexa::IDrunVexa>& root, const char* name) {
+    DIZ::CEDLString text;
+    const auto file = DIZ::IInputStream::createFromFile(root.get(), DIZ::CEDLString(name));
+    DIZ::IInputStream::readAllToString(DIZ::IInputStream::createEpsPreviewStream(root.get(), file, true), text);
+    return {text.begin(), text.end()};
 }
 
 int run(int argc, char** argv) {
@@ -69,12 +76,11 @@ int run(int argc, char** argv) {
         disk->params.search_order = 0;
     }
     for (; i < argc; ++i) {
-        std::ifstream file(argv[i], std::ios::binary);
-        if (!file || std::filesystem::is_directory(argv[i])) {
+        if (!std::ifstream(argv[i]) || std::filesystem::is_directory(argv[i])) {
             fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
             return 2;
         }
-        std::string text(std::istreambuf_iterator<char>(file), {});
+        std::string text = readJob(root, argv[i]);
         if (startFile && std::string(startFile) == "%lib%xlatinit.ps")
             text.insert(0, "<< /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice\n");
         if (!instance.runJob(text))

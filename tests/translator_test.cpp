@@ -152,6 +152,15 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
 }
 
 // A coarser mask would show samples that it hid.
+// A line of 1.4 points covers two pixels or three, but one when its ends are adjusted.
+TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
+    const std::string line = "1.4 setlinewidth 10 50 moveto 90 50 lineto stroke ",
+                      job = "false setstrokeadjust " + line;
+    EXPECT_EQ(drawnByUs(translate("level2", job + "showpage")), drawnByUs(job + "showpage"));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level1", job + "showpage"));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
+}
+
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
                                                                       "/Decode [0 1] /ImageMatrix [36 0 0 36 0 0] "
@@ -351,6 +360,16 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
                                 "dup length dict copy dup /a 2 index /b get put 1 index /CharStrings 3 -1 roll put "
                                 "/Own exch definefont 99 scalefont setfont 5 5 moveto (a) show showpage";
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
+}
+
+TEST(TranslatorFonts, strokedLettersStayText) {
+    const std::string outlined = " findfont dup length 2 add dict copy dup /PaintType 2 put dup /StrokeWidth 4 -1 roll "
+                                 "put /Own exch definefont 40 scalefont setfont 9 50 moveto (AB) show showpage";
+    for (const std::string font : {"30 /Palatino-Roman", "0.03 /Serif"}) {
+        const std::string job = trueTypeFont() + font + outlined, program = translate("level3;type42", job);
+        EXPECT_PRED_FORMAT2(IsSubstring, "(AB)T\n", program);
+        expectAlike(drawnByUs(program), drawnByUs(job), font.c_str());
+    }
 }
 
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
@@ -646,6 +665,23 @@ TEST(Translator, profilesOfAPDFBecomeCIEBasedSpaces) {
         })) << options;
         EXPECT_EQ(countOf(program, "%%BeginICCProfile"), managed);
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
+    }
+}
+
+// Such text lies behind scanned pages. The pattern that happens to be the colour could be one that text can't have.
+TEST(Translator, invisibleTextIsKeptWhereItIsWanted) {
+    const std::string content = "/Pattern cs /P scn BT /F 20 Tf 3 Tr 10 40 Td (found) Tj ET 0 0 10 10 re f";
+    const std::string pdf =
+        PdfText(onePage(content,
+                        "/Font <</F <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>>> /Pattern <</P <<"
+                        "/PatternType 2 /Shading <</ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 100 0] "
+                        "/Function <</FunctionType 2 /Domain [0 1] /N 1>>>>>>>>",
+                        "/MediaBox [0 0 100 100]"))
+            .withTable();
+    for (const bool wanted : {false, true}) {
+        const std::string program = translate(wanted ? "invisibletext" : "level3", jobOfPDF(pdf));
+        EXPECT_EQ(has(runOn(program, ghostscript + "-sDEVICE=txtwrite -o - $F"), "found"), wanted);
+        expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "invisible text");
     }
 }
 

@@ -9,11 +9,16 @@
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/domshading.h"
+#include "dom/paint/domvisualbrush.h"
 #include "dom/resources/domfonttype3.h"
+#include "dom/resources/domimage.h"
 #include "dom/resources/domresources.h"
 
 #include "common/libfont/fontlibrary.h"
@@ -58,6 +63,7 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     const auto external = createInstance<IDOMExternalTarget>(factory, classid::CDOMExternalTarget);
     const shared_ptr<IDOMTarget> target = external;
     const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
+    const shared_ptr<IFileSpec> file = createInstance<IFileSpec>(factory, IFileSpecAsUrl::classID);
     const CEDLVector<CAnnotationQuad> quads{{Point{0, 0}, {1, 0}, {0, 1}, {1, 1}}};
 
     using Arc = IDOMArcSegment;
@@ -143,12 +149,14 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
              .add(&Look::setRotation, &Look::getRotation, 90)
              .add(&Look::setBorderColor, &Look::getBorderColor, color)
              .add(&Look::setBackgroundColor, &Look::getBackgroundColor, createDeviceGrayColor(factory, 1))},
-        {classid::CDOMAnnotationSound, Values()
-                                           .add(&Sound::setIconName, &Sound::getIconName, u"Mic")
-                                           .add(&Sound::setEncoding, &Sound::getEncoding, Sound::eALaw)
-                                           .add(&Sound::setSamplingRate, &Sound::getSamplingRate, 8000U)
-                                           .add(&Sound::setChannels, &Sound::getChannels, 2U)
-                                           .add(&Sound::setBitsPerSample, &Sound::getBitsPerSample, 16U)},
+        {classid::CDOMAnnotationSound,
+         Values()
+             .add(&Sound::setIconName, &Sound::getIconName, u"Mic")
+             .add(&Sound::setSound, &Sound::getSound, createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile))
+             .add(&Sound::setEncoding, &Sound::getEncoding, Sound::eALaw)
+             .add(&Sound::setSamplingRate, &Sound::getSamplingRate, 8000U)
+             .add(&Sound::setChannels, &Sound::getChannels, 2U)
+             .add(&Sound::setBitsPerSample, &Sound::getBitsPerSample, 16U)},
         {classid::CDOMAnnotationWatermark,
          Values()
              .add(&Watermark::setFixedPrint, &Watermark::getFixedPrint, true)
@@ -159,6 +167,7 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
                                   .add(&Canvas::setLanguage, &Canvas::getLanguage, u"de")
                                   .add(&Canvas::setAutomationName, &Canvas::getAutomationName, u"name")
                                   .add(&Canvas::setAutomationHelpText, &Canvas::getAutomationHelpText, u"help")
+                                  .add(&Canvas::setAuxiliaryObject, &Canvas::getAuxiliaryObject, color)
                                   .add(&Canvas::setTarget, &Canvas::getTarget, target)},
         {classid::CDOMPathGeometry,
          Values()
@@ -175,6 +184,24 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
                                       .add(&Arc::setRotationAngle, &Arc::getRotationAngle, 5)
                                       .add(&Arc::setLargeArc, &Arc::isLargeArc, true)
                                       .add(&Arc::setStroked, &Arc::isStroked, false)},
+        {classid::CDOMFixedPage, Values()
+                                     .add(&IDOMFixedPage::setAuxiliaryObject, &IDOMFixedPage::getAuxiliaryObject, color)
+                                     .add(&IDOMFixedPage::setThumbnail, &IDOMFixedPage::getThumbnail,
+                                          createInstance<IDOMPNGImage>(factory, classid::CDOMPNGImage))},
+        {classid::CDOMVisualBrush, Values()
+                                       .add(&IDOMVisualBrush::setViewboxUnits, &IDOMVisualBrush::getViewboxUnits, 1)
+                                       .add(&IDOMVisualBrush::setViewportUnits, &IDOMVisualBrush::getViewportUnits, 2)},
+        {classid::CDOMImageBrush, Values()
+                                      .add(&IDOMImageBrush::setViewboxUnits, &IDOMImageBrush::getViewboxUnits, 1)
+                                      .add(&IDOMImageBrush::setViewportUnits, &IDOMImageBrush::getViewportUnits, 2)},
+        {classid::CDOMShadingPatternType2Brush,
+         Values().add(&IDOMShadingPatternBrush::setAntiAlias, &IDOMShadingPatternBrush::getAntiAlias, true)},
+        {classid::CDOMAnnotationMovie,
+         Values().add(&IDOMAnnotationMovie::setMovie, &IDOMAnnotationMovie::getMovie, file)},
+        {classid::CDOMAnnotationRichMedia,
+         Values().add(&IDOMAnnotationRichMedia::setContent, &IDOMAnnotationRichMedia::getContent, file)},
+        {classid::CDOMAnnotationHighlight,
+         Values().add(&IDOMAnnotationTextMarkup::setQuads, &IDOMAnnotationTextMarkup::getQuads, quads)},
         {IFileSpecAsUrl::classID, Values().add(&IFileSpecAsUrl::setUrl, &IFileSpecAsUrl::getUrl, "a:")},
         {IFileSpecAsFileReference::classID,
          Values().add(&IFileSpecAsFileReference::setFileName, &IFileSpecAsFileReference::getFileName, "a.txt")},

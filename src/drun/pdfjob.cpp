@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/losses.h"
+#include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
@@ -161,12 +162,20 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     m_resourceLimit = dizGetEnvCount("D_PDF_RESOURCE_LIMIT", 0, defaultResourceLimit);
     m_password = settings.password;
     m_engine.getFiles().setStreamForFile(settings.stream, "in.pdf");
-    CEDLString open = "(%diz%in.pdf) ";
+    CEDLString source = "(%diz%in.pdf) ";
     if (settings.certificate) {
         m_engine.getFiles().setStreamForFile(settings.certificate, "certificate.pfx");
-        open += "(%diz%certificate.pfx) cvn\n";
+        source += "(%diz%certificate.pfx) cvn\n";
     }
-    open += "<" + hexEncode(settings.password) + "> cvn PDFfile\n";
+    const auto openWith = [&](const CEDLString& password) {
+        return source + "<" + hexEncode(password) + "> cvn PDFfile\n";
+    };
+    CEDLString open = openWith(settings.password);
+    // Only the longest keys are made from UTF-8. Those of other files come from the encoding of PDF's texts.
+    CEDLWString wide;
+    CEDLString encoded;
+    if (dizUtf8ToWide(settings.password, wide) && encodePDFTextString(wide, encoded) && encoded != settings.password)
+        open = "mark {" + open + "} stopped { cleartomark " + openWith(encoded) + "} { exch pop } ifelse\n";
 
     m_engine.runPostScript(jobSetUp);
     if (settings.blockFontFallback)

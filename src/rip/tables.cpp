@@ -12,6 +12,7 @@
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
 #include "rip/kernel/exec.h"
+#include "rip/kernel/guard.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
@@ -33,6 +34,7 @@ extern const operator_row filter_operators[];
 const operator_row* const operator_tables[] = {
     exec_operators,
     control_operators,
+    guard_operators,
     stack_operators,
     type_operators,
     math_operators,

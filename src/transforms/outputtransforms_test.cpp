@@ -143,6 +143,13 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     shared_ptr<IPage> page = open();
     run(*encoder, page, 4);
     EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 png7x1 ");
+    const auto other = IImageEncoderTransform::create(root);
+    other->setImageFormat(other->eJPEG);
+    run(*other, page, 8);
+    EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 png7x1 ");
+    other->setAlwaysEncode(true);
+    run(*other, page, 8);
+    EXPECT_EQ(describeImages(page).substr(0, 8), "jpeg8x8 ");
     encoder->setReservedFlag(false);
     encoder->setImageFormat(encoder->eJPEG);
     encoder->setAllowTIFF(false);
@@ -192,6 +199,34 @@ TEST_F(OutputTransforms, encodingSparesSharedStencilsAndThoseOfUncoloredPatterns
     run(*IImageEncoderTransform::create(root), page);
     EXPECT_EQ(countStencils(source), 2);
     EXPECT_EQ(countStencils(page->getContent()), 1);
+}
+
+TEST_F(OutputTransforms, shadingsBecomeGradientsWithAsManyStopsAsAsked) {
+    const auto converter = IPatternConverterTransform::create(root);
+    converter->setConvertAxialShadings(true);
+    converter->setConvertRadialShadings(true);
+    converter->setAxialShadingStops(9);
+    converter->setRadialShadingStops(5);
+    const struct {
+        const char* shading;
+        size_t stops;
+    } cases[] = {{"/ShadingType 2/Coords[0 0 72 0]", 9}, {"/ShadingType 3/Coords[36 36 0 36 36 36]", 5}};
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page =
+            openPDF({"/Pattern cs /P scn 0 0 72 72 re f"},
+                    "/Pattern<</P<</PatternType 2/Shading<<" + std::string(c.shading) +
+                        "/Extend[true true]/ColorSpace/DeviceGray/Function<</FunctionType 2/Domain[0 1]/N 3>>>>>>>>")
+                ->getPage(0);
+        converter->transformPage(page);
+        size_t stops = 0;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            const auto gradient = path ? dynamicCast<IDOMGradientBrush>(path->getFill()) : nullptr;
+            stops = gradient ? gradient->getStops().size() : 0;
+            return stops > 0;
+        });
+        EXPECT_EQ(stops, c.stops) << c.shading;
+    }
 }
 
 TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
@@ -328,6 +363,13 @@ TEST_F(OutputTransforms, strokesThatPDFLacksAreOutlinedOnRequest) {
              path.setStrokeDashCap(eCapRound);
          },
          &IStrokerTransform::setStrokeMismatchedDashCaps},
+        {[&](IDOMPathNode& path) {
+             const auto unseen = IDOMPolyLineSegment::create(factory, false, {{36, 9}});
+             const auto seen = IDOMPolyLineSegment::create(factory, true, {{36, 36}});
+             path.setGeometry(IDOMPathGeometry::create(
+                 factory, {IDOMPathFigure::create(factory, {9, 9}, false, false, {unseen, seen})}));
+         },
+         &IStrokerTransform::setStrokeUnstrokedSegments},
     };
     for (const auto& c : cases) {
         const shared_ptr<IDOMPathNode> path = rectangle({9, 9, 36, 36}, solid(1, 0, 0));

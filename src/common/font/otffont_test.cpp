@@ -74,6 +74,19 @@ protected:
         return glyphs;
     }
 
+    // Those that an OpenType font with PostScript outlines must have.
+    static void addTables(COTFPackager& packager, const Font& font) {
+        using DIZ::Font::tagOf;
+        const auto tables = font->getFontOpenTypeTableAccessor(0);
+        for (const uint32_t tag : {tagOf("CFF "), tagOf("OS/2"), tagOf("cmap"), tagOf("hhea"), tagOf("hmtx"),
+                                   tagOf("maxp"), tagOf("name"), tagOf("post")})
+            packager.addTable(readTableBlob(tables, tag)->clone());
+        const auto bytes = readTableBlob(tables, tagOf("head"));
+        auto head = std::make_unique<DIZ::Font::TTHeadTable>();
+        ASSERT_TRUE(head->unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize())));
+        packager.addTable(std::move(head));
+    }
+
     static CEDLString cacheFolder() {
         CEDLString folder = testing::TempDir() + "vexa-font-test";
         std::filesystem::create_directories(folder);
@@ -142,19 +155,11 @@ TEST_F(FontModel, subsetsKeepWhatTheyNeed) {
 }
 
 TEST_F(FontModel, subsetsKeepTheirVerticalOrigins) {
-    using DIZ::Font::tagOf;
     const Font upright = openBytes(readFile(fonts[1].file));
-    const auto tables = upright->getFontOpenTypeTableAccessor(0);
     const auto count = uint16_t(upright->getGlyphCount(0));
     const uint16_t a = load(upright)->getGlyphForCode('A');
     COTFPackager packager;
-    for (const uint32_t tag : {tagOf("CFF "), tagOf("OS/2"), tagOf("cmap"), tagOf("hhea"), tagOf("hmtx"), tagOf("maxp"),
-                               tagOf("name"), tagOf("post")})
-        packager.addTable(readTableBlob(tables, tag)->clone());
-    const auto headBytes = readTableBlob(tables, tagOf("head"));
-    auto head = std::make_unique<DIZ::Font::TTHeadTable>();
-    ASSERT_TRUE(head->unpack(dizBigEndian, headBytes->getStorage(), uint32_t(headBytes->getPackedSize())));
-    packager.addTable(std::move(head));
+    addTables(packager, upright);
     auto vhea = std::make_unique<DIZ::Font::TTVheaTable>();
     vhea->numberOfMetrics = count;
     packager.addTable(std::move(vhea));
@@ -170,7 +175,7 @@ TEST_F(FontModel, subsetsKeepTheirVerticalOrigins) {
     const shared_ptr<COTFFont> model = load(openBytes(packager.write()));
     COTFFont::CGlyphMap map;
     model->subsetAndRenumberGlyphs(glyphsOf(*model, {'A', 'B'}), map);
-    const auto written = readTableBlob(build(*model)->getFontOpenTypeTableAccessor(0), tagOf("VORG"));
+    const auto written = readTableBlob(build(*model)->getFontOpenTypeTableAccessor(0), DIZ::Font::tagOf("VORG"));
     ASSERT_TRUE(written);
     DIZ::Font::TTVORGTable kept;
     ASSERT_TRUE(kept.unpack(dizBigEndian, written->getStorage(), uint32_t(written->getPackedSize())));
@@ -204,6 +209,37 @@ TEST_F(FontModel, subsetsBecomeOneFontAgain) {
     EXPECT_FALSE(sans->fontsAreCompatible(*load(openBytes(readFile(fonts[0].file)))));
 }
 
+// The font has K where it is written downwards instead of A, and W instead of B.
+TEST_F(FontModel, mergedFontsKeepTheirVerticalForms) {
+    using DIZ::Font::tagOf;
+    const Font upright = openBytes(readFile(fonts[1].file));
+    const auto glyphOf = [](COTFFont& model, char letter) { return model.getGlyphForCode(uint32_t(letter)); };
+    const shared_ptr<COTFFont> source = load(upright);
+    auto substitutions = std::make_unique<DIZ::Font::TTGSUBTable>();
+    substitutions->scripts = {{tagOf("DFLT"), true, {0xFFFF, {0}}, {}}};
+    substitutions->features = {{tagOf("vert"), {0}}};
+    substitutions->lookups.resize(1);
+    substitutions->lookups[0].subTables = {
+        {{glyphOf(*source, 'A'), glyphOf(*source, 'K')}, {glyphOf(*source, 'B'), glyphOf(*source, 'W')}}};
+    COTFPackager packager;
+    addTables(packager, upright);
+    packager.addTable(std::move(substitutions));
+    const Font font = openBytes(packager.write());
+
+    const auto subset = [&](std::initializer_list<uint32_t> codes) {
+        shared_ptr<COTFFont> model = load(font);
+        COTFFont::CGlyphMap map;
+        model->subsetAndRenumberGlyphs(glyphsOf(*model, codes), map);
+        return load(build(*model));
+    };
+    const shared_ptr<COTFFont> one = subset({'A', 'K', 'x'}), other = subset({'x', 'B', 'W'});
+    COTFFont::CGlyphMap merged;
+    one->mergeFont(*other, merged);
+    const shared_ptr<COTFFont> both = load(build(*one));
+    EXPECT_EQ(both->getVerticalSubstitutions(), (COTFFont::CGlyphMap{{glyphOf(*both, 'A'), glyphOf(*both, 'K')},
+                                                                     {glyphOf(*both, 'B'), glyphOf(*both, 'W')}}));
+}
+
 TEST_F(FontModel, glyphsAreAdded) {
     for (const char* file : {fonts[0].file, fonts[1].file}) {
         Font font = openBytes(readFile(file));
@@ -224,6 +260,10 @@ TEST_F(FontModel, glyphsAreAdded) {
         for (auto [code, glyph] : built->getCodeMap(0))
             EXPECT_TRUE(codes.emplace(glyph, code).second) << code;
     }
+    const shared_ptr<COTFFont> nameless = load(openBytes(readFile(fonts[2].file)));
+    const uint16_t count = nameless->getNumGlyphs();
+    EXPECT_EQ(nameless->addEmptyGlyph(), count);
+    EXPECT_TRUE(load(build(*nameless))->getGlyph(count).isEmpty());
 }
 
 // Fonts of one name may come from different files, and have different glyphs of one name.

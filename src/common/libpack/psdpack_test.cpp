@@ -123,9 +123,11 @@ TEST_F(PSDImages, resourcesNamesAndMasksAreRead) {
     const auto resource = [&](int id, const std::string& bytes) {
         return "8BIM" + number(uint64_t(id), 2) + number(0, 2) + sized(bytes) + std::string(bytes.size() % 2, '\0');
     };
-    const std::string resources = resource(1006, "\4Mask") + resource(1060, "<x/>") + resource(1058, "MM") +
-                                  resource(1036, number(1, 4) + number(7, 4) + number(9, 4) + number(0, 8) +
-                                                     number(4, 4) + number(0, 4) + "JFIF");
+    const std::string resources =
+        resource(1006, "\4Mask") + resource(1077, number(1, 4) + number(0, 10) + number(70, 2) + "\1") +
+        resource(1060, "<x/>") + resource(1058, "MM") +
+        resource(1036,
+                 number(1, 4) + number(7, 4) + number(9, 4) + number(0, 8) + number(4, 4) + number(0, 4) + "JFIF");
     const std::string mask = number(0, 8) + number(1, 4) + number(2, 4) + number(0xff10, 2) + number(0x0180, 2);
     const std::string extra =
         sized(mask) + sized("") + "\3Sky" + "8BIMluni" + sized(number(1, 4) + number(0xe9, 2) + number(0, 2));
@@ -140,6 +142,7 @@ TEST_F(PSDImages, resourcesNamesAndMasksAreRead) {
 
     const psd::ResourceBlockSet blocks = psd::parseResourceBlocks(*file, document);
     EXPECT_EQ(blocks.alphaChannels.at(0).name + blocks.xmp + blocks.exif + blocks.thumbnail.jpeg, "Mask<x/>MMJFIF");
+    EXPECT_EQ(blocks.alphaChannels.at(0).opacity, 70);
     const psd::LayerRecord layer = psd::parseLayerInfo(*file, document).at(0);
     EXPECT_EQ(layer.name + layer.blendMode, "Skymul ");
     EXPECT_EQ(layer.unicodeName, u"\u00e9");

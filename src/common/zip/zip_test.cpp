@@ -154,6 +154,8 @@ TEST_F(ZipTest, anArchiveIsContinuedAndCopiedFrom) {
     uint32_t crc = 0;
     const auto raw = zip->getRawEntryStream("b", compressed, storedSize, size, crc);
     zip->addRawEntry("c", raw, false, compressed, size, crc);
+    zip->replacePart("/gone", memory("gone"), true, false);
+    zip->removeEntry("gone");
     zip->commit();
 
     const auto result = open(bytes);

@@ -7,6 +7,7 @@
 #include "dom/domtest.h"
 
 #include "controller/streams/edlstream.h"
+#include "controller/text/textencoding.h"
 
 namespace DIZ {
 
@@ -95,6 +96,17 @@ TEST_F(JobTicketTest, lowerLevelsWinOverHigherOnes) {
     giveTicket(*sequence, "job", {{"Copies", 1}, {"Tray", 2}});
     auto ticket = giveTicket(*page, "page", {{"Copies", 3}});
 
+    const auto prefixOf = [](const IDOMJobTkContent& settings) {
+        const CNamedObject name =
+            settings.findChild(parameter, u"Paper", "uri")->getValue()->getValue().getObjectString();
+        return dynamicCast<IEDLNamespace>(name.object)->getPrefix() + ":" + dizWideToUtf8String(name.name);
+    };
+    CNamedObject paper;
+    paper.object = ticket->getContent()->findNamespaceByUri("uri");
+    paper.name = u"A4";
+    ticket->getContent()->setParameterInit(ticket->getContent()->findNamespaceByUri("uri"), "Paper", PValue(paper));
+    EXPECT_EQ(prefixOf(*ticket->getContent()), "page:A4");
+
     // The document between them has no ticket.
     EXPECT_EQ(valueOf(ticket->findNodeByName(parameter, u"Copies", "uri")), 3);
     EXPECT_EQ(valueOf(ticket->findNodeByName(parameter, u"Tray", "uri")), 2);
@@ -103,6 +115,7 @@ TEST_F(JobTicketTest, lowerLevelsWinOverHigherOnes) {
     EXPECT_EQ(valueOf(merged->getFirstNode()), 2);
     EXPECT_EQ(valueOf(merged->findChild(parameter, u"Copies", "uri")), 3);
     EXPECT_EQ(merged->findChild(parameter, u"Copies", "uri")->getPrefixedName(), u"job:Copies");
+    EXPECT_EQ(prefixOf(*merged), "job:A4");
 
     auto clone = cloneJobTicket(ticket, factory);
     clone->getContent()->setParameterInit(merged->findNamespaceByUri("uri"), "Copies", PValue(4));

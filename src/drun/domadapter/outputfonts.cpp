@@ -103,7 +103,7 @@ public:
         std::vector<size_t> waiting;
         for (size_t i = 0; i < glyphs.size(); ++i) {
             const uint32_t key = keyOf(glyphs[i]);
-            const CEDLU32String text = textOf(glyphs[i]);
+            const CEDLU32String text = readText(glyphs[i]);
             if (key == leftOut)
                 continue;
             const CEncodedGlyph* known = m_glyphs.find(key, text);
@@ -115,9 +115,9 @@ public:
                 waiting.push_back(i);
         }
         for (const size_t i : waiting) {
-            const CEncodedGlyph* known = m_glyphs.find(keyOf(glyphs[i]), textOf(glyphs[i]));
+            const CEncodedGlyph* known = m_glyphs.find(keyOf(glyphs[i]), readText(glyphs[i]));
             encoded[i] =
-                known ? *known : m_glyphs.add(keyOf(glyphs[i]), textOf(glyphs[i]), encodeGlyph(font, glyphs[i]));
+                known ? *known : m_glyphs.add(keyOf(glyphs[i]), readText(glyphs[i]), encodeGlyph(font, glyphs[i]));
         }
         return encoded;
     }
@@ -129,6 +129,8 @@ protected:
     virtual uint32_t keyOf(const IDOMGlyph::Data& glyph) const = 0;
     // Returns the glyph's name in its font, or nothing if it has none.
     virtual CEDLString ownNameOf(const IDOMGlyph::Data& glyph) const = 0;
+    // Returns the text that the glyph stands for, which is empty if it is unknown.
+    virtual CEDLU32String readText(const IDOMGlyph::Data& glyph) const { return textOf(glyph); }
     // Returns true if the name belongs to another glyph that hasn't been shown yet.
     virtual bool isReserved(ps_value /*name*/, const IDOMGlyph::Data&) const { return false; }
     struct CAdded {
@@ -145,7 +147,7 @@ private:
     CEDLString stemOf(const IDOMGlyph::Data& glyph) const {
         constexpr size_t longest = 100;
         CEDLString name = ownNameOf(glyph).substr(0, longest);
-        const CEDLU32String text = textOf(glyph);
+        const CEDLU32String text = readText(glyph);
         if (name.empty() && text.size() == 1)
             getGlyphNameForUnicode(text[0], name, false);
         return name.empty() ? "glyph" + std::to_string(glyph.glyphIndex) : name;
@@ -189,7 +191,7 @@ private:
     }
 
     CEncodedGlyph encodeGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph) {
-        const CEDLU32String text = textOf(glyph);
+        const CEDLU32String text = readText(glyph);
         if (uint32_t character; m_page.output->unicodeRequired && text.empty() &&
                                 !getUnicodeForGlyphName(ownNameOf(glyph), character, true, false, true, false))
             blockForLackOfUnicode(m_page);
@@ -285,12 +287,22 @@ private:
         return name == ".notdef" ? "" : name;
     }
 
+    // A run of text has a space wherever it knows no character.
+    CEDLU32String readText(const IDOMGlyph::Data& glyph) const override {
+        const CEDLU32String text = textOf(glyph);
+        if (text != U" " || !m_font || m_page.output->unicodeRequired)
+            return text;
+        const shared_ptr<IDOMGlyph> own = m_font->getGlyphForID(glyph.glyphIndex);
+        return own && own->firstChild() && own->getCharacters().empty() ? CEDLU32String() : text;
+    }
+
     CAdded addGlyph(const IDOMFont&, const IDOMGlyph::Data& glyph, ps_value name) override {
         IDOMGlyph::Data blank;
         blank.advance = std::abs(glyph.nominalAdvance != 0 ? glyph.nominalAdvance : glyph.advance);
         m_contents[name.bits] =
             m_blank ? IDOMGlyph::create(m_page.factory, blank) : m_font->getGlyphForID(glyph.glyphIndex);
-        return {};
+        // Readers guess at unknown text by the codes, and the glyphs are numbered by those of the source.
+        return {.ownCode = m_font && readText(glyph).empty() ? glyph.glyphIndex : uint16_t(0)};
     }
 
     // The glyphs are given in ems. They are written in units of about the size that they had.

@@ -106,6 +106,7 @@ public:
     void beginFormContent(const rip::pdf_stream& stream, bool hasNode);
     void endFormContent(const rip::pdf_stream& stream);
     CDomDvMarks& getMarks() { return m_marks; }
+    void countSoftMask(int32_t change) { m_openSoftMasks += change; }
 
     // ----- appearance streams of annotations
     // Returns false if the job doesn't want this appearance, or has it already.
@@ -148,7 +149,7 @@ protected:
     CDomDvGState& getTopGState() const;
     void synchronise(const rip::gstate* gs);
     CDomDvTransGroupState& getSoftMaskGroup() const;
-    bool isInSoftMask() const;
+    bool isInSoftMask() const { return m_openSoftMasks > 0; }
     bool keepsTags() const;
     void endMarksFrom(std::optional<size_t> first);
 
@@ -180,6 +181,7 @@ protected:
 
     shared_ptr<DIZ::IDOMFixedPage> m_page;
     shared_ptr<DIZ::IDOMNode> m_root; // The lowest level writes into it.
+    int32_t m_openSoftMasks = 0;      // So many levels are soft masks. This stands before the levels, which count down.
     std::vector<std::unique_ptr<IDomDvState>> m_states;
     Matrix m_defaultMatrix, m_inverseDefaultMatrix;
 

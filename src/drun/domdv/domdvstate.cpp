@@ -12,13 +12,17 @@ using namespace DIZ;
 
 IDomDvState::IDomDvState(CDomDvInstance& instance, eDomDvState kind)
     : m_instance(instance), m_below(findBelow(instance)),
-      m_level(instance.getTopState() ? instance.getTopState()->m_level + 1 : 0), m_kind(kind) {
+      m_level(instance.getTopState() ? instance.getTopState()->m_level + 1 : 0), m_kind(kind),
+      m_inText(kind == eStateText || (instance.getTopState() && instance.getTopState()->m_inText)) {
     if (kind != eStateGState)
         instance.flushText();
 }
 
 IDomDvState::~IDomDvState() {
-    m_instance.getMarks().leaveLevel(m_level, m_kind == eStateTransGroup || m_kind == eStateAnnotation);
+    const bool isSealed = m_kind == eStateTransGroup || m_kind == eStateAnnotation;
+    m_instance.getMarks().leaveLevel(m_level, isSealed                 ? CDomDvMarks::eSealed
+                                              : m_kind == eStateGState ? CDomDvMarks::ePlain
+                                                                       : CDomDvMarks::eWithNode);
 }
 
 // Some pages save thousands of graphics states and restore none. Those without marked content are passed over: they
@@ -34,6 +38,10 @@ IDOMNode& IDomDvState::getTarget() {
     std::vector<IDomDvState*> waiting;
     IDOMNode* node = nullptr;
     for (IDomDvState* state = this; state && !node; state = state->m_below) {
+        // Thousands of layers can be open, too, and each is the last child of the one around it.
+        node = state->m_inText ? nullptr : marks.enterAgain(state->m_level);
+        if (node)
+            break;
         node = state->findNode();
         if (node)
             node = &marks.enter(state->m_level, *node);

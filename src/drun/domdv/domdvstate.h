@@ -60,6 +60,7 @@ private:
     IDomDvState* const m_below;
     const size_t m_level; // Levels are counted from the lowest.
     const eDomDvState m_kind;
+    const bool m_inText; // A text object may begin another group for each mark.
 };
 
 inline bool isGState(const IDomDvState& state) {

@@ -21,6 +21,8 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
       m_ofPage(params.flags & rip::tr_group_of_page), m_softMask(params.flags & rip::tr_group_softmask),
       // A mask by alpha says that it has no components.
       m_byLuminosity(m_softMask && params.space != 0) {
+    if (m_softMask)
+        instance.countSoftMask(1);
     if (params.flags & rip::tr_group_undeclared)
         return;
     CDomDevice& device = *instance.getDevice();
@@ -35,7 +37,10 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
         instance.applyGroupTransparency(*m_group, true);
 }
 
-CDomDvTransGroupState::~CDomDvTransGroupState() = default;
+CDomDvTransGroupState::~CDomDvTransGroupState() {
+    if (m_softMask)
+        m_instance.countSoftMask(-1);
+}
 
 shared_ptr<IDOMColorSpace> CDomDvTransGroupState::getColourSpace() const {
     return m_group ? m_group->getColorSpace() : nullptr;
@@ -101,18 +106,11 @@ CDomDvTransGroupState* asGroup(IDomDvState& state) {
 } // namespace
 
 shared_ptr<IDOMColorSpace> CDomDvInstance::getBlendingSpace() const {
-    for (size_t i = m_states.size(); i-- > 0;)
-        if (const CDomDvTransGroupState* group = asGroup(*m_states[i]))
+    for (IDomDvState* state = getTopState(); state; state = state->getBelow())
+        if (const CDomDvTransGroupState* group = asGroup(*state))
             if (shared_ptr<IDOMColorSpace> space = group->getColourSpace())
                 return space;
     return m_device->getSpaceOfComponents(3);
-}
-
-bool CDomDvInstance::isInSoftMask() const {
-    return std::ranges::any_of(m_states, [](const std::unique_ptr<IDomDvState>& state) {
-        const CDomDvTransGroupState* group = asGroup(*state);
-        return group && group->isSoftMask();
-    });
 }
 
 void CDomDvInstance::beginTransparencyGroup(const rip::tr_group_params& params) {

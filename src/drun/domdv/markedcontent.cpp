@@ -79,18 +79,37 @@ shared_ptr<IMarkedContentDetails> CDomDvMarks::makeDetails(rip::ps_value tag, ri
 
 // ----- beginning and ending
 
-void CDomDvMarks::begin(size_t level, rip::ps_value tag, rip::ps_value properties, bool keepsTags) {
-    CMark mark{level};
-    if (tag == "OC"_n) {
-        mark.layer = m_device.makeOptionalContentDetails(findProperties(properties));
-    } else if (m_open.size() >= mostOpenMarks) {
-        ++m_open.back().droppedInside;
-        return;
-    } else if (keepsTags) {
-        mark.details = makeDetails(tag, properties, false);
-    }
-    mark.getsNode = mark.layer || mark.details;
+void CDomDvMarks::open(size_t level, CMark mark) {
+    if (!areOpenOn(level))
+        m_levels.push_back({level, m_open.size()});
     m_open.push_back(std::move(mark));
+}
+
+void CDomDvMarks::closeLast() noexcept {
+    m_open.pop_back();
+    if (m_levels.back().firstMark == m_open.size())
+        m_levels.pop_back();
+    m_targetsEnd = std::min(m_targetsEnd, m_open.size());
+}
+
+CDomDvMarks::CRange CDomDvMarks::marksOn(size_t level) const {
+    const auto found = std::ranges::lower_bound(m_levels, level, {}, &CLevel::level);
+    const size_t first = found == m_levels.end() ? m_open.size() : found->firstMark;
+    if (found == m_levels.end() || found->level != level)
+        return {first, first};
+    return {first, found + 1 == m_levels.end() ? m_open.size() : found[1].firstMark};
+}
+
+void CDomDvMarks::begin(size_t level, rip::ps_value tag, rip::ps_value properties, bool keepsTags) {
+    CMark mark{.getsNode = true};
+    if (tag == "OC"_n)
+        mark.layer = m_device.makeOptionalContentDetails(findProperties(properties));
+    else if (keepsTags && m_open.size() < mostOpenMarks)
+        mark.details = makeDetails(tag, properties, false);
+    if (mark.layer || mark.details)
+        open(level, std::move(mark));
+    else if (!m_open.empty())
+        ++m_open.back().droppedInside;
 }
 
 shared_ptr<IDOMNode> CDomDvMarks::makePoint(rip::ps_value tag, rip::ps_value properties) {
@@ -100,9 +119,8 @@ shared_ptr<IDOMNode> CDomDvMarks::makePoint(rip::ps_value tag, rip::ps_value pro
 
 void CDomDvMarks::beginForm(size_t level, const rip::pdf_stream& stream) {
     rip::rip_context* ctx = m_device.getEngineContext();
-    m_open.push_back({.level = level,
-                      .form = CDrunPtr(ctx, rip::ps_ref(rip::ps_value(const_cast<rip::pdf_stream*>(&stream)))),
-                      .getsNode = needsFormNode(ctx, stream)});
+    open(level, {.form = CDrunPtr(ctx, rip::ps_ref(rip::ps_value(const_cast<rip::pdf_stream*>(&stream)))),
+                 .getsNode = needsFormNode(ctx, stream)});
 }
 
 void CDomDvMarks::leaveOutFormNode() {
@@ -135,25 +153,33 @@ bool CDomDvMarks::isOwnedAndUnused(size_t mark) const {
 }
 
 std::optional<size_t> CDomDvMarks::findLevelInUse(size_t first) const {
-    for (size_t i = first; i < m_open.size(); ++i)
-        if (m_open[i].node)
-            return m_open[i].level;
-    return {};
+    const auto used = std::find_if(m_open.begin() + std::ptrdiff_t(first), m_open.end(),
+                                   [](const CMark& mark) { return bool(mark.node); });
+    if (used == m_open.end())
+        return {};
+    const auto above = std::ranges::upper_bound(m_levels, size_t(used - m_open.begin()), {}, &CLevel::firstMark);
+    return std::prev(above)->level;
 }
 
 void CDomDvMarks::endFrom(size_t first) {
     while (m_open.size() > first) {
         if (const CMark& mark = m_open.back(); mark.form && mark.node)
             loosenBoundingBox(static_cast<IDOMForm&>(contentOf(*mark.node)));
-        m_open.pop_back();
+        closeLast();
     }
 }
 
-void CDomDvMarks::leaveLevel(size_t level, bool sealed) noexcept {
-    while (sealed && !m_open.empty() && m_open.back().level >= level)
-        m_open.pop_back();
-    for (auto mark = m_open.rbegin(); level > 0 && mark != m_open.rend() && mark->level >= level; ++mark)
-        mark->level = level - 1;
+void CDomDvMarks::leaveLevel(size_t level, eLevelKind kind) noexcept {
+    while (kind == eSealed && areOpenOn(level))
+        closeLast();
+    if (!areOpenOn(level) || level == 0)
+        return;
+    if (kind != ePlain)
+        forgetTargetsFrom(m_levels.back().firstMark);
+    if (m_levels.size() > 1 && m_levels.end()[-2].level == level - 1)
+        m_levels.pop_back();
+    else
+        --m_levels.back().level;
 }
 
 // ----- groups
@@ -194,19 +220,34 @@ bool CDomDvMarks::moveUpTo(IDOMNode& container, const shared_ptr<IDOMNode>& node
     return true;
 }
 
-IDOMNode& CDomDvMarks::enterGroups(size_t level, IDOMNode& target) {
+IDOMNode& CDomDvMarks::enterGroups(CRange marks, IDOMNode& target) {
     IDOMNode* container = &target;
-    for (auto mark = std::ranges::lower_bound(m_open, level, {}, &CMark::level);
-         mark != m_open.end() && mark->level == level; ++mark) {
-        if (!mark->getsNode)
-            continue;
-        if (!mark->node || !moveUpTo(*container, mark->node)) {
-            mark->node = makeNode(*mark);
-            container->appendChild(mark->node);
+    forgetTargetsFrom(marks.end);
+    m_targetsEnd = marks.end;
+    for (size_t i = marks.first; i < marks.end; ++i) {
+        CMark& mark = m_open[i];
+        if (mark.getsNode) {
+            if (!mark.node || !moveUpTo(*container, mark.node)) {
+                mark.node = makeNode(mark);
+                container->appendChild(mark.node);
+            }
+            container = &contentOf(*mark.node);
         }
-        container = &contentOf(*mark->node);
+        mark.target = container;
     }
     return *container;
+}
+
+IDOMNode* CDomDvMarks::enterAgain(size_t level) {
+    const CRange marks = marksOn(level);
+    const size_t next = std::min(marks.end, m_targetsEnd);
+    IDOMNode* const target = next > marks.first ? m_open[next - 1].target : nullptr;
+    return target ? &enterGroups({next, marks.end}, *target) : nullptr;
+}
+
+void CDomDvMarks::forgetTargetsFrom(size_t first) noexcept {
+    for (; m_targetsEnd > first; --m_targetsEnd)
+        m_open[m_targetsEnd - 1].target = nullptr;
 }
 
 // ----- the instance's part

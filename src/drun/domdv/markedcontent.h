@@ -45,14 +45,18 @@ public:
     std::optional<size_t> findLevelInUse(size_t first) const;
     void endFrom(size_t first);
 
-    // A level has ended. A sealed level had content of its own, such as a soft mask's, and its marks end with it.
-    void leaveLevel(size_t level, bool sealed) noexcept;
+    // A level has ended. Marks on a sealed level end with it, because the level had content of its own, such as a soft
+    // mask's. Those on a plain level keep their places: it never had a node.
+    enum eLevelKind { ePlain, eWithNode, eSealed };
+    void leaveLevel(size_t level, eLevelKind kind) noexcept;
 
-    bool areOpenOn(size_t topLevel) const { return !m_open.empty() && m_open.back().level == topLevel; }
+    bool areOpenOn(size_t topLevel) const { return !m_levels.empty() && m_levels.back().level == topLevel; }
     // Returns the node that takes what is meant for this target of a level.
     DIZ::IDOMNode& enter(size_t level, DIZ::IDOMNode& target) {
-        return m_open.empty() ? target : enterGroups(level, target);
+        return m_open.empty() ? target : enterGroups(marksOn(level), target);
     }
+    // Does the same without the level's target if the last thing drawn lies in a mark of this level, else returns null.
+    DIZ::IDOMNode* enterAgain(size_t level);
 
     // Returns the page's key in the parent tree once its content has needed it, and -1 before.
     int32_t getPageStructParents() const { return m_pageOwners ? m_pageOwners->key : -1; }
@@ -64,27 +68,41 @@ private:
         std::vector<CPDFReference> elements;
     };
     struct CMark {
-        size_t level = 0;
-        // A mark has one of these three, or none if it isn't kept.
+        // A mark has one of these three.
         shared_ptr<IOptionalContentDetails> layer = {};
         shared_ptr<IMarkedContentDetails> details = {};
         CDrunPtr form = {};
         bool getsNode = false;
         std::optional<COwners> owners = {};  // A form's owners are read when they are first needed.
         shared_ptr<DIZ::IDOMNode> node = {}; // This group or form instance is being filled.
-        uint32_t droppedInside = 0;          // It counts the open marks that nest too deep to be kept.
+        // What is drawn in the mark goes here. Null when something may have been drawn outside since.
+        DIZ::IDOMNode* target = nullptr;
+        uint32_t droppedInside = 0; // It counts the open marks that aren't kept.
+    };
+    // The marks on one level lie side by side in m_open.
+    struct CLevel {
+        size_t level, firstMark;
+    };
+    struct CRange {
+        size_t first, end;
     };
 
     rip::ps_value findProperties(rip::ps_value properties) const;
     shared_ptr<IMarkedContentDetails> makeDetails(rip::ps_value tag, rip::ps_value properties, bool point);
     shared_ptr<IStructureElementReference> findOwner(int32_t mcid);
     COwners readOwners(const rip::ps_dict* content) const;
-    DIZ::IDOMNode& enterGroups(size_t level, DIZ::IDOMNode& target);
+    void open(size_t level, CMark mark);
+    void closeLast() noexcept;
+    CRange marksOn(size_t level) const;
+    void forgetTargetsFrom(size_t first) noexcept;
+    DIZ::IDOMNode& enterGroups(CRange marks, DIZ::IDOMNode& target);
     shared_ptr<DIZ::IDOMNode> makeNode(const CMark& mark) const;
     bool moveUpTo(DIZ::IDOMNode& container, const shared_ptr<DIZ::IDOMNode>& node) const;
 
     CDomDevice& m_device;
-    std::vector<CMark> m_open; // The innermost is the last; levels never fall along the list.
+    std::vector<CMark> m_open;    // The innermost is the last.
+    std::vector<CLevel> m_levels; // Only levels with marks are listed, from the lowest.
+    size_t m_targetsEnd = 0;      // No mark from here on has a target.
     std::optional<COwners> m_pageOwners;
 };
 

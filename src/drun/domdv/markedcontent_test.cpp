@@ -89,6 +89,9 @@ TEST_F(MarkedContent, eachMarkIsOneGroupHoweverClipsCrossIt) {
         {"q clip 1 1 70 70 re W n /A BMC /B BMC @1 Q @2 EMC EMC", "A{B{clip{clip{1}} 2}}"},
         {"/A BMC q clip @1 EMC @2 Q", "A{clip{1}} clip{2}"},
         {"/OC/L BDC /A BMC q clip @1 EMC EMC @2 Q", "layer{A{clip{1}}} clip{2}"},
+        {"/OC/L BDC @1 q clip @2 Q @3 q /A BMC @4 EMC @5 Q EMC @6", "layer{1 clip{2} 3 A{4} 5} 6"},
+        {"q clip /A BMC @1 Q /B BMC @2 EMC @3 EMC", "A{clip{1} B{2} 3}"},
+        {"/Half gs BT /F 9 Tf /A BMC (a) Tj 0 9 Td (b) Tj ET @1 EMC", "group{A{text text}} A{1}"},
         {"/A BMC /Here MP @1 /There<</K 1>> DP", "A{Here.{} 1 There.{}}"},
         {"/Artifact/Foot BDC @1 EMC /Artifact BMC @2 EMC", "Artifact:Pagination{1} Artifact:{2}"},
         {"/P<</MCID 2>> BDC @1 EMC /P<</MCID 1>> BDC @2 EMC /P<</MCID 9>> BDC @3 EMC", "P#22{1} P{2} P{3}"},
@@ -108,6 +111,27 @@ TEST_F(MarkedContent, marksThatNeverEndDoNotNestWithoutBound) {
     for (int i = 0; i < 20'000; ++i)
         content += "/A BMC 1 0 9 9 re f ";
     EXPECT_LE(std::ranges::count(outline(contentOf(*drawTagged(content))), '{'), 100);
+}
+
+// Looking through all layers for each mark would take minutes.
+TEST_F(MarkedContent, layersNestAsDeepAsGraphicsStates) {
+    constexpr int depth = 30'000;
+    std::string content;
+    for (int i = 0; i < depth; ++i)
+        content += "/OC/L BDC q 1 0 9 9 re f ";
+    for (int i = 0; i < depth; ++i)
+        content += "Q 2 0 9 9 re f EMC ";
+    const shared_ptr<IDOMFixedPage> page = drawTagged(content);
+    int layers = 0, marks = 0;
+    for (const IDOMNode* node = contentOf(*page).firstChild(); node; node = node->firstChild()->nextSibling()) {
+        layers += node->getNodeType() == eNodeGroup;
+        for (const IDOMNode* mark = node->firstChild(); mark; mark = mark->nextSibling())
+            marks += mark->getNodeType() == eNodePath;
+        if (node->firstChild()->nextSibling()->getNodeType() != eNodeGroup)
+            break;
+    }
+    EXPECT_EQ(layers, depth);
+    EXPECT_EQ(marks, 2 * depth);
 }
 
 TEST_F(MarkedContent, aFormHasItsOwnMarksWhetherItIsRecordedOrRunInPlace) {

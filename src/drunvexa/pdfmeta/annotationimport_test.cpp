@@ -193,7 +193,8 @@ TEST_F(PageAnnotations, anEditChangesItsOwnEntriesAlone) {
     const shared_ptr<IDOMForm> on = IDOMForm::create(factory, Matrix(), {0, 0, 1, 1});
     catalog->setObject(catalog->registerReference(5, 0), on);
     import({"/Subtype /Widget /FT /Btn /A << /S /JavaScript >> /AA << /K 7 0 R /D << /S /URI /URI (a:) >> >> "
-            "/MK << /I 8 0 R /CA (x) >> /AS /On /AP << /N << /Off 6 0 R /On 5 0 R >> >>",
+            "/MK << /I 8 0 R /CA (x) /IF << /SW /S /S /A /A [0 1] /FB true >> >> /AS /On /AP << /N << /Off 6 0 R /On 5 "
+            "0 R >> >>",
             "/Subtype /Link /Dest (unknown) /BS << /W 3 >>"});
     const auto widget = get<IDOMAnnotationWidget>(0);
     EXPECT_EQ(widget->getAppearance(eAppearanceNormal)->getForm(), on);
@@ -209,7 +210,8 @@ TEST_F(PageAnnotations, anEditChangesItsOwnEntriesAlone) {
     widget->setAppearanceCharacteristics(look);
     EXPECT_TRUE(isChanged(10));
     EXPECT_EQ(at(object(10)), "<</A <</S /JavaScript>> /AA <</Bl <</S /URI /Type /Action /URI (a:)>> /K 7 0 R>> "
-                              "/AP <</N <</Off 6 0 R /On 5 0 R>>>> /AS /On /FT /Btn /MK <</CA (y) /I 8 0 R>> /P 1 0 R "
+                              "/AP <</N <</Off 6 0 R /On 5 0 R>>>> /AS /On /FT /Btn /MK <</CA (y) /I 8 0 R /IF <</A [0 "
+                              "1] /FB true /S /A /SW /S>>>> /P 1 0 R "
                               "/Rect [0 720 72 792] /Subtype /Widget>>");
     EXPECT_EQ(errorOf([&] { widget->getTriggerTarget(IDOMAnnotationWidget::eTrigger(10)); }), errBadArguments);
 

@@ -299,6 +299,19 @@ TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {
     EXPECT_EQ(picture.at(5, 90), 0xffffffu);
 }
 
+TEST_F(XPSOutput, pagesAreScaledToTheSizeThatTheyRequire) {
+    const Assembly source = openPDF({{4, stream("0 0 72 144 re f")}});
+    const shared_ptr<IDOMFixedPage> page = pageOf(source)->getContent();
+    page->setProperty("PlatformSDKRequiredWidth", PValue(384.0));
+    page->setProperty("PlatformSDKRequiredHeight", PValue(384.0));
+    const Picture picture = draw(pageOf(read(write(source)))->getContent());
+    ASSERT_EQ(picture.width, 384u);
+    EXPECT_EQ(picture.at(90, 192), 0xffffffu);
+    EXPECT_EQ(picture.at(102, 2), 0u);
+    EXPECT_EQ(picture.at(282, 382), 0u);
+    EXPECT_EQ(picture.at(294, 192), 0xffffffu);
+}
+
 TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     TestPackage package(
         {{"<Path Data='M 0,0 H 9 V 9 Z' FixedPage.NavigateUri='/2/doc.fdoc#There'/>",

@@ -126,14 +126,6 @@ struct profile_query {
     int32_t index;  // filled in, -1 for none
 };
 
-// This is the argument of control::profile_details.
-struct profile_details {
-    const uint8_t* bytes; // filled in
-    int32_t length;       // filled in
-    int32_t family;       // filled in
-    int32_t index;        // It becomes -2 when no profile has this number.
-};
-
 // Sets up the chain's colour management from the ProfileSetup among setpagedevice's keys. `converts` becomes the number
 // of colorants of the OutputFinal profile, or 0 or less when colours reach the device as process colours.
 rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, int32_t& converts);

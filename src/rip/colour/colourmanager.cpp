@@ -509,18 +509,8 @@ rip_status answer_query(const colour_manager& manager, control code, profile_que
         return answer(cspace_rgb, either(t.blend.rgb, t.input.rgb));
     case control::blend_profile_cmyk:
         return answer(cspace_cmyk, either(t.blend.cmyk, t.input.cmyk));
-    case control::output_profile_grey:
-        return answer(cspace_gray, t.output.grey);
-    case control::output_profile_rgb:
-        return answer(cspace_rgb, t.output.rgb);
     case control::output_profile_cmyk:
         return answer(cspace_cmyk, t.output.cmyk);
-    case control::input_profile_grey:
-        return answer(cspace_gray, t.input.grey);
-    case control::input_profile_rgb:
-        return answer(cspace_rgb, t.input.rgb);
-    case control::input_profile_cmyk:
-        return answer(cspace_cmyk, t.input.cmyk);
     case control::xyz_profile:
         return answer(cspace_rgb, t.xyz);
     default:
@@ -567,15 +557,6 @@ rip_status answer_with_profiles(rip_context* ctx, colour_manager& manager, contr
             request->output_family = manager.output_family(ctx);
         return cms_convert(ctx, table, *request);
     }
-    case control::profile_details: {
-        auto* details = static_cast<profile_details*>(data);
-        if (const cms_profile* profile = table.profile(details->index))
-            *details = {profile->data.data(), static_cast<int32_t>(profile->data.size()), profile->family,
-                        details->index};
-        else
-            details->index = -2;
-        return rip_status::ok;
-    }
     case control::final_profile:
         return answer_query(manager, code, *static_cast<profile_query*>(data));
     default:
@@ -619,28 +600,20 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
             if (const rip_status status = set_black_point(manager, *static_cast<const ps_value*>(data)); failed(status))
                 return status;
         break;
-    case control::colorant_has_plate: {
-        const ps_value name = *static_cast<const ps_value*>(data);
-        if (managed && ctx->gs->page_device && contains(ctx->gs->page_device->separation_names, name))
-            return rip_status::handled;
-        break;
-    }
     case control::front_converter_on:
         manager.blend = *static_cast<const tr_blend_space*>(data);
         manager.up_to_date = false;
-        return rip_status::ok;
+        break;
     case control::front_converter_off:
         manager.blend = {0, -1};
         manager.up_to_date = false;
-        return rip_status::ok;
+        break;
     case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
             *static_cast<int32_t*>(data) = 1;
         break;
     case control::colour_managed:
-    case control::colour_managed_rgb:
-    case control::colour_managed_cmyk:
         *static_cast<int32_t*>(data) = managed;
         break;
     default:

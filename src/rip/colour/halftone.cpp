@@ -405,15 +405,20 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     set->entries = reinterpret_cast<halftone_entry*>(set + 1);
     std::copy(parser.entries.begin(), parser.entries.end(), set->entries);
     parser.entries.clear(); // their references are the set's
-    ps_unref(ctx, std::exchange(gs->halftone, set));
     ps_ref(dict);
-    ps_unref(ctx, std::exchange(gs->halftone_dict, dict));
-    gs->screen_by_operator = false;
+    const former_halftone former{
+        .set = std::exchange(gs->halftone, set),
+        .dict = std::exchange(gs->halftone_dict, dict),
+        .by_operator = std::exchange(gs->screen_by_operator, false),
+        .is_default = (gs->state_flags & state_halftone_default) != 0,
+    };
     gs->state_flags &= ~uint32_t{state_halftone_default};
     gs_transfer_default_update(ctx, gs);
-    return std::ranges::any_of(set->all(), &halftone_entry::has_effects)
-               ? screen_make_tiles(ctx)
-               : halftone_refresh_device(ctx, reason_setup, gs->device_chain);
+    if (std::ranges::any_of(set->all(), &halftone_entry::has_effects) || halftone_lacks_tiles(ctx))
+        return screen_make_tiles(ctx, former);
+    ps_unref(ctx, former.set);
+    ps_unref(ctx, former.dict);
+    return halftone_refresh_device(ctx, reason_setup, gs->device_chain);
 }
 
 // ----- operators

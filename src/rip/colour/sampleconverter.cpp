@@ -119,6 +119,12 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     if (!converts)
         return rip_status::ok;
     base_ncomps = colour_base_ncomps(source);
+    keeps_high_bytes = !changes;
+    if (keeps_high_bytes) {
+        colour = source;
+        ncomps = base_ncomps;
+        return rip_status::ok;
+    }
     inputs = indexed ? 1 : base_ncomps;
     input_bits = from_bits;
     if (base_ncomps < 1 || base_ncomps > 32)
@@ -156,10 +162,7 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
         profile = cie.profile;
     }
 
-    if (!changes) {
-        colour = source;
-        ncomps = base_ncomps;
-    } else if (named) {
+    if (named) {
         colour = source;
         colour.flags &= ~uint32_t{cspace_indexed};
         if (indexed)
@@ -233,6 +236,14 @@ void sample_converter::convert_pixel(const uint8_t* in, uint8_t* out) const {
 void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* out) {
     const auto in_bytes = static_cast<size_t>(inputs * input_bits / 8),
                out_bytes = static_cast<size_t>(ncomps * bits / 8);
+    if (keeps_high_bytes) {
+        for (int64_t i = 0; i < count * ncomps; ++i) {
+            uint16_t sample;
+            std::memcpy(&sample, samples + 2 * i, sizeof sample);
+            out[i] = static_cast<uint8_t>(sample >> 8);
+        }
+        return;
+    }
     if (!table.empty()) {
         for (int64_t i = 0; i < count; ++i, out += out_bytes)
             std::memcpy(out, &table[samples[i] * out_bytes], out_bytes);

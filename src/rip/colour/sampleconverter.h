@@ -32,6 +32,7 @@ private:
     int32_t last_entry = -1;
     std::shared_ptr<const function> tint;
     bool uses_cie = false;
+    bool keeps_high_bytes = false; // Nothing else happens to the samples.
     cie_converter cie;
     std::vector<uint8_t> table; // For a single input of 8 bits, all 256 results are computed at the start.
 

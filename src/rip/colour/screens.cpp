@@ -353,9 +353,27 @@ void move_origin(halftone_tile& tile, const halftone_entry& entry, const user_pa
         std::rotate(row, row + left, row + tile.width);
 }
 
+// Puts the former halftone back where the failed one is current. Between its spot function's calls the program may have
+// saved the graphics state.
+void halftone_put_back(rip_context* ctx, const halftone_set* failed_set, const former_halftone& former) {
+    for (gstate* gs = ctx->gs; gs; gs = gs->saved) {
+        if (gs->kind == saved_kind::clipsave || gs->halftone != failed_set)
+            continue;
+        ps_ref(former.set);
+        ps_unref(ctx, std::exchange(gs->halftone, former.set));
+        ps_ref(former.dict);
+        ps_unref(ctx, std::exchange(gs->halftone_dict, former.dict));
+        gs->screen_by_operator = former.by_operator;
+        if (former.is_default)
+            gs->state_flags |= state_halftone_default;
+        gs_transfer_default_update(ctx, gs);
+    }
+}
+
 // Makes the tiles that the current halftone lacks. Spot functions are called between its steps.
 struct tile_frame {
-    halftone_set* set; // counted
+    halftone_set* set;      // counted
+    former_halftone former; // counted; empty when the halftone has been current for longer
     int32_t index;
     bool waits;
     spot_sampler* sampler;
@@ -413,6 +431,10 @@ struct tile_frame {
         if (reason == cleanup_reason::restore)
             return true;
         delete std::exchange(sampler, nullptr);
+        if (former.set && index < set->count)
+            halftone_put_back(frame.ctx, set, former);
+        ps_unref(frame.ctx, former.set);
+        ps_unref(frame.ctx, former.dict);
         ps_unref(frame.ctx, std::exchange(set, nullptr));
         return true;
     }
@@ -438,12 +460,19 @@ bool halftone_lacks_tiles(const rip_context* ctx) {
                        [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
 }
 
-rip_status screen_make_tiles(rip_context* ctx) {
+rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former) {
+    halftone_set* set = ctx->gs->halftone;
     auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
-    if (!frame)
+    if (!frame) {
+        if (former.set)
+            halftone_put_back(ctx, set, former);
+        ps_unref(ctx, former.set);
+        ps_unref(ctx, former.dict);
         return rip_status::execstackoverflow;
-    ps_ref(ctx->gs->halftone);
-    frame->set = ctx->gs->halftone;
+    }
+    ps_ref(set);
+    frame->set = set;
+    frame->former = former;
     return rip_status::again;
 }
 

@@ -32,8 +32,16 @@ std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t p
 // True for a spot function that does more than compute, such as one that counts the dots of its bitmap. It must run
 // when it is set, whether or not the page is screened.
 bool screen_spot_has_effects(rip_context* ctx, ps_value spot);
-// Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`.
-rip_status screen_make_tiles(rip_context* ctx);
+// The halftone that another one takes the place of, with the references of the graphics state.
+struct former_halftone {
+    halftone_set* set;
+    ps_dict* dict;
+    bool by_operator, is_default;
+};
+// Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`. When a spot function
+// fails, the former halftone comes back, so that a program that catches the error can still paint and show its pages.
+// Takes the references of `former` over.
+rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former = {});
 // True for `defaultspot` itself, and for a procedure that only calls it.
 bool screen_spot_is_default(const rip_context* ctx, ps_value spot);
 // The default spot function at a point. Between its dots and its holes, fine ones have a third part.

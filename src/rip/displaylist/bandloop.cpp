@@ -54,16 +54,10 @@ ps_value replay_pass::run(cont_frame& frame) {
     }
     if (at == stage::marks_end) {
         at = stage::restore;
-        band_frame* band = ctx->lists->band;
         if (result == rip_status::ok)
             result = dev_control_next(ctx, control::marks_end, nullptr, 0, boundary->next);
         if (result == rip_status::handled)
             result = rip_status::ok;
-        if (result == rip_status::ok && band && std::exchange(band->another_pass, false)) {
-            player->rewind();
-            at = stage::draw;
-            return rip_status::again;
-        }
         if (result == rip_status::again) {
             result = rip_status::ok;
             return rip_status::again;
@@ -291,7 +285,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         // The page's last colour may have left the pattern device in the chain, where it would take the first marks.
         if (gs->colour.is_pattern()) {
             RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
-            RETURN_IF_FAILED(dev_push_pattern(ctx, nullptr, true, reason_setup, node->next));
+            RETURN_IF_FAILED(dev_push_pattern(ctx, nullptr, true, node->next));
         }
         RETURN_IF_FAILED(dev_fwd_slot15(ctx, node->next));
         return dev_fwd_slot8(ctx, reason_setgstate, node->next);

@@ -119,8 +119,8 @@ rip_status form_image_data(rip_context* ctx, image_record* image, dev_node* node
 
 // Patterns are painted into the list: their matrix belongs to this form. An uncoloured cell has no use for the one that
 // was in force outside.
-rip_status form_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
-    return pattern && !uncoloured(node) ? dev_push_pattern(ctx, pattern, false, reason, node) : rip_status::ok;
+rip_status form_pattern(rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
+    return pattern && !uncoloured(node) ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
 }
 
 rip_status form_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
@@ -148,25 +148,18 @@ bool passes_on(control request) {
     case control::icc_make_default:
     case control::colorant_painted:
     case control::replay_elements:
-    case control::colorant_has_plate:
     case control::image_colour_rewritable:
-    case control::image_converter_stop:
-    case control::translator_state:
     case control::softmask_handled:
     case control::colour_managed:
     case control::colorant_query:
-    case control::colour_managed_rgb:
-    case control::colour_managed_cmyk:
     case control::front_converter_on:
     case control::front_converter_off:
         return true;
     default:
         break;
     }
-    if (family == 0x10A00)
+    if (family == 0x10A00 || family == 0x10500)
         return true;
-    if (family == 0x10500)
-        return request != control::set_option_blob && request != control::set_plate_mask;
     return family == 0x10900 && (code & 0xC0) == 0x80;
 }
 

@@ -29,7 +29,9 @@ void drop(rip_context* ctx, cache::iterator entry) {
 
 void remember(rip_context* ctx, form_record* form, display_list* list) {
     cache& forms = ctx->lists->forms;
-    const int64_t size = list->bytes, item_limit = ctx->params.max_form_item, limit = ctx->system->max_form_cache;
+    // A host keeps the marks of some lists, which then are nothing but their records.
+    const int64_t size = std::max<int64_t>(list->bytes, sizeof *list), item_limit = ctx->params.max_form_item,
+                  limit = ctx->system->max_form_cache;
     if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
         return;
     while (!forms.empty() && limit > ctx->system->cur_form_cache && limit - ctx->system->cur_form_cache < size)

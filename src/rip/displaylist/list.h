@@ -91,7 +91,7 @@ rip_status dl_page_discard(rip_context* ctx, bool keep);
 struct band_frame {
     page_output* output;
     int32_t copies;
-    bool erase, another_pass;
+    bool erase;
     int32_t page;
     display_list* list;  // The list is counted.
     int32_t band_height; // "@page" sets the height.

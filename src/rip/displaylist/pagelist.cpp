@@ -103,25 +103,16 @@ enum class handling { forward, drop, record, record_in_colour };
 handling handling_of(control request) {
     const int32_t code = to_int(request), family = code & ~0xFF;
     switch (request) {
-    case control::set_option_blob:
-    case control::set_plate_mask:
-    case control::spot_image:
-        return handling::record;
     case control::colour_capability:
     case control::icc_register:
     case control::icc_make_default:
     case control::colorant_painted:
     case control::replay_elements:
-    case control::colorant_has_plate:
     case control::softmask_handled:
     case control::colour_managed:
-    case control::colour_managed_rgb:
-    case control::colour_managed_cmyk:
     case control::image_colour_rewritable:
-    case control::image_converter_stop:
     case control::pattern_shrink_box:
     case control::pattern_cie_colour:
-    case control::translator_state:
     case control::front_converter_on:
     case control::front_converter_off:
     case control::raster_page:
@@ -137,19 +128,12 @@ handling handling_of(control request) {
         return handling::drop;
     if (family == 0x10900)
         return (code & 0xC0) == 0x80 ? handling::forward : handling::record;
-    return (code >= 0x11000 && code <= 0x12014) || code > 0x12018 ? handling::record_in_colour : handling::record;
-}
-
-bool is_colour_index(control request) {
-    return request >= control::translator_colour_first && request <= control::translator_colour_last;
+    return code >= 0x11000 ? handling::record_in_colour : handling::record;
 }
 
 rip_status list_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
     display_list* list = list_of(node);
     switch (request) {
-    case control::page_list_get:
-        *static_cast<display_list**>(data) = list;
-        return rip_status::ok;
     case control::page_list_install: {
         auto* given = static_cast<display_list*>(data);
         if (given)
@@ -158,23 +142,15 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
         ps_unref(ctx, list);
         return rip_status::ok;
     }
-    case control::page_list_pass_end:
-        if (list)
-            list->store->playing = false;
-        return rip_status::ok;
     case control::forget_page:
         if (records(node))
             list->store->clear(false);
         return dev_control_next(ctx, request, data, argument, node->next);
-    case control::another_pass:
-        if (ctx->lists->band)
-            ctx->lists->band->another_pass = argument & 1;
-        break;
     default:
         break;
     }
     if (list && list->store->playing)
-        return is_colour_index(request) ? rip_status::ok : dev_control_next(ctx, request, data, argument, node->next);
+        return dev_control_next(ctx, request, data, argument, node->next);
 
     if (request == control::colorant_query)
         return list ? list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)) : rip_status::ok;
@@ -187,25 +163,14 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     s.open_spaces.follow(ctx, request, data, argument);
     if (s.open_spaces.composites_page())
         list->flags |= dl_has_transparency;
-    switch (request) {
-    case control::colour_conversion_here:
-        return dl_record_params(ctx, list);
-    case control::pattern_colour:
-        if (auto* pattern = static_cast<pattern_record*>(data)) {
-            s.keep(pattern);
-            if (pattern->dictionary)
-                s.keep(pattern->dictionary);
-        }
-        break;
-    default:
-        break;
+    if (auto* pattern = static_cast<pattern_record*>(request == control::pattern_colour ? data : nullptr)) {
+        s.keep(pattern);
+        if (pattern->dictionary)
+            s.keep(pattern->dictionary);
     }
     if (how == handling::record_in_colour)
         s.colour_due = true;
-    const rip_status status = dl_record_control(ctx, list, request, data, argument);
-    if (is_colour_index(request))
-        s.colour_due = true;
-    return status;
+    return dl_record_control(ctx, list, request, data, argument);
 }
 
 } // namespace

@@ -3,12 +3,14 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/guard.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/shading.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -397,9 +399,10 @@ rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value
 }
 
 struct makepattern_frame {
-    enum class step : uint8_t { start, set_space, tell, restore, make, finished };
+    enum class step : uint8_t { start, set_space, tell, restore, make, finished, delivered };
     ps_value dictionary, matrix; // counted
     ps_value instance;           // counted
+    stack_state before;
     step at;
     bool restore_due;
 
@@ -448,7 +451,10 @@ struct makepattern_frame {
             at = step::finished;
             return make(ctx, dict, matrix, instance, true);
         case step::finished:
+            at = step::delivered;
             return ps_push(ctx, std::exchange(instance, rip_status::ok));
+        case step::delivered:
+            break;
         }
         return rip_status::ok;
     }
@@ -459,6 +465,8 @@ struct makepattern_frame {
             return vm_object_survives_restore(ctx, dictionary) && vm_object_survives_restore(ctx, matrix);
         if (reason == cleanup_reason::popped && restore_due)
             static_cast<void>(gs_pop(ctx));
+        if (reason == cleanup_reason::popped && at != step::delivered)
+            ps_restore_stacks(ctx, before, std::array{dictionary, matrix});
         ps_unref(ctx, dictionary);
         ps_unref(ctx, matrix);
         ps_unref(ctx, instance);
@@ -480,6 +488,7 @@ rip_status op_makepattern(rip_context* ctx, ps_object*) {
     auto* frame = ps_push_frame<makepattern_frame>(ctx, 0, "makepattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
+    frame->before = ps_note_stacks(ctx, 2);
     frame->matrix = *ctx->op--;
     frame->dictionary = *ctx->op--;
     return rip_status::again;

@@ -58,13 +58,6 @@ dl_player::~dl_player() {
     ps_unref(ctx, list);
 }
 
-void dl_player::rewind() {
-    block = offset = 0;
-    groups_in_mask = 0;
-    changed = 0;
-    std::fill(std::begin(wanted), std::end(wanted), dl_position{});
-}
-
 rip_status dl_player::finish() {
     // Where no device has the pattern, telling of none would begin the one that paints nothing.
     const dev_node* taker = node;
@@ -235,8 +228,7 @@ void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32
 
 rip_status dl_player::apply_line(const dl_line* record) {
     gstate* gs = ctx->gs;
-    constexpr uint32_t page_flags =
-        paint_black_overprint | paint_merge | paint_merge_rule | paint_page_parameter; // stay as they are
+    constexpr uint32_t page_flags = paint_black_overprint | paint_merge | paint_merge_rule; // stay as they are
     const bool overprint_changed =
         (gs->paint_flags ^ record->state.paint_flags) & (paint_overprint | paint_overprint_mode);
     const uint32_t kept_flags = gs->paint_flags & page_flags;

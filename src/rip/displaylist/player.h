@@ -21,7 +21,6 @@ public:
     // Answers `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
     // all is drawn, or that an error ended the replay.
     rip_status run();
-    void rewind();
     rip_status finish(); // Tells the devices that a pattern colour has ended.
 
     rip_context* ctx;

@@ -4,6 +4,7 @@
 #include "rip/fonts/operators.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/guard.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
@@ -50,9 +51,7 @@ rip_status op_findfont(rip_context* ctx, ps_object*) {
         ps_replace(ctx, *ctx->op, ps_ref(font));
         return rip_status::ok;
     }
-    if (rip_status status = ps_push(ctx, "Font"_n); failed(status))
-        return status;
-    return ps_exec(ctx, "findresource"_xn);
+    return ps_exec_guarded(ctx, "/Font findresource");
 }
 
 // A scale, or a matrix.
@@ -121,12 +120,7 @@ rip_status op_selectfont(rip_context* ctx, ps_object*) {
     if (const ps_value found = find_font(ctx, key); found != ps_no_value)
         return select_font(ctx, found);
     // The program finds one in its own way.
-    ps_string* program = ps_string_from(ctx, "exch findfont exch selectfoundfont", 0);
-    if (!program)
-        return rip_status::VMerror;
-    program->attributes |= attr_exec;
-    const ps_holder held(ctx, program);
-    return ps_exec(ctx, program);
+    return ps_exec_guarded(ctx, "exch findfont exch selectfoundfont");
 }
 
 // font scale-or-matrix selectfoundfont -: the second half of selectfont

@@ -31,11 +31,8 @@ enum class control : int32_t {
     band_first_again = 11,  // {} back to the first band
     operator_override = 12, // {name} an overridden or unknown operator ran; handled = done > distiller, translator
     initial_clip = 13,      // {^rip_path*} the device's initial clip > @null, recorders, glyph cache
-    another_pass = 14,      // {int32} another pass over this band > @page
-    band_clip = 16,         // {region} clip of this pass > @page, @transparency
     cells_begin = 17,       // {} marks to be repeated follow; handled = they will be > @page
     cells_end = 18,         // {tr_repeated_cells} repeat them within the clip > @page
-    band_move_x = 32,       // {int32 dx}
     memory_short = 33,      // {int64 size} give memory back, if you can > all
 
     // The state stack and the document, as devices that build documents follow them
@@ -51,8 +48,6 @@ enum class control : int32_t {
     type3_capture = 48,         // {pdf_drawn_glyph} its marks follow > DOM
     type3_capture_glyph = 49,   // {floats of d0 or d1}, argument their number > DOM
     type3_capture_end = 50,     // {} > DOM
-    invisible_text_begin = 52,  // {} > DOM
-    invisible_text_end = 53,    // {} > DOM
     lab_profile = 54,           // {^int32} > DOM
     type3_procedure_begin = 56, // {} > DOM
     type3_procedure_end = 57,   // {} > DOM
@@ -74,44 +69,33 @@ enum class control : int32_t {
     list_identity = 0x1000F,         // {int32} > recorders, DOM
 
     // The page's list
-    page_list_get = 0x10101,          // {^list} > @disclist
-    page_list_install = 0x10102,      // {list}
-    page_list_break = 0x10103,        // {} displaylistbreak
-    page_list_pass_end = 0x10104,     // {band_frame}
-    colour_conversion_here = 0x10105, // {} this colour is converted at the list's boundary
+    page_list_install = 0x10102, // {list}
+    page_list_break = 0x10103,   // {} displaylistbreak
 
     // Patterns
     pattern_colour = 0x10301,     // {pattern_record} > @pattern, @transparency, colour management
-    pattern_announced = 0x10302,  // {int32 kind or reason}
-    pattern_forward_to = 0x10303, // {dev_node}
     pattern_shrink_box = 0x10304, // {box} shrink to what can be marked > @transparency
     pattern_cie_colour = 0x10305, // {colour_record} a CIE colour to convert > colour management
     shading_space_set = 0x10306,  // {} > translator
 
     // Glyphs being built
-    glyph_begin = 0x10401,          // {glyph_bracket} see fonts/textrun.h > distiller, translator
-    glyph_end = 0x10402,            // {glyph_bracket} handled = the marks were kept
-    glyph_marks_complete = 0x10403, // {}
+    glyph_begin = 0x10401, // {glyph_bracket} see fonts/textrun.h > distiller, translator
+    glyph_end = 0x10402,   // {glyph_bracket} handled = the marks were kept
 
     // @page alone
-    page_clip_from_gstate = 0x10501, // {}
-    page_clip = 0x10502,             // {^region*}
-    output_state = 0x10503,          // {^page_output_state*}
-    set_planes = 0x10504,            // {plane_format[]}, argument: bytes
-    option_blob_at_once = 0x10505,   // {blob}, also while the page is recorded
-    plate_mask_at_once = 0x10506,    // {int32}, also while the page is recorded
-    set_option_blob = 0x10507,       // {blob} is recorded with the marks
-    set_plate_mask = 0x10508,        // {int32} is recorded with the marks
+    page_clip = 0x10502,           // {^region*}
+    output_state = 0x10503,        // {^page_output_state*}
+    set_planes = 0x10504,          // {plane_format[]}, argument: bytes
+    option_blob_at_once = 0x10505, // {blob}, also while the page is recorded
+    plate_mask_at_once = 0x10506,  // {int32}, also while the page is recorded
 
     // Colour
-    colour_capability = 0x10601,  // {^int32} > DOM
-    icc_register = 0x10602,       // {icc_registration: bytes, length, components, ^index} > colour management ...
-    icc_make_default = 0x10603,   // {icc_registration}
-    black_point_mode = 0x10604,   // {name} > colour management, @transparency, DOM, distiller
-    colorant_painted = 0x10605,   // {colorant_query: request 256, index, name} handled = yes > @newfdn, translator
-    replay_elements = 0x10606,    // {^uint8} band frames run no transfer and write elements
-    colorant_has_plate = 0x10607, // {name} handled = yes > colour management, @newfdn
-    text_follows = 0x10608,       // {int32 show mode} > image merging
+    colour_capability = 0x10601, // {^int32} > DOM
+    icc_register = 0x10602,      // {icc_registration: bytes, length, components, ^index} > colour management ...
+    icc_make_default = 0x10603,  // {icc_registration}
+    black_point_mode = 0x10604,  // {name} > colour management, @transparency, DOM, distiller
+    colorant_painted = 0x10605,  // {colorant_query: request 256, index, name} handled = yes > @newfdn, translator
+    replay_elements = 0x10606,   // {^uint8} band frames run no transfer and write elements
 
     // OPI
     opi_form = 0x10701,  // {form} > translator
@@ -120,7 +104,6 @@ enum class control : int32_t {
 
     // Images
     image_colour_rewritable = 0x10801, // {colour_record} > colour management
-    image_converter_stop = 0x10802,    // {^dev_node*} converters go in front of this node > translator
     image_one_bit_black = 0x10803,     // {int32 bits} > image merging, DOM, distiller
     image_rendered_begin = 0x10804,    // {} > distiller, translator
     image_rendered_end = 0x10805,      // {}
@@ -143,27 +126,12 @@ enum class control : int32_t {
     blend_profile_grey = 0x10A03, // {profile_query: .., ^family, ^index}
     blend_profile_rgb = 0x10A04,
     blend_profile_cmyk = 0x10A05,
-    output_profile_grey = 0x10A06,
-    output_profile_rgb = 0x10A07,
     output_profile_cmyk = 0x10A08,
-    input_profile_grey = 0x10A09,
-    input_profile_rgb = 0x10A0A,
-    input_profile_cmyk = 0x10A0B,
     xyz_profile = 0x10A0C,
     final_profile = 0x10A10,
-    profile_details = 0x10A11,
-    spot_image = 0x10A12, // {}, argument: on or off > @page
     // {ps_value} setcolorspace has set a space that is no device's; its procedures may be run now > distiller
     colour_space_set = 0x10A13,
-
-    // The translator's own
-    translator_state = 0x12006,        // {^state}
-    translator_colour_first = 0x12015, // to 0x12018: {colour index}
-    translator_colour_last = 0x12018,
-
-    // The distiller's own
-    distiller_state = 0x13804,   // {state}
-    distiller_content = 0x13805, // {^content context}
+    light_inks = 0x10A14, // {^tr_light_inks} which plates take small amounts of an ink > @newfdn
 
     // Transparency (> @transparency, DOM, distiller)
     transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
@@ -177,12 +145,8 @@ enum class control : int32_t {
     text_end = 0x1400C,            // {}
     pattern_stroke = 0x1400D,      // {}
     pattern_fill = 0x1400E,        // {}
-    flush_begin = 0x14012,         // > @page, translator
-    flush_end = 0x14013,
     colour_managed = 0x14016,      // {^int32} > colour management
     colorant_query = 0x14017,      // {colorant_query} done = renderable
-    colour_managed_rgb = 0x14018,  // {^int32}
-    colour_managed_cmyk = 0x14019, // {^int32}
     front_converter_on = 0x14020,  // > colour management
     front_converter_off = 0x14021,
     raster_page = 0x14022,                // {^int32} > @page
@@ -199,7 +163,6 @@ enum class control : int32_t {
     adapter_mask_dictionary = 0x2000A,  // {SDK object} ... and of its mask
     adapter_image_done = 0x2000B,       // {} what was said about the next image holds no longer
     adapter_matrix = 0x2000C,           // {^rip_matrix} what patterns are placed relative to; handled = answered
-    adapter_synchronise = 0x2000D,      // {} write the clips and the state that the next mark would
     adapter_marked_content = 0x2000F,   // {adapter_marks} handled = it was a point, and no end follows
     adapter_rotation = 0x20010,         // {int32 degrees}
     adapter_orientation = 0x20011,      // {int32 quarter turns, or -1}

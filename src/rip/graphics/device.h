@@ -280,7 +280,7 @@ void dev_halftone_scale(rip_context* ctx);
 
 rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node);
 rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
-rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_reason reason, dev_node* node);
+rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_node* node);
 // Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip, whose
 // reference it takes over.
 rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,

@@ -115,7 +115,7 @@ rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& params, dev_node
 
 // ----- patterns
 
-rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_reason reason, dev_node* node) {
+rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_node* node) {
     gstate* gs = ctx->gs;
     if (remove) {
         dev_node* device = gs->device_chain;
@@ -154,8 +154,6 @@ rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remo
             return status;
         start = node;
     }
-    if (rip_status status = dev_control_next(ctx, control::pattern_announced, nullptr, reason, start); failed(status))
-        return status;
     return dev_control_next(ctx, control::pattern_colour, pattern, 0, start);
 }
 
@@ -186,7 +184,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
         if (taker && !(head->dev.state & (dev_disabled | dev_skips_objects)))
             static_cast<void>(taker->dev.pattern(ctx, reason_setup, nullptr, taker));
         else
-            static_cast<void>(dev_push_pattern(ctx, nullptr, true, reason_setup, gs->device_chain));
+            static_cast<void>(dev_push_pattern(ctx, nullptr, true, gs->device_chain));
         release_pattern_of(ctx, colour);
     }
     if (colour.flags & cspace_devicen && !colour.dn_borrowed && colour.dn_names) {

@@ -112,7 +112,7 @@ rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* p
     dev_node* device = passed_over ? nullptr : find(node, &dev_class::pattern, 0);
     if (device)
         return device->dev.pattern(ctx, reason, pattern, device);
-    return dev_push_pattern(ctx, pattern, false, reason_setup, node);
+    return dev_push_pattern(ctx, pattern, false, node);
 }
 
 rip_status dev_pagedevice_chain(rip_context* ctx, dev_reason reason) { return dev_fwd_slot0(ctx, reason, chain(ctx)); }

@@ -31,9 +31,8 @@ enum paint_flag_bits : uint32_t {
     paint_line_cap = 0x30,     // 0 butt, 1 round, 2 square
     paint_line_join = 0xC0,    // 0 miter, 1 round, 2 bevel
     paint_overprint_mode = 0x100,
-    paint_merge = 0x200,           // overprint simulation: writers merge instead of storing
-    paint_merge_rule = 0xC00,      // a merge_rule of raster/merge.h
-    paint_page_parameter = 0x1000, // "@page" sets it for the images of spot colours
+    paint_merge = 0x200,      // overprint simulation: writers merge instead of storing
+    paint_merge_rule = 0xC00, // a merge_rule of raster/merge.h
 };
 
 enum class line_cap : uint8_t { butt, round, square };

@@ -85,8 +85,6 @@ public:
             flags |= 0x800;
         else if (first->format & (bw_separation | bw_composite))
             flags |= 0x400;
-        if (page.spot_image)
-            flags |= paint_page_parameter;
         state->paint_flags = (state->paint_flags & ~all) | flags;
     }
     ~mark_flags() { state->paint_flags &= ~all; }
@@ -94,7 +92,7 @@ public:
     mark_flags& operator=(const mark_flags&) = delete;
 
 private:
-    static constexpr uint32_t all = paint_black_overprint | paint_merge | paint_merge_rule | paint_page_parameter;
+    static constexpr uint32_t all = paint_black_overprint | paint_merge | paint_merge_rule;
     gstate* state;
 };
 
@@ -737,8 +735,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         page.hard_edges = 0;
         if (page.composited && page.composited->active)
             RETURN_IF_FAILED(page.composited->finish(ctx));
-        if (!std::exchange(page.keeps_caches, false))
-            release_caches(ctx, page);
+        release_caches(ctx, page);
         return rip_status::ok;
     case control::page_output:
         if (!device.output_page)
@@ -769,8 +766,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         const auto* by = static_cast<const int32_t*>(data);
         return page_move_band(ctx, page, by[0], by[1]);
     }
-    case control::band_move_x:
-        return page_move_band(ctx, page, *static_cast<const int32_t*>(data), 0);
     case control::band_first_again: {
         const region* at = page.band_region;
         if (!page.band || !at || at->empty())
@@ -778,20 +773,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return page_move_band(ctx, page, page.band->area.x0 - at->x0,
                               at->y0 - (page.band->area.y1 - page.band->band_height));
     }
-    case control::another_pass:
-        page.keeps_caches = argument & 1;
-        return rip_status::ok;
-    case control::band_clip: {
-        region* clip = region_share(ctx, static_cast<region*>(data));
-        if (!clip)
-            return rip_status::VMerror;
-        ps_ref(clip);
-        replace(ctx, page.page_clip, clip);
-        replace(ctx, page.band_region, clip);
-        return rip_status::ok;
-    }
-    case control::page_clip_from_gstate:
-        return use_clip(ctx, page);
     case control::page_clip:
         *static_cast<region**>(data) = page.page_clip;
         return rip_status::ok;
@@ -801,16 +782,12 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::set_planes:
         return set_planes(page, data, argument);
     case control::option_blob_at_once:
-    case control::set_option_blob: // a byte for each plane: the bits that plate_mask selects it by
+        // a byte for each plane: the bits that plate_mask selects it by
         page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
         page.setup_needed = true;
         return rip_status::ok;
     case control::plate_mask_at_once:
-    case control::set_plate_mask:
         page.plate_mask = static_cast<uint8_t>(argument);
-        return rip_status::ok;
-    case control::spot_image:
-        page.spot_image = argument != 0;
         return rip_status::ok;
     case control::colorant_query:
         return page.composited && page.composited->active
@@ -833,10 +810,6 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
                                                           : rip_status::ok;
     case control::softmask_handled:
         return rip_status::handled;
-    case control::flush_begin:
-    case control::flush_end:
-        release_caches(ctx, page);
-        return rip_status::ok;
     case control::raster_page:
         if (data)
             *static_cast<int32_t*>(data) = 1;

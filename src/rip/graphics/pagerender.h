@@ -47,8 +47,6 @@ struct page_state : page_output {
 
     // This has the plate mask of each entry of `planes`. When it is empty, all planes take every mark.
     std::vector<uint8_t> format_masks;
-    bool keeps_caches = false; // While this is set, marks_end means nothing, because the band is painted once more.
-    bool spot_image = false;
     int32_t hard_edges = 0; // So many brackets of control::aliased_begin are open.
 };
 

@@ -7,6 +7,7 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/rasterjob.h"
 #include "rip/images/image.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <array>
@@ -37,6 +38,7 @@ public:
     // Cyan and magenta below these amounts of ink go to the light plates.
     uint32_t light_images_below = 16384, light_colours_below = 16385;
     bool bypass = false;
+    bool in_foreign_group = false; // A group is composited in a space of its own, and comes to the plates afterwards.
 
     // The colour of marks
     bool colour_ready = false;
@@ -141,11 +143,11 @@ inks process_inks(int family, const std::array<uint32_t, 4>& v, uint32_t light_b
         for (size_t i = 0; i < 3; ++i)
             ink[i] -= ink[3];
     }
-    // A little ink prints finer as four times as much of a light one.
+    // A little ink prints finer as more of a light one.
     std::array<uint32_t, 2> light{};
     for (size_t i = 0; i < 2; ++i)
         if (ink[i] < light_below) {
-            light[i] = std::min(4 * ink[i], 65535U);
+            light[i] = std::min(tr_light_inks::strength * ink[i], 65535U);
             ink[i] = 0;
         }
     const auto narrow = [](uint32_t value) { return static_cast<uint16_t>(value); };
@@ -256,19 +258,25 @@ void plate_converter::convert_row(const colour_record& c, const uint8_t* samples
 
 plate_converter& converter_of(const dev_node* node) { return *static_cast<plate_converter*>(node->data); }
 
-bool passes(const plate_converter& converter) { return converter.bypass || converter.names.size() < process_plates; }
+bool passes(const plate_converter& converter) {
+    return converter.bypass || converter.in_foreign_group || converter.names.size() < process_plates;
+}
 
 // While the guard lives the current colour is the converted one.
 colour_guard use_converted_colour(rip_context* ctx, const plate_converter& converter) {
     return {ctx->gs, converter.colour_ready && !ctx->gs->erasing() ? &converter.colour : nullptr};
 }
 
-rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
-    plate_converter& converter = converter_of(node);
+void follow_colour(const rip_context* ctx, plate_converter& converter) {
     converter.colour_ready = false;
     const colour_record& c = ctx->gs->colour;
     if (!ctx->gs->erasing() && c.flags & cspace_code && !c.is_pattern() && !passes(converter))
         converter.convert_colour(ctx, c);
+}
+
+rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
+    plate_converter& converter = converter_of(node);
+    follow_colour(ctx, converter);
     const colour_guard guard = use_converted_colour(ctx, converter);
     return dev_fwd_slot0(ctx, reason, node->next);
 }
@@ -361,8 +369,18 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         if (is_plate(static_cast<const colorant_query*>(data)->name))
             return rip_status::handled;
         break;
-    case control::colorant_has_plate:
-        return is_plate(*static_cast<const ps_value*>(data)) ? rip_status::handled : rip_status::ok;
+    case control::front_converter_on:
+    case control::front_converter_off:
+        converter.in_foreign_group = code == control::front_converter_on;
+        follow_colour(ctx, converter);
+        break;
+    case control::light_inks:
+        if (!converter.bypass && converter.names.size() >= process_plates) {
+            const std::vector<ps_value>& plates = converter.names;
+            *static_cast<tr_light_inks*>(data) = {{{plates[1], plates[4]}, {plates[2], plates[5]}},
+                                                  converter.light_colours_below};
+        }
+        return rip_status::ok;
     default:
         break;
     }

@@ -297,10 +297,16 @@ rip_status image_reader::read_dictionary(const ps_dict* dict) {
     }
     if (type == 4)
         return read_key(get(pdf ? "Mask"_n : "MaskColor"_n));
-    if (stencil) { // which bits paint
+    if (stencil) { // The first two numbers tell which bits paint.
         float ends[2] = {0, 1};
-        if (!absent(decode) && !ps_get_float_array(decode, ends, -2))
-            return rip_status::typecheck;
+        if (!absent(decode)) {
+            if (!ps_is_array(decode))
+                return rip_status::typecheck;
+            const auto* given = decode.as<ps_array>();
+            for (uint32_t i = 0; i < std::min(given->length, 2U); ++i)
+                if (!ps_get_float(given->items[i], &ends[i]))
+                    return rip_status::typecheck;
+        }
         job->mask_paints_zeros = ends[0] <= 0 && ends[1] >= 1;
         if (!job->mask_paints_zeros && !(ends[0] >= 1 && ends[1] <= 0))
             return rip_status::typecheck;
@@ -409,7 +415,8 @@ rip_status image_reader::make_key() {
     const bool indexed = job->colour.flags & cspace_indexed;
     const auto scaled = [&](int32_t v) {
         const int32_t bits = job->image.bits, full = bits < 8 ? 255 : 65535;
-        return static_cast<uint32_t>(indexed || bits == 8 || bits == 16 ? v : v * full / (end - 1));
+        const int32_t most = end - 1;
+        return static_cast<uint32_t>(indexed || bits == 8 || bits == 16 ? v : (v * full + most / 2) / most);
     };
     for (size_t c = 0; c < ncomps; ++c)
         job->scaled_key.push_back(scaled(low[c]));

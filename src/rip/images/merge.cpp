@@ -318,8 +318,6 @@ rip_status merge_control(rip_context* ctx, control code, void* data, int64_t arg
     case control::operator_override:
     case control::replay_grestore_begin:
     case control::glyph_begin:
-    case control::glyph_marks_complete:
-    case control::text_follows:
     case control::transparency_params:
     case control::group_begin:
     case control::group_end:

@@ -226,9 +226,7 @@ ps_value sequence_reader::object(size_t at) {
         if (!part)
             return rip_status::VMerror;
         if (executable)
-            part->attributes |= attr_exec | attr_procedure;
-        if (executable && ctx->packing)
-            part->attributes &= ~attr_write;
+            scan_make_procedure(ctx, part);
         return part;
     }
     case 10:
@@ -270,9 +268,7 @@ static ps_value read_sequence(rip_context* ctx, const uint8_t* bytes, size_t len
     }
     ps_unref(ctx, reader.strings);
     if (!failed(status)) {
-        result->attributes |= attr_exec | attr_procedure;
-        if (ctx->packing)
-            result->attributes &= ~attr_write;
+        scan_make_procedure(ctx, result);
         return result;
     }
     if (result && result == reader.array) {

@@ -43,8 +43,8 @@ void user_params_unref(rip_context* ctx, user_params& params) {
 // InhibitBlends and MinBlendSteps are about the blend procedures of certain applications, which the engine runs as they
 // are.
 //
-// Nothing is known that these could change: AggressiveFontRecovery, DisableThinlineLimit, FixPatternMatrix,
-// HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
+// Nothing is known that these could change: AggressiveFontRecovery, DefaultBlendSpace, DisableThinlineLimit,
+// FixPatternMatrix, HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
 
 enum class int_rule : uint8_t {
     any,
@@ -627,10 +627,8 @@ static rip_status op_serialnumber(rip_context* ctx, ps_object*) {
 
 static rip_status op_ramsize(rip_context* ctx, ps_object*) {
     int64_t size = ctx->config->ram_size ? ctx->config->ram_size(ctx) : 0;
-    if (size <= 0)
-        return rip_status::undefined;
-    ps_value number = ps_make_int(ctx, size);
-    return number.is_error() ? number.status() : ps_push(ctx, number);
+    // ps_make_int would cut it to 32 bits for old programs.
+    return size > 0 ? ps_push(ctx, ps_value::of_int(size)) : rip_status::undefined;
 }
 
 static rip_status op_refcnt(rip_context* ctx, ps_object*) {

@@ -1,6 +1,7 @@
 // The resource operators. Each runs the procedure of that purpose from its category's implementation dictionary.
 #include "rip/kernel/exec.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/guard.h"
 
 #include <algorithm>
 #include <iterator>
@@ -38,8 +39,7 @@ struct resource_frame {
     const resource_kind* kind;
     ps_value operands[4]; // counted
     ps_value implementation;
-    ptrdiff_t base; // operands beneath the operator's own
-    uint32_t dictionaries, vm_mode;
+    stack_state before;
     resource_stage stage;
 
     ps_value run(cont_frame& frame) {
@@ -120,13 +120,7 @@ struct resource_frame {
     rip_status fail(rip_context* ctx, rip_status code) {
         if (!ctx->error_object)
             ctx->error_object = kind->command;
-        while (ps_operand_count(ctx) > base)
-            ps_pop(ctx);
-        while (ctx->dstack.count > dictionaries && !failed(ps_dstack_pop(ctx))) {
-        }
-        if (!failed(ps_ostack_reserve(ctx, kind->operands)))
-            for (int i = 0; i < kind->operands; ++i)
-                *++ctx->op = ps_ref(operands[i]);
+        ps_restore_stacks(ctx, before, {operands, static_cast<size_t>(kind->operands)});
         return code;
     }
 
@@ -139,8 +133,8 @@ struct resource_frame {
         for (ps_value v : operands)
             ps_unref(ctx, v);
         ps_unref(ctx, implementation);
-        if (reason == cleanup_reason::popped && ctx->vm_mode != vm_mode)
-            (void)ps_setglobal(ctx, vm_mode != 0);
+        if (reason == cleanup_reason::popped && ctx->vm_mode != before.vm_mode)
+            (void)ps_setglobal(ctx, before.vm_mode != 0);
         return true;
     }
 };
@@ -172,9 +166,7 @@ rip_status op_resource(rip_context* ctx, ps_object* self) {
     frame->kind = &kind;
     for (int i = 0; i < kind.operands; ++i)
         frame->operands[i] = ps_ref(first[i]);
-    frame->base = ps_operand_count(ctx) - kind.operands;
-    frame->dictionaries = ctx->dstack.count;
-    frame->vm_mode = ctx->vm_mode;
+    frame->before = ps_note_stacks(ctx, kind.operands);
     return rip_status::again;
 }
 

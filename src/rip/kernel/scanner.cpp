@@ -14,7 +14,8 @@
 namespace rip {
 
 static constexpr size_t longest_name = 1024;
-static constexpr size_t longest_token = size_t{1} << 30; // a string that never ends must not take all memory
+static constexpr size_t longest_number = size_t{64} * 1024; // a procedure may repeat the same digits for ever
+static constexpr size_t longest_token = size_t{1} << 30;    // a string that never ends must not take all memory
 
 // ----- characters
 
@@ -117,6 +118,23 @@ static ps_value radix_number(rip_context* ctx, std::string_view text, bool negat
 static constexpr double powers_of_ten[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                            1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
 
+// Tells whether a decimal number that no double can hold is too small, and not too large.
+static bool is_tiny(std::string_view number) {
+    const size_t e = std::min(number.find_first_of("eE"), number.size());
+    const std::string_view digits = number.substr(0, e);
+    const size_t point = std::min(digits.find('.'), digits.size());
+    const size_t first = digits.find_first_of("123456789");
+    if (first == std::string_view::npos)
+        return true;
+    double exponent = 0;
+    for (char c : number.substr(e))
+        if (is_digit(c))
+            exponent = exponent * 10 + (c - '0');
+    if (number.substr(e).starts_with("e-") || number.substr(e).starts_with("E-"))
+        exponent = -exponent;
+    return exponent + static_cast<double>(point) - static_cast<double>(first) < 0;
+}
+
 ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
     const char* p = text.data();
     const char* end = p + text.size();
@@ -180,11 +198,8 @@ ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
     }
     double value = 0;
     auto [last, error] = std::from_chars(start, end, value);
-    if (error == std::errc::result_out_of_range) { // too large, or so small that it is nothing
-        const char* e = std::find_if(start, end, [](char c) { return (c | 32) == 'e'; });
-        bool tiny = (e != end && e[1] == '-') || (e == end && *start != '.' && whole == 0) || *start == '.';
-        value = tiny ? 0 : HUGE_VAL;
-    }
+    if (error == std::errc::result_out_of_range)
+        value = is_tiny({start, end}) ? 0 : HUGE_VAL;
     auto real = static_cast<float>(negative ? -value : value);
     return std::isfinite(real) ? ps_value::of_real(real) : number_limit(ctx, text);
 }
@@ -276,6 +291,12 @@ static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_
     return string ? scan_deliver(ctx, state, string) : ps_value(rip_status::VMerror);
 }
 
+void scan_make_procedure(const rip_context* ctx, ps_array* array) {
+    array->attributes |= attr_exec | attr_procedure;
+    if (ctx->packing)
+        array->attributes = (array->attributes & ~attr_write) | attr_packed;
+}
+
 // The operands above the nearest mark, as an array in place of them and the mark.
 static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure) {
     ps_value* mark = ctx->op;
@@ -291,11 +312,8 @@ static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure)
     std::copy_n(mark + 1, length, array->items);
     ctx->op = mark - 1;
     --state.depth;
-    if (procedure) {
-        array->attributes |= attr_exec | attr_procedure;
-        if (ctx->packing)
-            array->attributes = (array->attributes & ~attr_write) | attr_packed;
-    }
+    if (procedure)
+        scan_make_procedure(ctx, array);
     return scan_deliver(ctx, state, array);
 }
 
@@ -415,10 +433,10 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
     if (p == end && !state.ended) { // it may go on in the next piece of data
         state.text += text;
         f->take(p - start);
-        return state.text.size() > longest_token ||
-                       (!state.pdf && state.text.size() > longest_name && !is_digit(state.text[0]))
-                   ? rip_status::limitcheck
-                   : scan_more;
+        size_t longest = longest_token;
+        if (!state.pdf)
+            longest = is_digit(state.text[0]) ? longest_number : longest_name;
+        return state.text.size() > longest ? rip_status::limitcheck : scan_more;
     }
     f->take(p - start);
     if (!state.text.empty()) {
@@ -729,7 +747,8 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
             const uint8_t* start = f->ptr;
             const uint8_t* end = start + std::max<int64_t>(f->avail, 0);
             const uint8_t* p = start;
-            while (p != end && classes[*p] != char_class::line_end)
+            // A form feed ends the comments of PostScript only.
+            while (p != end && (classes[*p] != char_class::line_end || (state.pdf && *p == '\f')))
                 ++p;
             if (!skip)
                 state.text.append(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));

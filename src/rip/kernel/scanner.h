@@ -107,5 +107,7 @@ ps_value scan_deliver(rip_context* ctx, scan_state& state, ps_value token);
 // Returns syntaxerror, and leaves the text on the operand stack.
 rip_status scan_syntax_error(rip_context* ctx, std::string_view text);
 ps_value scan_binary_token(rip_context* ctx, scan_state& state);
+// Makes a new array executable. While the program packs its procedures, it becomes packed as well.
+void scan_make_procedure(const rip_context* ctx, ps_array* array);
 
 } // namespace rip

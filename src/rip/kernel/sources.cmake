@@ -18,6 +18,7 @@ rip_folder(kernel
     file.cpp
     fileops.cpp
     filesystem.cpp
+    guard.cpp
     mathops.cpp
     memory.cpp
     names.cpp

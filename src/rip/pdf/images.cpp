@@ -28,7 +28,18 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
 }
 
 struct image_frame {
-    enum step : uint8_t { begin, announce_space, choose_intent, run_intent, mask_colour, paint, painted, end, done };
+    enum step : uint8_t {
+        begin,
+        announce_space,
+        choose_intent,
+        run_intent,
+        keep_intent,
+        mask_colour,
+        paint,
+        painted,
+        end,
+        done
+    };
     pdf_exec_state* state;
     // The frame owns references to what is painted in this round, and to the program that selects an intent.
     ps_dict* image;
@@ -81,8 +92,13 @@ struct image_frame {
             next = run_intent;
             return start_intent(ctx);
         case run_intent:
-            next = stencil ? mask_colour : paint;
+            next = keep_intent;
             return program ? program : ps_value(rip_status::ok);
+        case keep_intent: // Devices that write documents look for it in the graphics state.
+            next = stencil ? mask_colour : paint;
+            if (gsaved)
+                ctx->gs->rendering_intent = pdf_dict_resolve_in_place(ctx, state->document, image, "Intent"_n);
+            return rip_status::ok;
         case mask_colour:
             next = paint;
             return is_clear ? rip_status::ok : pdf_mark_colour(ctx, *state, 0);

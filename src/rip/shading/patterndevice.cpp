@@ -407,20 +407,14 @@ rip_status pattern_changed(rip_context* ctx, dev_reason, pattern_record* pattern
     const rip_status status = dev_control_next(ctx, control::pattern_colour, pattern, 0, below(node));
     if (failed(status) || pattern)
         return accepted(status);
-    return dev_push_pattern(ctx, nullptr, true, reason_setup, node);
+    return dev_push_pattern(ctx, nullptr, true, node);
 }
 
 rip_status pattern_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
-    case control::pattern_colour:
-        set_pattern(ctx, state_of(node), static_cast<pattern_record*>(data));
-        return rip_status::ok;
-    case control::pattern_announced:
-    case control::pattern_forward_to:
-        return rip_status::ok;
-    default:
+    if (code != control::pattern_colour)
         return dev_control_next(ctx, code, data, argument, below(node));
-    }
+    set_pattern(ctx, state_of(node), static_cast<pattern_record*>(data));
+    return rip_status::ok;
 }
 
 } // namespace

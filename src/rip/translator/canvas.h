@@ -51,7 +51,6 @@ public:
     xlat_image_notices image_notices;
     std::unique_ptr<xlat_image> image; // This is the image whose rows are arriving, if there is one.
     std::vector<xlat_opi_level> opi_levels;
-    bool invisible_text = false;
 
 private:
     std::optional<device_box> limit;

@@ -103,10 +103,6 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
     case control::adapter_image_done:
         canvas().image_notices = {};
         return rip_status::ok;
-    case control::invisible_text_begin:
-    case control::invisible_text_end:
-        canvas().invisible_text = code == control::invisible_text_begin;
-        return rip_status::ok;
     case control::glyph_begin:
         return xlat_begin_glyph(canvas(), *static_cast<const glyph_bracket*>(data));
     case control::glyph_end:

@@ -111,7 +111,7 @@ bool is_written_by_cid(const xlat_job& job, const xlat_glyph_source& source) {
 // A printer's own font has the standard characters, and perhaps no others.
 bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     const xlat_options& options = job.options;
-    if (source.embedded || options.all_fonts || source.font_name.empty())
+    if (source.embedded || options.all_fonts || source.font_name.empty() || source.record->paint_type == 2)
         return false;
     if (source.record->by_cid()) {
         const std::string ordering = collection_of(job.ctx, source).ordering;
@@ -207,6 +207,8 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         font_int_entry(font_dict_entry(source.font, "FontInfo"_n), ps_name_intern(job.ctx, "FSType"), 0);
     if (std::vector<cff_record>& dicts = font.description.dicts; !by_cid && dicts.size() > 1)
         dicts = {dicts[std::min<size_t>(dict, dicts.size() - 1)]};
+    if (source.record->paint_type == 2)
+        font.stroke_width = source.record->stroke_width / (program.units_per_em() * source.record->unit);
     const bool converted = program.kind() == program_kind::truetype && font.kind == xlat_font_kind::type1 && !by_cid;
     font.name = downloaded_font_name(fonts, source.font_name.empty() ? font.description.name : source.font_name,
                                      converted ? "+T42" : "");
@@ -374,7 +376,8 @@ std::string xlat_plain_font_name(std::string_view given) {
 
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source) {
     glyph_program* program = source.record->program;
-    if (!program || source.record->paint_type == 2)
+    // Interpreters disagree about CIDFonts whose glyphs are stroked.
+    if (!program || (source.record->paint_type == 2 && source.record->by_cid()))
         return nullptr;
     // A blank glyph of a font that is downloaded piece by piece may get its outline later.
     if (exported_glyph now; program->grows && program->kind() == program_kind::truetype &&

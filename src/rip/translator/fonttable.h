@@ -75,10 +75,11 @@ struct xlat_font {
     const xlat_cmap* cmap = nullptr;
     std::map<std::string, const xlat_glyph*> by_code;
 
-    cff_build description; // It holds no glyphs, and each of its dictionaries has a matrix.
-    tt_build outlines;     // A Type 42 font keeps its tables and glyph data here.
-    float unit = 1;        // This is the scale of a Type 3 font's FontMatrix.
-    xlat_uses uses;        // This is what a Type 3 font's procedures need.
+    cff_build description;             // It holds no glyphs, and each of its dictionaries has a matrix.
+    tt_build outlines;                 // A Type 42 font keeps its tables and glyph data here.
+    float unit = 1;                    // This is the scale of a Type 3 font's FontMatrix.
+    std::optional<float> stroke_width; // A font whose glyphs are stroked (PaintType 2) has this width, in ems.
+    xlat_uses uses;                    // This is what a Type 3 font's procedures need.
 
     std::deque<xlat_glyph> glyphs; // They stand in the order of their first use.
     std::set<uint16_t> codes;

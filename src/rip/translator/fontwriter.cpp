@@ -171,6 +171,12 @@ void xlat_font_writer::write_box(bool whole_numbers) const {
     out << "}R ;\n";
 }
 
+void xlat_font_writer::write_paint_type(float units_per_em) const {
+    out << "/PaintType " << (font.stroke_width ? 2 : 0) << " ;\n";
+    if (font.stroke_width)
+        out << "/StrokeWidth " << xlat_real{*font.stroke_width * units_per_em} << " ;\n";
+}
+
 // A font that may grow has room for every CID.
 int32_t xlat_font_writer::cid_count() const {
     return may_grow() ? font.collection->most_cids() : *font.codes.rbegin() + 1;

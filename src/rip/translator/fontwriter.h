@@ -30,6 +30,8 @@ struct xlat_font_writer {
     void write_font_info() const;
     void add_unicode() const;
     void write_box(bool whole_numbers) const;
+    // An em has this many units of the font's glyph space.
+    void write_paint_type(float units_per_em) const;
     void write_vertical_metrics() const;
     void write_type3() const;
     void write_cid_type1() const;

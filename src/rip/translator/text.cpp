@@ -275,12 +275,17 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
     run.glyphs.push_back(glyph);
 }
 
-// Text that is only there to be found lies within an empty clip.
+// Text that is only there to be found lies within an empty clip, so that its colour doesn't matter. A pattern could be
+// one that text can't be shown in.
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
     for (xlat_writer& writer : canvas.writers) {
-        const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
+        std::optional<xlat_colour> colour;
+        if (!invisible)
+            colour = xlat_colour_on(paint, writer.plate);
+        else
+            colour = canvas.takes_colour ? xlat_colour::gray(0) : xlat_colour{};
         if (!colour)
             continue;
         RETURN_IF_FAILED(writer.follow_state(&*colour));
@@ -314,7 +319,9 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
     glyph_program& program = *offered.source.record->program;
     const glyph_box box = program.metrics(canvas.ctx, offered.source.number).box;
     const float em = program.units_per_em();
-    device_box marked{box.x0 / em, box.x1 / em, box.y0 / em, box.y1 / em};
+    const font_record& record = *offered.source.record;
+    const float pen = record.paint_type == 2 ? record.stroke_width / record.unit : 0;
+    device_box marked{(box.x0 - pen) / em, (box.x1 + pen) / em, (box.y0 - pen) / em, (box.y1 + pen) / em};
     return !box.empty() && mtx_transform_rect(offered.em_to_device, marked.x0, marked.y0, marked.x1, marked.y1) &&
            canvas.mark(marked);
 }
@@ -322,8 +329,9 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
 rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, const xlat_job_cmap& cmap,
                                bool invisible) {
     xlat_paint paint;
-    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints || (invisible && !canvas.job.options.invisible_text))
+    if (!invisible)
+        RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    if (invisible ? !canvas.job.options.invisible_text : !paint.paints)
         return rip_status::handled;
     const auto is_shown_as_text = [](const offered_glyph& glyph) {
         return glyph.source.record->program && mtx_is_usable(glyph.em_to_device);
@@ -439,7 +447,7 @@ rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
         source.vertical_advance = vertical_advance_of(glyph);
         glyphs.push_back({source, glyph.em_to_device(), static_cast<uint32_t>(glyph.code), glyph.nbytes});
     }
-    return show_program_glyphs(canvas, glyphs, cmap, canvas.invisible_text);
+    return show_program_glyphs(canvas, glyphs, cmap, false);
 }
 
 } // namespace
@@ -497,7 +505,8 @@ bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& o
             text_glyph_of_marker(canvas.ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, shown);
         if (!within_glyph)
             continue;
-        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device());
+        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device()) &&
+                           shown.record()->paint_type != 2;
         const xlat_glyph* glyph = suits ? xlat_capture_glyph(canvas.job, xlat_source_of(canvas.ctx, shown)) : nullptr;
         if (!glyph)
             return false;

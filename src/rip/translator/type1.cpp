@@ -4,6 +4,8 @@
 #include "rip/fonts/entries.h"
 #include "rip/translator/fontwriter.h"
 
+#include <cmath>
+
 namespace rip {
 namespace {
 
@@ -129,8 +131,10 @@ void xlat_font_writer::write_type1() const {
         section << "\n/" << font.name << " findfont begin Private begin CharStrings begin\n";
     } else {
         begin_font("%!PS-AdobeFont-1.0");
-        out << "14 dict begin\n/FontName /" << font.name << " ;\n/FontType 1 ;\n/PaintType 0 ;\n";
-        put_font_matrix(font.description.dicts[0].font_matrix, 1, out);
+        out << "14 dict begin\n/FontName /" << font.name << " ;\n/FontType 1 ;\n";
+        const rip_matrix& m = font.description.dicts[0].font_matrix;
+        write_paint_type(1 / std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
+        put_font_matrix(m, 1, out);
         write_box(true);
         write_font_info();
         write_encoding();

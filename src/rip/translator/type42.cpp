@@ -80,8 +80,8 @@ void xlat_font_writer::write_type42() const {
         out << '/' << font.name << " findfont begin\n";
     } else {
         begin_font("%!PS-TrueTypeFont-1-1-1");
-        out << "14 dict begin\n/FontName /" << font.name
-            << " ;\n/FontType 42 ;\n/PaintType 0 ;\n/FontMatrix[1 0 0 1 0 0]R ;\n";
+        out << "14 dict begin\n/FontName /" << font.name << " ;\n/FontType 42 ;\n/FontMatrix[1 0 0 1 0 0]R ;\n";
+        write_paint_type(1);
         write_box(false);
         put_sfnts(font.outlines, out);
     }

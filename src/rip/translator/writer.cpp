@@ -48,6 +48,8 @@ xlat_writer::xlat_writer(xlat_canvas& owner, const xlat_plate* ink) : canvas(own
     mirror.flatness = gs.flatness;
     if (is_page) {
         mirror.overprint = false;
+        // The device may have another default, which suits it unless the source's lines are to keep their full width.
+        mirror.stroke_adjust = true;
         mirror.cap = mirror.join = 0;
         mirror.width = 1;
         mirror.miter_limit = 10;
@@ -270,6 +272,8 @@ void xlat_writer::set_colour(const xlat_colour& colour) {
 void xlat_writer::put_line_state(float scale) {
     const gstate& gs = *canvas.ctx->gs;
     const auto changes = [](auto& known, auto value) { return std::exchange(known, value) != value; };
+    if (canvas.job.options.level > 1 && changes(mirror.stroke_adjust, gs.stroke_adjust()))
+        out << (gs.stroke_adjust() ? "l2{true setstrokeadjust}if " : "l2{false setstrokeadjust}if ");
     if (changes(mirror.cap, static_cast<int>(gs.cap())))
         out << *mirror.cap << " J ";
     if (changes(mirror.join, static_cast<int>(gs.join())))

@@ -21,6 +21,7 @@ struct xlat_mirror {
     std::string intent = "RelativeColorimetric";
     xlat_screening screening;
 
+    std::optional<bool> stroke_adjust;
     std::optional<int> cap, join;
     std::optional<float> width, miter_limit;
     float flatness = 0;

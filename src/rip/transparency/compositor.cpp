@@ -232,6 +232,7 @@ rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query)
 struct compositor::channels {
     blend_layout layout;
     int32_t family, profile;
+    tr_light_inks light_inks; // of the output's own channels
     struct channel {
         ps_value name;
         int8_t index; // among the process colorants, or negative
@@ -346,6 +347,7 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
         std::ranges::find_if(own->all, [&own](const auto& c) { return own->is_spot(c) || c.index < 0; }) -
         own->all.begin());
     own->profile = -1;
+    static_cast<void>(dev_control(ctx, control::light_inks, &own->light_inks, sizeof own->light_inks));
     colours_come_in = own.get();
     spaces.push_back(std::move(own));
 }
@@ -559,14 +561,40 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
 
 // The memory of `convert`, which its callers keep from run to run.
 struct compositor::conversion {
-    std::vector<uint16_t> in, out, converted;
+    std::vector<uint16_t> in, out, converted, lightened;
     std::vector<const uint16_t*> planes;
 };
+
+// Gives small amounts of the inks that have just been converted to the light inks.
+void compositor::lighten(const channels& to, size_t count, conversion& room) {
+    const auto channel_of = [&to](ps_value name) {
+        return static_cast<size_t>(std::ranges::find(to.all, name, &channels::channel::name) - to.all.begin());
+    };
+    room.lightened.resize(count * std::size(to.light_inks.pairs));
+    uint16_t* lightened = room.lightened.data();
+    for (const auto& [full_name, light_name] : to.light_inks.pairs) {
+        const size_t full = channel_of(full_name), light = channel_of(light_name);
+        if (full == to.all.size() || light == to.all.size() || to.is_spot(to.all[full]))
+            continue;
+        uint16_t* const levels = room.converted.data() + to.all[full].component * count;
+        std::copy_n(room.planes[light], count, lightened);
+        for (size_t i = 0; i < count; ++i) {
+            const uint32_t ink = uint32_t{blend_one} - levels[i];
+            if (ink >= to.light_inks.below)
+                continue;
+            levels[i] = blend_one;
+            const uint32_t light_ink = std::min(ink * tr_light_inks::strength, uint32_t{blend_one});
+            lightened[i] = std::min(lightened[i], static_cast<uint16_t>(blend_one - light_ink));
+        }
+        room.planes[light] = lightened;
+        lightened += count;
+    }
+}
 
 // The colours of a group in the space of the one around it.
 rip_status compositor::convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
                                int32_t n, conversion& room) {
-    auto& [in, out, converted, planes] = room;
+    auto& [in, out, converted, lightened, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
     in.assign(count * a, level_full_light);
     out.resize(count * b);
@@ -602,6 +630,8 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
         planes[c] = converted.data() + to.all[c].component * count;
     std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());
+    if (to.light_inks.below)
+        lighten(to, count, room);
     source.colour = planes.data();
     return rip_status::ok;
 }

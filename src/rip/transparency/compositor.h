@@ -77,6 +77,17 @@ private:
     bool page_group_seen = false;
 };
 
+// This record comes with control::light_inks. Less than `below` of the ink `full` prints finer as `strength` times as
+// much of the ink `light`.
+struct tr_light_inks {
+    static constexpr uint32_t strength = 4;
+    struct pair {
+        ps_value full, light;
+    };
+    pair pairs[2];
+    uint32_t below = 0; // It stays 0 when the output has no such inks.
+};
+
 class compositor {
 public:
     compositor(rip_context* context, page_output& output);
@@ -134,6 +145,7 @@ private:
     void keep_mask(layer& group, int32_t id);
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
+    static void lighten(const channels& to, size_t count, conversion& room);
     static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
                               int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);

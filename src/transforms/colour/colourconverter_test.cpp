@@ -255,8 +255,12 @@ TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
         const auto group = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
                                                          IDOMColorSpaceDeviceGray::create(factory), isolated, false);
         group->appendChild(rectangle({0, 0, 1, 1}, solid(1, 0, 0)));
+        const auto copy = group->cloneTree(factory);
+        converter->setUseGroupColorSpaces(true);
         const std::vector<float> color = convertFill(group);
         EXPECT_NEAR(color[0] - color[1], isolated ? 0 : 1, 0.01);
+        converter->setUseGroupColorSpaces(false);
+        EXPECT_EQ(convertFill(copy), (std::vector<float>{1, 0, 0}));
     }
 }
 

@@ -279,6 +279,35 @@ TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
     }
 }
 
+TEST_F(RendererTransform, crowdedPagesAreCutIntoTilesForTheirFragments) {
+    renderer->setVectorFragments(true);
+    renderer->setMaxFragmentsPerSquareInch(0);
+    renderer->setFragmentResolution(600);
+    std::string content = backdrop + "/Half gs 0 0 1 rg ";
+    for (int i = 0; i < 80; ++i)
+        content += std::to_string(i % 9 * 8) + " " + std::to_string(i / 9 * 8) + " 10 10 re f ";
+    const shared_ptr<IPage> page = open(content);
+    const CPicture before = render(page->getContent());
+    renderer->transformPage(page);
+    EXPECT_FALSE(renderer->checkForTransparency(page->getContent()));
+    EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+}
+
+TEST_F(RendererTransform, pagesThatBlendInAnotherSpaceAreFlattened) {
+    for (const bool mismatch : {false, true}) {
+        const shared_ptr<IRendererTransform> own = IRendererTransform::create(root);
+        own->setFlattenOnBlendSpaceMismatch(true);
+        own->setTargetToDefaultCMYK();
+        if (!mismatch)
+            own->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+        const shared_ptr<IPage> page = openPDF({"/Half gs 1 0 0 rg 6 6 30 30 re f"}, "/ExtGState<</Half<</ca 0.5>>>>",
+                                               {}, "/Group<</S/Transparency/CS/DeviceRGB>>")
+                                           ->getPage(0);
+        own->transformPage(page);
+        EXPECT_EQ(describe(page->getContent()), mismatch ? "R" : "P");
+    }
+}
+
 TEST_F(RendererTransform, aFragmentOverAnImageKeepsItsSamples) {
     renderer->setVectorFragments(true);
     renderer->setImageBrushCacheSize(1);

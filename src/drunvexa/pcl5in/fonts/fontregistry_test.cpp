@@ -91,6 +91,7 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
         {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1195"},
         {"\033(s1p4101T\033*c4d6F\033(3@\033(4X\033(s20V", "PrintRoman-Regular 2000"},
         {"\033(s16.67h8.5v0T\033*c4d6F\033(3@\033(4X", "drawn 850"},
+        {"\033*c4d6F\033(4X\033(s20H", "NimbusMonoPS-Regular 600"}, // in quarter points
         {soft + "\033(s1p4500T", "drawn 1200"},
         {soft + "\033(s1p13v4500T", "PrintRoman-Regular 1300"},
         {soft + "\033(1X", "drawn 1200"},

@@ -20,6 +20,8 @@ namespace DrunVexa {
 
 namespace {
 
+const CIndependentCopyDescriptor everything("**;");
+
 // Those of the catalogue's dictionary, then those of the name tree, by their keys. Of two with one key the later stays.
 void sortNamedDestinations(std::vector<shared_ptr<INamedDestination>>& destinations) {
     std::map<std::pair<bool, CEDLString>, shared_ptr<INamedDestination>> byKey;
@@ -204,7 +206,6 @@ void CDocumentObjectUnpacker::unpackFields(const shared_ptr<IPDFDictionary>& cop
 void CDocumentObjectUnpacker::unpackNamedDestination(const CEDLString& key, const shared_ptr<IPDFObject>& value,
                                                      bool isName, bool isUTF8, CDocumentLevelMetadata& metadata,
                                                      CTargetReader& targets) {
-    static const CIndependentCopyDescriptor everything("**;");
     attempt([&] {
         const shared_ptr<IPDFObject> destination = m_source->resolve(value);
         if (!destination)
@@ -237,8 +238,9 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
     }
     attempt([&] {
         if (const shared_ptr<IPDFObject> files = names->get("EmbeddedFiles")) {
+            // What the form shares with the files is copied, because these are listed and checked by themselves.
             const shared_ptr<IPDFObjectStore> store = createStore();
-            unpackAsRoot(files, store);
+            unpackAsRoot(files, store, &everything);
             metadata.embeddedFiles = IEmbeddedFiles::create(m_root.get(), store);
         }
     });

@@ -154,6 +154,8 @@ enum class dist_paint : uint8_t { fill, stroke, both };
 rip_status dist_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
 // Does the same for text, but leaves the text object open unless a clip has changed.
 rip_status dist_text_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
+// Brings the clips alone in line. The text object stays open unless one has changed.
+void dist_clip_sync(dist_content& content);
 // True if nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
 bool dist_clipped_away(const dist_content& content, const device_box& box);
 // True if nothing of a mark within this box of device space would be seen.

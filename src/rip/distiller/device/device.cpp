@@ -72,9 +72,6 @@ std::optional<rip_status> page_control(dist_state& state, control code, void* da
         return rip_status::ok;
     case control::pdf_permissions: // A document that forbids anything is not copied.
         return data && *static_cast<const int32_t*>(data) == -1 ? rip_status::ok : rip_status::invalidaccess;
-    case control::distiller_state:
-        *static_cast<dist_state**>(data) = &state;
-        return rip_status::ok;
     case control::adapter_rotation:
         state.part<dist_page_hints>().rotation = *static_cast<const int32_t*>(data);
         return rip_status::ok;
@@ -92,17 +89,12 @@ std::optional<rip_status> content_control(dist_content& content, control code, v
     switch (code) {
     case control::operator_override:
         return dist_request_dispatch(content, *static_cast<const ps_value*>(data));
-    case control::distiller_content:
-        *static_cast<dist_content**>(data) = &content;
-        return rip_status::ok;
     case control::transparency_params:
         return data ? dist_transparency_params(content, *static_cast<const tr_params*>(data)) : rip_status::typecheck;
     case control::black_point_mode:
         if (const ps_value name = *static_cast<const ps_value*>(data); dist_compat_level(content.state) == 20)
             content.black_point = name == "ON"_n || name == "OFF"_n ? name : ps_value(rip_status::ok);
         return rip_status::ok;
-    case control::adapter_synchronise:
-        return dist_mark_begin(content);
     case control::adapter_matrix: // The stream has no matrix in force but its first one.
         *static_cast<rip_matrix*>(data) = content.to_device;
         return rip_status::handled;

@@ -202,9 +202,13 @@ ps_value dist_rendering_intent(const gstate& gs) {
     return other ? intent : ps_value(rip_status::ok);
 }
 
-rip_status dist_text_mark_begin(dist_content& content, dist_paint paint) {
+void dist_clip_sync(dist_content& content) {
     clip_writer writer(content);
     content.clips.follow(content.ctx->gs->clip, writer);
+}
+
+rip_status dist_text_mark_begin(dist_content& content, dist_paint paint) {
+    dist_clip_sync(content);
     RETURN_IF_FAILED(dist_extgstate_sync(content, paint));
     return content.state.error;
 }

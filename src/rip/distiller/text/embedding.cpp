@@ -16,6 +16,23 @@ bool is_listed(const std::vector<std::string>& list, std::string_view name) {
     return std::ranges::find(list, name) != list.end();
 }
 
+// Tells whether the font's encoding has characters that a reader's own font may lack.
+bool has_symbolic_encoding(dist_state& state, const ps_dict* font) {
+    const ps_value given = ps_dict_get(font, "Encoding"_n);
+    if (!ps_is_array(given))
+        return true;
+    const ps_array& names = *given.as<ps_array>();
+    auto& last = state.part<dist_font_table>().last_encoding;
+    if (!std::ranges::equal(last.names, names)) {
+        last.names.assign(names.begin(), names.end());
+        last.is_symbolic = std::ranges::any_of(last.names, [&state](ps_value name) {
+            return name.is_name() && name.literal() != ".notdef"_n &&
+                   !dist_is_latin_name(state, ps_name_chars(state.ctx, name));
+        });
+    }
+    return last.is_symbolic;
+}
+
 } // namespace
 
 bool dist_is_base14_name(std::string_view name) {
@@ -77,6 +94,8 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
                                 !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)) ||
                                 font_glyph_is_renamed(ctx, *shown.record(), shown.selector, shown.glyph))) {
         return true;
+    } else if (!ctx->dom && !dist_host_font_of(state, shown) && has_symbolic_encoding(state, shown.font)) {
+        return true; // The text stays in one font.
     }
 
     // The page model has decided for the fonts that it holds.

@@ -120,7 +120,9 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     face.description = *program->describe(ctx);
     face.units_per_em = program->units_per_em();
     face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
+    // An instance of a multiple-master font has its own outlines under a name that others may have, too.
     face.subset = face.embedded && (state.params.subset_fonts || face.by_cid ||
+                                    dist_ps_get(ctx, shown.font, "WeightVector") != ps_no_value ||
                                     dist_ps_get(ctx, dict_entry(ctx, shown.font, "FontInfo"), "IsSubset").is_true());
     if (face.embedded && face.kind == dist_face_kind::truetype) {
         if (!program->tables() || !tt_copy_tables(*program->tables(), face.outlines))
@@ -129,6 +131,10 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
             face.outlines.glyphs[0] = {};
     }
     std::string_view name = dist_font_name(ctx, shown.font);
+    // The job's own name is lost only where a reader has to look for the missing font.
+    if (const ps_value own = ps_dict_get(shown.font, "FontName"_n);
+        face.embedded && !ctx->dom && own.is_name() && ps_dict_get(shown.font, "NewSubstFontName"_n) != ps_no_value)
+        name = ps_name_chars(ctx, own);
     face.host = dist_host_font_of(state, shown);
     if (face.host && !face.host->name.empty() && !(state.params.off_drun_optimizations & font_keeps_driver_name))
         name = face.host->name;

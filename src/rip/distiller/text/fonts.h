@@ -181,6 +181,10 @@ struct dist_font_table {
     std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown_on_page;
     int32_t pages_before = 0; // `shown_on_page` belongs to the page after these.
     std::unordered_set<std::string, text_hash, std::equal_to<>> latin_names;
+    struct {
+        std::vector<ps_value> names;
+        bool is_symbolic = false;
+    } last_encoding; // Most glyphs have the same encoding as the one before them.
     std::set<std::string> base_names; // These names have been written with a subset tag.
     int32_t anonymous = 0;
 };

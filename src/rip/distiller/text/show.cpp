@@ -320,6 +320,24 @@ rip_status show_glyph_path(dist_content& content, const rip_path* path, dist_tex
     return finish(content);
 }
 
+// Text that clips is written at once, so that a search finds it even if nothing is painted inside it.
+rip_status take_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
+    const rip_path* clip = ctx->gs->clip;
+    // The device hears of the clip in force before it has its data.
+    if (!node->data || reason != reason_setup || !clip || !clip->clip_shape ||
+        clip->clip_shape_rule == fill_rule::evenodd)
+        return rip_status::ok;
+    dist_content& content = dist_content_of(node);
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, clip->clip_shape);
+    coded_run coded;
+    const rip_status status = code_glyphs(content, glyphs, false, coded);
+    if (failed(status))
+        return status;
+    if (status == rip_status::handled && !coded.glyphs.empty() && !dist_text_was_shown(content, coded.placed()))
+        dist_clip_sync(content);
+    return content.state.error;
+}
+
 } // namespace
 
 bool dist_outlines_character(const dist_content& content, const rip_path* path, int32_t code) {
@@ -374,7 +392,11 @@ rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path) {
 }
 
 const dist_area dist_text_area = {
-    .fill_slots = [](dev_class& device) { device.text = take_text; },
+    .fill_slots =
+        [](dev_class& device) {
+            device.text = take_text;
+            device.clip = take_clip;
+        },
     .requests = dist_font_requests,
     .control = text_control,
     .job_end = dist_fonts_emit,

@@ -419,10 +419,14 @@ rip_status dct_encoder::read_huffman_tables(rip_context* ctx, ps_value params) {
     for (uint32_t i = 0; i < tables->length; ++i) { // DC, AC, DC ...
         if (!read_numbers(tables->items[i], numbers))
             return refuse(ctx, "HuffTables"_n, given, rip_status::typecheck);
+        constexpr size_t longest_table = 274; // What lies beyond the 256 codes is ignored.
+        if (numbers.size() > longest_table)
+            return refuse(ctx, "HuffTables"_n, given, rip_status::rangecheck);
+        numbers.resize(std::min<size_t>(numbers.size(), 16 + 256));
         double codes = 0;
         for (size_t k = 0; k < std::min<size_t>(numbers.size(), 16); ++k)
             codes += std::clamp(numbers[k], 0.0, 255.0);
-        if (numbers.size() < 16 || numbers.size() > 16 + 256 || codes > static_cast<double>(numbers.size() - 16))
+        if (numbers.size() < 16 || codes > static_cast<double>(numbers.size() - 16))
             return refuse(ctx, "HuffTables"_n, given, rip_status::rangecheck);
         slots[i] = i < 2 ? 0 : slots[i - 2] + 1;
         for (uint32_t j = i % 2; j < i; j += 2)

@@ -1,0 +1,119 @@
+// Runs programs as if they were operators written in C++.
+#include "rip/kernel/guard.h"
+
+#include "rip/kernel/dict.h"
+#include "rip/kernel/exec.h"
+
+namespace rip {
+
+stack_state ps_note_stacks(const rip_context* ctx, int own_operands) {
+    return {ps_operand_count(ctx) - own_operands, ctx->dstack.count, ctx->vm_mode};
+}
+
+void ps_restore_stacks(rip_context* ctx, const stack_state& before, std::span<const ps_value> own_operands) {
+    while (ps_operand_count(ctx) > before.below)
+        ps_pop(ctx);
+    while (ctx->dstack.count > before.dictionaries && !failed(ps_dstack_pop(ctx))) {
+    }
+    if (ctx->vm_mode != before.vm_mode)
+        static_cast<void>(ps_setglobal(ctx, before.vm_mode != 0));
+    if (!failed(ps_ostack_reserve(ctx, static_cast<int>(own_operands.size()))))
+        for (ps_value v : own_operands)
+            *++ctx->op = ps_ref(v);
+}
+
+namespace {
+
+// start    -> running    `stopped` runs the program
+// running  -> finished   it has ended, or the error is raised again
+enum class guard_stage : int { start, running, finished };
+
+struct guard_frame {
+    ps_value program;   // counted
+    ps_array* operands; // counted: the whole operand stack, since a program may take any number of them
+    stack_state before;
+    guard_stage stage;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (stage == guard_stage::start) {
+            stage = guard_stage::running;
+            const rip_status status = ps_push_ref(ctx, program);
+            return failed(status) ? ps_value(status) : ps_dict_get(ctx->systemdict, "stopped"_n);
+        }
+        if (stage == guard_stage::finished)
+            return rip_status::ok;
+        stage = guard_stage::finished;
+        const bool has_stopped = ps_has_operands(ctx, 1) && *ctx->op == ps_true;
+        if (ps_has_operands(ctx, 1))
+            ps_pop(ctx);
+        if (!has_stopped)
+            return rip_status::ok;
+        ps_restore_stacks(ctx, before, {operands->items, operands->length});
+        if (ps_dict_get(ctx->error_state, "newerror"_n) != ps_true) // a plain `stop`
+            return ps_dict_get(ctx->systemdict, "stop"_n);
+        // The handler has run for this error, so that only its second half is due.
+        rip_status status = ps_push_ref(ctx, ps_dict_get(ctx->error_state, "command"_n));
+        if (!failed(status))
+            status = ps_push_ref(ctx, ps_dict_get(ctx->error_state, "errorname"_n));
+        return failed(status) ? ps_value(status) : ps_dict_get(ctx->systemdict, ".error"_n);
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(frame.ctx, program) && vm_object_survives_restore(frame.ctx, operands);
+        ps_unref(frame.ctx, program);
+        ps_unref(frame.ctx, operands);
+        return true;
+    }
+};
+
+// count name program .guarded -: runs the program of that name, which takes at least `count` operands
+rip_status op_guarded(rip_context* ctx, ps_object*) {
+    int32_t count;
+    if (!ps_has_operands(ctx, 3))
+        return rip_status::stackunderflow;
+    if (!ps_get_int(ctx->op[-2], &count) || !ps_is_procedure(*ctx->op))
+        return rip_status::typecheck;
+    const ps_value name = ctx->op[-1];
+    const ps_holder program(ctx, *ctx->op--);
+    ps_pop(ctx, 2);
+    if (!ps_has_operands(ctx, count)) {
+        ctx->error_object = name;
+        return rip_status::stackunderflow;
+    }
+    return ps_exec_guarded(ctx, program.get());
+}
+
+} // namespace
+
+rip_status ps_exec_guarded(rip_context* ctx, ps_value program) {
+    const int count = ps_operand_count(ctx);
+    ps_array* operands = ps_array_new(ctx, static_cast<size_t>(count), 0);
+    if (!operands)
+        return rip_status::VMerror;
+    for (int i = 0; i < count; ++i)
+        operands->items[i] = ps_ref(ctx->ostack[i]);
+    auto* frame = ps_push_frame<guard_frame>(ctx, 0, "exec"_n);
+    if (!frame) {
+        ps_unref(ctx, operands);
+        return rip_status::execstackoverflow;
+    }
+    frame->program = ps_ref(program);
+    frame->operands = operands;
+    frame->before = ps_note_stacks(ctx, count);
+    return rip_status::again;
+}
+
+rip_status ps_exec_guarded(rip_context* ctx, const char* program) {
+    ps_string* text = ps_string_from(ctx, program, 0);
+    if (!text)
+        return rip_status::VMerror;
+    text->attributes |= attr_exec;
+    const ps_holder held(ctx, text);
+    return ps_exec_guarded(ctx, ps_value(text));
+}
+
+const operator_row guard_operators[] = {{".guarded", op_guarded}, {}};
+
+} // namespace rip
