@@ -583,6 +583,16 @@ TEST(Translator, spotsCanBecomeProcessColours) {
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0.5 0 0 k\n", program);
 }
 
+TEST(Translator, spotsGetTheirOwnInksOnceTheyAreKnown) {
+    const auto square = [](const std::string& inks, const char* place) {
+        return "[/Separation (Moss) /DeviceCMYK {" + inks + "}] setcolorspace " + place + " 0 40 40 rectfill ";
+    };
+    const std::string program =
+        translate("level3", square("0.5 mul dup dup 0", "0") + square("0 exch 0 exch 0", "50") + "showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%CMYKCustomColor: 0 0 1 0 (Moss)", program);
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "0.5 0.5 0.5", program);
+}
+
 TEST(Translator, highFidelityColoursKeepTheirInks) {
     const std::string job = R"([ /Separation (HCI) /DeviceCMYK [ /HIFI [ 0 1 0.5 0 [ (Orange) 0.8 ] (Warm) ]
             { pop pop 0 exch dup 0.5 mul 0 } aload pop ] cvx ] setcolorspace
