@@ -205,6 +205,9 @@ TEST_F(Files, sessionMakesItsTemporaryStore) {
     session->setFactory(factory);
     EXPECT_NE(errorTextOf([&] { session->getTempStore(); }).find("Failed to initialize"), CEDLString::npos);
     session->setTempDirectory(platform::temp_folder());
+    CEDLString second;
+    EXPECT_TRUE(session->setSecondDirectory("/other") && session->getSecondDirectory(second));
+    EXPECT_EQ(second, "/other");
 
     auto store = session->getTempStore();
     EXPECT_EQ(session->getTempStore(), store);
