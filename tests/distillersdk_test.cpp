@@ -78,9 +78,19 @@ protected:
     }
 
     const std::string folder = std::filesystem::temp_directory_path() / ("distillersdk" + std::to_string(getpid()));
-    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
     shared_ptr<IDistiller> distiller = IDistiller::create(root);
 };
+
+// Temporary files share the session's store, so that a job can't fill the disk.
+TEST_F(DistillerSDK, endlessDataEndsWithTheSpaceForTemporaryFiles) {
+    distiller.reset();
+    root.reset(); // There is only one at a time.
+    root = IDrunVexa::create({}, {}, {.memoryBytes = 1 << 20, .diskBytes = 16 << 20});
+    distiller = IDistiller::create(root);
+    EXPECT_PRED_FORMAT2(IsSubstring, "ioerror",
+                        convert("/data 65000 string def { data } << >> /ReusableStreamDecode filter").messages);
+}
 
 TEST_F(DistillerSDK, optionsReachTheFile) {
     const struct {
@@ -252,13 +262,22 @@ TEST_F(DistillerSDK, aCommentHandlerSeesCommentsBeforeTheDistillerDoes) {
     struct CHandler : IDistillerCommentHandler {
         std::string seen;
         std::vector<CEDLString> getCommentKeys() override { return {"%BoundingBox", "%For", "%"}; }
-        void handleComment(const CEDLString& comment) override { seen += comment + ";"; }
+        void handleComment(const CEDLString& comment) override {
+            seen += comment + ";";
+            if (comment == "For: nobody")
+                throw std::runtime_error("no reader");
+        }
     } handler;
     distiller->setCommentHandler(&handler);
     distiller->setTrimToBBox(true);
     const PDFFile file = convert("%%For: me\n%%Other: x\n%%BoundingBox: 0 0 2 1\nshowpage");
     EXPECT_EQ(file.messages + handler.seen, "For: me;BoundingBox: 0 0 2 1;");
     EXPECT_EQ(file.picture(), "..");
+
+    // Its failure ends the job after the finished pages.
+    const PDFFile cut = convert("showpage\n%%For: nobody\nshowpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "no reader", cut.messages);
+    EXPECT_EQ(cut.run("qpdf --show-npages $F"), "1\n");
 }
 
 TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {

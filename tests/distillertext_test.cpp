@@ -369,6 +369,20 @@ TEST(DistillerText, proceduresThatShowOtherFontsAreTextOfThose) {
     }
 }
 
+// Their marks may differ from one showing to the next, so no font keeps them.
+TEST(DistillerText, glyphsThatAreDrawnInPlaceAreFoundOnce) {
+    const PDFFile file = distil("<< /PageSize [70 70] >> setpagedevice"
+                                R"(
+        /letter { /P exch def /Font3 << /FontType 3 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 700 700]
+                  /Encoding StandardEncoding /BuildChar /P load >> definefont pop } def
+        { exch pop 600 0 setcharwidth 97 eq { 1 0 0 } { 0 0 1 } ifelse setrgbcolor 0 0 500 700 rectfill } letter
+        /Font3 20 selectfont 20 50 moveto (ab) show
+        { exch pop 600 0 setcharwidth /Helvetica 1000 selectfont 0 0 moveto ( ) dup 0 4 -1 roll put show } letter
+        /Font3 20 selectfont 20 20 moveto (cd) show showpage)");
+    EXPECT_EQ(file.messages + file.complaints() + wordsOf(file), "ab cd ");
+    EXPECT_GT(countOf(file.picture(), "R"), 100);
+}
+
 TEST(DistillerText, optionsKeepWhatIsUsuallyLeftOut) {
     const struct {
         int option;

@@ -1,6 +1,9 @@
 // The procedures of the start-up library and the resources behind them, under the start-up that the program uses.
 #include "pscases.h"
 
+#include <filesystem>
+#include <fstream>
+
 namespace {
 
 // A page of 8 x 8 pixels, and a procedure that ends it and prints the samples of its last pixel.
@@ -68,6 +71,20 @@ TEST(Library, proceduresTakeLocalOperandsInGlobalMode) {
           "def true setglobal list currentglobal =",
           "DefaultType1Halftone Helvetica true"}},
         smallPage);
+}
+
+TEST(Library, sizesOfResourceFilesMayBeMisstated) {
+    const auto size = [](const std::string& head) {
+        return "currentsystemparams /GenericResourceDir get /ProcSet /Category findresource pop "
+               "<< /GenericResourceDir (%ram%res/) >> setsystemparams (%ram%res/ProcSet/Odd) (w) file dup (%!\n" +
+               head +
+               ") writestring closefile /Odd /ProcSet resourcestatus pop = = "
+               "<< /GenericResourceDir 3 -1 roll >> setsystemparams";
+    };
+    check({{size("%%VMusage: 10 20\n/a"), "20 2"},
+           {size("%%VMusage: 10\n/a"), "-1 2"},
+           {size("%%VMusage:"), "-1 2"},
+           {size("%%VMusage: (a) (b)"), "-1 2"}});
 }
 
 // A mesh needs its data more than once, but a procedure gives them once.
@@ -394,6 +411,30 @@ TEST(Library, proceduresThatFailLeaveTheStacksAlone) {
             { aload pop /procedure exch def /name exch def cases { try } forall } forall
         } forall)",
             ""}});
+}
+
+// A copy of stored data is read by itself, from where the first one stood. Large data lies in a file.
+TEST(Library, copiesOfStoredDataKeepTheirPlace) {
+    for (const char* size : {"60", "4999980"})
+        check(
+            {{"/n " + std::string(size) +
+                  " def /data { n 0 le { () } { 60 string 0 1 59 { 1 index exch dup put } for /n n 60 sub def } ifelse "
+                  "} << >> /ReusableStreamDecode filter def data 59 setfileposition "
+                  "<< /CommentDict << /data data >> >> setuserparams "
+                  "true setglobal currentuserparams /CommentDict get /data get false setglobal "
+                  "dup read pop = dup 7 setfileposition read pop = data read pop =",
+              "59 7 59"}});
+}
+
+TEST(Library, filesAreListedByTheirFullPaths) {
+    const std::string folder = std::filesystem::current_path().string() + "/listed";
+    std::filesystem::create_directory(folder);
+    for (const char* name : {"/a1", "/a2", "/b1"})
+        std::ofstream(folder + name) << name;
+    check({{"(" + folder + "/a*) { = } 999 string filenameforall", folder + "/a1 " + folder + "/a2"},
+           {"(" + folder + "/b1) { status = clear } 999 string filenameforall", "true"},
+           {"(/list*) { = } 999 string filenameforall", "/listed"}});
+    std::filesystem::remove_all(folder);
 }
 
 TEST(Library, theExecutiveGoesOnAfterAnError) {

@@ -372,6 +372,19 @@ TEST(TranslatorFonts, strokedLettersStayText) {
     }
 }
 
+TEST(TranslatorFonts, tellOfGlyphsThatAreDrawnInPlace) {
+    const std::string job = R"(
+        /letter { /P exch def /Font3 << /FontType 3 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 700 700]
+                  /Encoding StandardEncoding /BuildChar /P load >> definefont pop } def
+        { exch pop 600 0 setcharwidth 97 eq { 1 0 0 } { 0 0 1 } ifelse setrgbcolor 0 0 500 700 rectfill } letter
+        /Font3 20 selectfont 20 50 moveto (ab) show
+        { exch pop 600 0 setcharwidth /Helvetica 1000 selectfont 0 0 moveto ( ) dup 0 4 -1 roll put show } letter
+        /Font3 20 selectfont 20 20 moveto (cd) show showpage)";
+    const std::string program = translate("level3", job);
+    EXPECT_EQ(runOn(program, "ps2pdf $F - | pdftotext -raw - - | tr -s '\\n\\f' '  '"), "ab cd ");
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+}
+
 TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
     // Codes of one, two and three bytes for two fonts; the second page adds a glyph that the parent has.
     const std::string job = trueTypeFont() + R"(

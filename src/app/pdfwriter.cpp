@@ -19,7 +19,7 @@ CAsyncPdfWriter::CAsyncPdfWriter(const shared_ptr<IDrunVexa>& root, const std::s
     const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
     // The writer would gather pages for the sake of their fonts, and these have none.
     output->setParameter("maxaccumulatedpages", "0");
-    // Pages with alpha come as samples. They are to be as exact as the others, which come deflated.
+    // Pages with alpha come as samples, which must stay exact. All others have been compressed already.
     output->setParameter("colorimagecompression", "flate");
     output->setParameter("grayimagecompression", "flate");
     m_writer = output->openWriter(IDocumentAssembly::create(root), path);

@@ -49,6 +49,15 @@ TEST(HostServices, wholeFiles) {
     EXPECT_THROW(dizGetFullPath("\xff"), IEDLError);
 }
 
+TEST(HostServices, foldersAreNoFiles) {
+    const CEDLString folder = platform::temp_folder(), file = platform::make_unique_file(folder, "vexatest");
+    EXPECT_TRUE(dizIsDirectory(folder.c_str()) && dizFileExists(file.c_str()));
+    EXPECT_FALSE(dizIsDirectory(file.c_str()) || dizFileExists(folder.c_str()));
+    platform::remove_file(file);
+    EXPECT_FALSE(dizIsDirectory(file.c_str()) || dizFileExists(file.c_str()));
+    EXPECT_EQ(dizGetAppDataDirectory().back(), '/');
+}
+
 TEST(HostServices, memoryReserveIsGivenUpOnce) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "the sanitizer's operator new ends the process";

@@ -91,6 +91,10 @@ TEST_F(PDFObjects, postScriptRebuildsTheValue) {
     EXPECT_EQ(postScript(name("A B")), "(A B) cvn\n");
     EXPECT_EQ(postScript(IPDFString::create("a(b)\xE9")), "(a\\050b\\051\\351) ");
     EXPECT_EQ(postScript(IPDFReal::create(0.5)), "0.500000 ");
+    EXPECT_EQ(
+        postScript(IPDFArray::create({IPDFBoolean::create(true), IPDFBoolean::create(false), IPDFNull::create()})),
+        "[ true false null ] ");
+    EXPECT_EQ(errorOf([&] { postScript(IPDFStream::create(factory, memory("data"))); }), errUnsupported);
     EXPECT_EQ(errorOf([&] { postScript(IPDFReference::create({1, 0})); }), errUnsupported);
 }
 
@@ -105,6 +109,15 @@ TEST_F(PDFObjects, dictionariesKeepTheirSlots) {
     EXPECT_EQ(dictionary->getKeyAt(1)->getValue(), "D");
     EXPECT_TRUE(dictionary->get("D"));
     EXPECT_FALSE(dictionary->get("B"));
+
+    const shared_ptr<IPDFName> number = name("Number");
+    for (const double value : {1.5, 0.1}) {
+        dictionary->putReal(number, value);
+        EXPECT_EQ(dynamicCast<IPDFReal>(dictionary->get("Number"))->getValue(), value);
+    }
+    dictionary->putInt(number, -7);
+    EXPECT_EQ(dynamicCast<IPDFInteger>(dictionary->get("Number"))->getValue(), -7);
+    dictionary->remove("Number");
 
     // Large ones search in another way.
     for (int round = 0; round < 2; ++round) {
@@ -141,6 +154,14 @@ TEST_F(PDFObjects, storesAreFoundByTheirRoots) {
     EXPECT_EQ(CObjectStore::findStoreWithRoot(IPDFReference::create({second.objectNumber, 0}), stores), stores[1]);
     EXPECT_FALSE(CObjectStore::findStoreWithRoot(IPDFReference::create({second.objectNumber, 1}), stores));
     EXPECT_EQ(errorOf([&] { CObjectStore::findStoreWithRoot(nullptr, stores); }), errBadArguments);
+
+    auto& written = dynamic_cast<CObjectStore&>(*stores[1]);
+    written.markRootDirty();
+    EXPECT_TRUE(written.isRootDirty());
+    written.clearRootDirty();
+    EXPECT_FALSE(written.isRootDirty());
+    const auto rootless = IPDFObjectStore::create(factory, 1);
+    EXPECT_EQ(errorOf([&] { dynamic_cast<CObjectStore&>(*rootless).clearRootDirty(); }), errGeneral);
 }
 
 TEST_F(PDFObjects, arraysCheckTheirIndexes) {

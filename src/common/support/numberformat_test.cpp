@@ -37,6 +37,9 @@ TEST(NumberFormat, fixedPoint) {
         dizFormatDouble(c.value, text, c.precision);
         EXPECT_STREQ(text, c.text);
     }
+    char whole[11];
+    dizFormatUnsigned(UINT32_MAX, whole);
+    EXPECT_STREQ(whole, "4294967295");
     CEDLString text;
     EXPECT_STREQ(dizDoubleToString(0.1 + 0.2, 6, text), "0.3");
     EXPECT_STREQ(dizDoubleToString(1234567, 3, text), "1.23e+06");

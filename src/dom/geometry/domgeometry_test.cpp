@@ -235,12 +235,35 @@ TEST_F(GeometryTest, clonesOfFiguresCanBeEdited) {
     EXPECT_EQ(errorOf([&] { figure->setClosed(true); }), 513);
     EXPECT_EQ(errorOf([&] { dynamicCast<IDOMPolyLineSegment>(figure->getSegments()[0])->addPoint({1, 1}); }), 513);
 
+    EXPECT_TRUE(figure->isImmutable() && figure->getSegments()[0]->isImmutable());
+
     auto full = rect->getExpandedGeometry(factory);
+    EXPECT_EQ(full->getExpandedGeometry(factory), full);
     shared_ptr<IEDLObject> copy;
     ASSERT_TRUE(full->clone(copy, factory));
     dynamicCast<IDOMPolyLineSegment>(full->getFigures()[0]->getSegments()[0])->addPoint({20, 20});
     EXPECT_EQ(full->getBounds(true), (Rect{0, 0, 20, 20}));
     EXPECT_EQ(dynamicCast<IDOMPathGeometry>(copy)->getBounds(true), (Rect{0, 0, 10, 5}));
+    const auto line = dynamicCast<IDOMPolyLineSegment>(full->getFigures()[0]->getSegments()[0]);
+    line->clearPoints();
+    line->setStroked(false);
+    line->addPoint({1, 1});
+    EXPECT_EQ(figuresOf(*full), "M0,0 (l1,1 )");
+    full->getFigures()[0]->clearSegments();
+    EXPECT_EQ(figuresOf(*full), "M0,0 ");
+    full->clearFigures();
+    EXPECT_EQ(full->getNumFigures(), 0u);
+}
+
+TEST_F(GeometryTest, geometriesLoseTheirArcsOnRequest) {
+    const auto list = parse("M 0,0 A 5,5 0 0 1 10,0 Q 15,5 20,0 Z");
+    const auto simple = list->convertToSimpleSegments(factory, true, true);
+    const std::string figures = figuresOf(*simple);
+    EXPECT_EQ(figures.find_first_of("AQ"), figures.npos) << figures;
+    EXPECT_NE(figures.find('C'), figures.npos) << figures;
+    EXPECT_TRUE(simple->getShape(factory, Matrix(), 96)->equals(list->getShape(factory, Matrix(), 96)));
+    const auto rect = IDOMPathGeometry::createFromRect(factory, {0, 0, 10, 5});
+    EXPECT_EQ(rect->convertToSimpleSegments(factory, true, true), rect);
 }
 
 TEST_F(GeometryTest, segmentsCheckTheirPoints) {

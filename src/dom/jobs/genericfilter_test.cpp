@@ -25,7 +25,9 @@ TEST(GenericFilter, contextsOutliveAChangeOfTheImplementation) {
     const shared_ptr<IGenericFilter> filter = IGenericFilter::create();
     EXPECT_EQ(filter->getClassID(), IGenericFilter::classID);
     EXPECT_FALSE(filter->createContext({}));
-    filter->setImplementation(std::make_shared<CCounter>(2));
+    const auto counter = std::make_shared<CCounter>(2);
+    filter->setImplementation(counter);
+    EXPECT_EQ(filter->getImplementation(), counter.get());
     const shared_ptr<IFilterContext> context = filter->createContext({});
     ASSERT_TRUE(context);
     filter->setImplementation(std::make_shared<CCounter>(0));

@@ -168,6 +168,15 @@ TEST_F(Colors, spacesKnowTheirComponents) {
     EXPECT_FALSE(based->getProfile()->getDescription().empty());
 
     auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, CEDLVector<uint8_t>(768));
+    const auto lab = [&](float least, float most) {
+        return IDOMColorSpaceLAB::create(factory, 0.95f, 1, 1.09f, 0, 0, 0, least, most, least, most);
+    };
+    EXPECT_TRUE(rgb->hasUniformRanges() && indexed->hasUniformRanges() && lab(0, 100)->hasUniformRanges());
+    EXPECT_FALSE(based->hasUniformRanges() || lab(-128, 127)->hasUniformRanges());
+    EXPECT_EQ(errorOf([&] { lab(0, 100)->getColorantName(0); }), errColorantName);
+    EXPECT_EQ(errorOf([&] { indexed->getColorantName(0); }), errColorantName);
+    EXPECT_EQ(based->getProfile()->getPCS(), 0x58595A20u); // 'XYZ '
+    EXPECT_TRUE(based->getProfile()->isIntentSupported(eIntentRelativeColorimetric, 0));
     EXPECT_TRUE(indexed->getComponentRange(7, min, max));
     EXPECT_EQ(max, 255);
     EXPECT_EQ(errorOf([&] { IDOMColorSpaceIndexed::createFromTable(factory, rgb, CEDLVector<uint8_t>(767)); }),

@@ -170,12 +170,9 @@ public:
     bool getDoNotEmbedInPDF() const override { return m_data.doNotEmbedInPDF; }
     bool getDoNotEmbedInPostScript() const override { return m_data.doNotEmbedInPostScript; }
     bool isSubset() const override { return m_data.subset; }
-    bool getNotdef() const override { return m_data.notdef; }
-    void setNotdef(bool notdef) override { m_data.notdef = notdef; }
     CEDLString getFontName() const override { return m_data.name; }
     int32_t getFontTypeCode() const override { return m_data.typeCode; }
     int32_t getDescriptorFlags() const override { return m_data.descriptorFlags; }
-    CEDLString getPanose() const override { return m_data.panose; }
     shared_ptr<CCIDMap> getCIDMap() const override {
         CEDLLock lock(m_lock);
         return m_data.cidMap;

@@ -86,12 +86,9 @@ public:
     virtual bool getDoNotEmbedInPDF() const = 0;
     virtual bool getDoNotEmbedInPostScript() const = 0;
     virtual bool isSubset() const = 0;
-    virtual bool getNotdef() const = 0;
-    virtual void setNotdef(bool notdef) = 0;
     virtual CEDLString getFontName() const = 0; // Returns the name in the record, not that in the font file.
     virtual int32_t getFontTypeCode() const = 0;
     virtual int32_t getDescriptorFlags() const = 0;
-    virtual CEDLString getPanose() const = 0;
     virtual shared_ptr<CCIDMap> getCIDMap() const = 0;
     virtual void setCIDMap(const shared_ptr<CCIDMap>& map) = 0;
     virtual Data getData() const = 0;

@@ -105,9 +105,9 @@ private:
     CPaintTask dropDeviceFunctions();
 
     // ----- transparency (transparency.cpp)
-    // Sets how a node's marks are composited. The caller puts the old parameters back.
-    // True if marks with this brush are left out, since they are wholly transparent.
+    // Tells whether marks with this brush are left out, since they are wholly transparent.
     bool leavesOut(const IDOMBrush& brush) const;
+    // Sets how a node's marks are composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                    const IDOMNode* node = nullptr);
     // Replaces a brush that is transparent in parts by an opaque one, and adds its mask to the parameters. A radial

@@ -25,6 +25,8 @@ TEST(StringConversion, oldEncodings) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(EncodedStringToU16String(c.bytes, c.encoding), c.text) << c.bytes;
+    EXPECT_EQ(ShiftJISStringToU8String("\x82\xa0"), "\xe3\x81\x82");
+    EXPECT_EQ(U32StringToU8String(U16StringToU32String(u"a\U0001F600")), "a\xf0\x9f\x98\x80");
     EXPECT_THROW(ShiftJISStringToU16String(""), DIZ::CEDLError);
     EXPECT_THROW(ShiftJISStringToU16String("\x85\x40"), DIZ::CEDLError);
     EXPECT_THROW(U8StringToU16String("\xc3"), DIZ::CEDLError);

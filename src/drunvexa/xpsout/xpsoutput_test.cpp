@@ -161,12 +161,22 @@ TEST_F(XPSOutput, settingsChangeThePackage) {
     output->setTargetColorSpace(IDOMColorSpaceDeviceGray::create(root.get()));
     output->setColorImageDownsampling(32, 33, eDownsampleMethod::average);
     output->setGrayImageDownsampling(8, 9, eDownsampleMethod::average);
+    output->setMonoImageDownsampling(8, 9, eDownsampleMethod::average);
+    output->setCopyExistingParts(false);
     const CEDLString package = write(*output, source);
     CEDLString widths;
     for (const CEDLString& name : IZip::open(root, memory(package))->getEntryNames())
         if (name.ends_with(".png"))
             widths += std::to_string(getPart(package, name)[19]) + ";";
     EXPECT_EQ(widths, "32;") << "colour images are made smaller before they turn gray";
+    // Formats are changed in the transform that the output has by now.
+    output->setColorImageFormat(IXPSOutput::eJPEG);
+    output->setGrayImageFormat(IXPSOutput::eTIFF);
+    output->setMonoImageFormat(IXPSOutput::ePNG);
+    CEDLString names;
+    for (const CEDLString& name : IZip::open(root, memory(write(*output, source)))->getEntryNames())
+        names += name.starts_with("Resources/image") ? name : "";
+    EXPECT_TRUE(names.ends_with(".tif")) << names;
 
     for (const Settings& refused : {Settings{{"jpegquality", "6"}}, {{"colorimageformat", "gif"}}, {{"colour", "1"}}})
         EXPECT_NE(errorOf([&] { write(source, refused); }), 0) << refused[0].first;

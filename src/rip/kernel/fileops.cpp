@@ -740,7 +740,10 @@ void names_for_pattern(rip_context* ctx, std::string_view pattern, std::vector<s
     if (pattern.find('%') != std::string_view::npos)
         return;
     if (fs_volume* os = fs_device_find(ctx, "%os%"); os && os->is_absolute(pattern)) {
-        find_files(ctx, *os, "/", pattern.substr(1), "", names);
+        // The part without wildcards may begin with the directory that the device shows, which has no name below it.
+        const size_t slash = pattern.rfind('/', pattern.find_first_of("*?\\"));
+        find_files(ctx, *os, std::string(pattern.substr(0, std::max<size_t>(slash, 1))), pattern.substr(slash + 1), "",
+                   names);
         return;
     }
     size_t slash = pattern.find('/');

@@ -43,8 +43,8 @@ void user_params_unref(rip_context* ctx, user_params& params) {
 // InhibitBlends and MinBlendSteps are about the blend procedures of certain applications, which the engine runs as they
 // are.
 //
-// Nothing is known that these could change: AggressiveFontRecovery, DisableThinlineLimit, FixPatternMatrix,
-// HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
+// Nothing is known that these could change: AggressiveFontRecovery, DefaultBlendSpace, DisableThinlineLimit,
+// FixPatternMatrix, HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
 
 enum class int_rule : uint8_t {
     any,

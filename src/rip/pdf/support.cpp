@@ -15,7 +15,9 @@ void pdf_plain_lines(rip_context* ctx) {
     gs->half_line_width = 0.5F;
     gs->miter_limit = 10;
     gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
-    if (ctx->distiller) // The page is drawn later, like any page of a PDF file, whose lines begin without adjustment.
+    // Devices that write the page have it drawn later, like any page of a PDF file, whose lines begin without
+    // adjustment.
+    if (ctx->distiller || gs->device_flags & dev_keeps_geometry)
         gs->paint_flags &= ~uint32_t{paint_stroke_adjust};
     if (gs->dash)
         gs_dash_release(ctx, std::exchange(gs->dash, nullptr));

@@ -106,7 +106,7 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
     case control::glyph_begin:
         return xlat_begin_glyph(canvas(), *static_cast<const glyph_bracket*>(data));
     case control::glyph_end:
-        return xlat_end_glyph(*xlat_node_of(node).job, *static_cast<const glyph_bracket*>(data));
+        return xlat_end_glyph(canvas(), *static_cast<const glyph_bracket*>(data));
     case control::opi_image:
         return xlat_opi_begin(canvas(), font_dict_entry(static_cast<const ps_value*>(data)->as<ps_dict>(), "OPI"_n),
                               canvas().ctx->gs->ctm, true);

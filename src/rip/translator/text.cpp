@@ -280,6 +280,7 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
+    canvas.job.fonts.shown += std::ssize(glyphs);
     for (xlat_writer& writer : canvas.writers) {
         std::optional<xlat_colour> colour;
         if (!invisible)
@@ -484,6 +485,14 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
     if (text.run)
         return text.run->kept_width ? show_drawn_glyph(canvas, *text.run) : show_postscript_run(canvas, *text.run);
     return text.pdf_run && !text.pdf_run->glyphs.empty() ? show_pdf_run(canvas, *text.pdf_run) : rip_status::ok;
+}
+
+rip_status xlat_show_type3_glyph(xlat_canvas& canvas, const xlat_glyph& glyph, const rip_matrix& m) {
+    xlat_paint paint;
+    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    const float em = 1 / glyph.font->unit;
+    const placed_text placed{&glyph, {m.a * em, m.b * em, m.c * em, m.d * em, m.tx, m.ty}};
+    return paint.paints && !paint.only_fills ? show_placed(canvas, paint, {&placed, 1}, false) : rip_status::ok;
 }
 
 void xlat_flush_text(xlat_writer& writer) {

@@ -28,6 +28,8 @@ struct xlat_run {
 
 // This is the device's `text` operation. After the answer `ok` the engine has to draw the glyphs.
 rip_status xlat_show(xlat_canvas& canvas, const text_frame& text);
+// Shows a Type 3 glyph. The matrix leads from its glyph space to the device.
+rip_status xlat_show_type3_glyph(xlat_canvas& canvas, const xlat_glyph& glyph, const rip_matrix& m);
 // Writes the writer's run, which must not be empty.
 void xlat_flush_text(xlat_writer& writer);
 

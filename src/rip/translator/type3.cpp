@@ -75,8 +75,14 @@ const xlat_glyph* xlat_type3_glyph(xlat_job& job, const ps_dict* root, const tex
 rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
     rip_context* ctx = canvas.ctx;
     xlat_job& job = canvas.job;
-    if (!bracket.cacheable || job.fonts.capture || !xlat_takes_drawn_glyph(canvas, *bracket.code))
+    if (job.fonts.capture || !xlat_takes_drawn_glyph(canvas, *bracket.code))
         return rip_status::ok;
+    if (!bracket.cacheable) {
+        // The page model has decided about invisible text itself.
+        if (!ctx->dom && !bracket.invisible && !bracket.code->vertical)
+            job.fonts.in_place.emplace_back(&bracket, job.fonts.shown);
+        return rip_status::ok;
+    }
     dev_class device = xlat_marking_device("@xlatt3");
     device.close = close_glyph_device;
     RETURN_IF_FAILED(dev_push(ctx, device));
@@ -92,7 +98,34 @@ rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
                : rip_status::rangecheck;
 }
 
-rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket) {
+// A search finds what was drawn where it stands, unless it was text in itself: a glyph without marks is shown over it.
+static rip_status leave_glyph_in_place(xlat_canvas& canvas, const glyph_bracket& bracket) {
+    xlat_fonts& fonts = canvas.job.fonts;
+    const auto found = std::ranges::find(fonts.in_place, &bracket, &std::pair<const void*, int64_t>::first);
+    if (found == fonts.in_place.end())
+        return rip_status::ok;
+    const bool is_text = found->second != fonts.shown;
+    fonts.in_place.erase(found, fonts.in_place.end());
+    if (is_text || bracket.failed)
+        return rip_status::ok;
+    const xlat_glyph_source source = drawn_source(canvas.job, bracket.font, *bracket.code);
+    xlat_fonts::key key = key_of(source);
+    key[1] *= 2; // The glyphs with marks have keys of their own.
+    const xlat_glyph*& known = fonts.glyphs[key];
+    if (!known) {
+        xlat_glyph& glyph = xlat_add_type3_glyph(canvas.job, source, unit_of(source.font));
+        glyph.advance = advance_of(bracket);
+        glyph.procedure = xlat_text(canvas.job.spool);
+        glyph.procedure << xlat_number{glyph.advance.x} << xlat_number{glyph.advance.y} << "cw\n";
+        known = &glyph;
+    }
+    const rip_status status = xlat_show_type3_glyph(canvas, *known, bracket.start);
+    return failed(status) ? status : rip_status::ok;
+}
+
+rip_status xlat_end_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
+    xlat_job& job = canvas.job;
+    RETURN_IF_FAILED(leave_glyph_in_place(canvas, bracket));
     if (!job.fonts.capture || job.fonts.capture->bracket != &bracket)
         return rip_status::ok;
     const std::shared_ptr<xlat_fonts::glyph_capture> capture = std::move(job.fonts.capture);

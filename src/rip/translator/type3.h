@@ -14,6 +14,6 @@ const xlat_glyph* xlat_type3_glyph(xlat_job& job, const ps_dict* root, const tex
 
 // These answer control::glyph_begin and control::glyph_end.
 rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket);
-rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket);
+rip_status xlat_end_glyph(xlat_canvas& canvas, const glyph_bracket& bracket);
 
 } // namespace rip

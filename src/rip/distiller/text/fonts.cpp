@@ -252,9 +252,20 @@ void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& sh
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
     glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
     const int32_t own_code = dist_original_code(state.ctx, shown);
-    if (face.fonts.empty() || !free_code(face.fonts.back(), own_code))
-        dist_font_add(state, face, false);
-    glyph.font = &face.fonts.back();
+    dist_font* font = face.fonts.empty() ? nullptr : &face.fonts.back();
+    if (face.kind == dist_face_kind::procedures && glyph.unicode.empty() && own_code > 0 && own_code < 256) {
+        // Readers guess at the text by the code, so the glyph keeps it, even if that takes another font.
+        constexpr size_t most_fonts = 16;
+        const auto found = std::ranges::find_if(
+            face.fonts, [own_code](const dist_font& f) { return !f.codes[static_cast<size_t>(own_code)]; });
+        if (found != face.fonts.end())
+            font = &*found;
+        else if (face.fonts.size() < most_fonts)
+            font = nullptr;
+    }
+    if (!font || !free_code(*font, own_code))
+        font = &dist_font_add(state, face, false);
+    glyph.font = font;
     glyph.code = *free_code(*glyph.font, own_code);
     glyph.font->codes[glyph.code] = &glyph;
 }

@@ -184,7 +184,7 @@ struct dist_font_table {
     struct {
         std::vector<ps_value> names;
         bool is_symbolic = false;
-    } last_encoding; // Most glyphs have the same encoding as the one before them.
+    } last_encoding;                  // Most glyphs have the same encoding as the one before them.
     std::set<std::string> base_names; // These names have been written with a subset tag.
     int32_t anonymous = 0;
 };
@@ -239,6 +239,9 @@ bool dist_outlines_character(const dist_content& content, const rip_path* path, 
 
 // Answers the glyph if its procedure has been captured before, and null otherwise.
 const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown);
+// Answers a glyph of the same width that leaves no mark. Under a glyph that is drawn where it stands, it lets a search
+// find the text.
+const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& bracket);
 rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket);
 // Answers the matrix that leads from the em square of the glyph's font to its place.
 rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket);

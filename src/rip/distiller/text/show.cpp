@@ -82,6 +82,13 @@ bool is_blank_text(dist_state& state, std::span<const text_glyph> run) {
            std::ranges::none_of(run, [&](const text_glyph& g) { return g.device_bounds(state.ctx, box); });
 }
 
+// The glyphs that are being drawn where they stand, the innermost last. Each has the number of glyphs that the job had
+// shown as text before it.
+struct glyphs_in_place {
+    int64_t shown = 0;
+    std::vector<std::pair<const glyph_bracket*, int64_t>> open;
+};
+
 struct coded_run {
     std::vector<const text_glyph*> glyphs; // There are none when nothing of the run would be seen.
     std::vector<dist_coded_glyph> codes;
@@ -94,6 +101,7 @@ struct coded_run {
     }
 
     void show(dist_content& content, dist_text_mode mode) const {
+        content.state.part<glyphs_in_place>().shown += std::ssize(glyphs);
         for (size_t i = 0; i < glyphs.size(); ++i) {
             dist_text_show(content, codes[i], glyphs[i]->em_to_device(), mode);
             count_direction(content.state, content.from_device, glyphs[i]->advance);
@@ -183,6 +191,14 @@ bool takes_procedures(dist_content& content, const text_code& shown) {
            (wanted_mode(content) == dist_text_mode::invisible || paints_without_pattern(content));
 }
 
+void show_drawn(dist_content& content, const dist_glyph& glyph, const rip_matrix& m) {
+    const auto scale = static_cast<float>(1 / glyph.font->face.unit);
+    ++content.state.part<glyphs_in_place>().shown;
+    dist_text_show(content, {glyph.font, &glyph}, {m.a * scale, m.b * scale, m.c * scale, m.d * scale, m.tx, m.ty},
+                   wanted_mode(content));
+    count_direction(content.state, dist_to_stream(content, {m.a, m.b, m.c, m.d, 0, 0}), glyph.advance);
+}
+
 rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, device_point& kept_width) {
     const dist_glyph* glyph = dist_type3_glyph(content.state, shown);
     if (!glyph || !takes_procedures(content, shown))
@@ -196,12 +212,29 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
         dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}))
         return rip_status::handled;
     RETURN_IF_FAILED(begin_text_mark(content, glyph));
-    const auto scale = static_cast<float>(1 / glyph->font->face.unit);
-    dist_text_show(content, {glyph->font, glyph},
-                   {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y},
-                   wanted_mode(content));
-    count_direction(content.state, dist_to_stream(content, m), glyph->advance);
+    show_drawn(content, *glyph, {m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y});
     return finish(content);
+}
+
+// A search finds what was drawn where it stands, unless it was text in itself.
+rip_status leave_glyph_in_place(dist_content& content, const glyph_bracket& bracket) {
+    auto& glyphs = content.state.part<glyphs_in_place>();
+    const auto found = std::ranges::find(glyphs.open, &bracket, &std::pair<const glyph_bracket*, int64_t>::first);
+    if (found == glyphs.open.end())
+        return rip_status::ok;
+    const bool is_text = found->second != glyphs.shown;
+    glyphs.open.erase(found, glyphs.open.end());
+    if (is_text || bracket.failed)
+        return rip_status::ok;
+    const dist_glyph& blank = dist_type3_blank(content.state, bracket);
+    const auto em = static_cast<float>(1 / blank.font->face.unit);
+    device_box place{std::min(blank.advance.x, 0.0F), std::max(blank.advance.x, 0.0F), 0, em};
+    if (!mtx_transform_rect(bracket.start, place.x0, place.y0, place.x1, place.y1) || dist_clipped_away(content, place))
+        return rip_status::ok;
+    const mode_override mode(content, dist_text_mode::invisible);
+    RETURN_IF_FAILED(begin_text_mark(content, nullptr));
+    show_drawn(content, blank, bracket.start);
+    return content.state.error;
 }
 
 rip_status show_pdf_run(dist_content& content, const pdf_text_run& run) {
@@ -246,17 +279,25 @@ rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket
                           dist_alias_glyph(ctx, *bracket.code, dist_type3_em_to_device(ctx, bracket), other))
         if (const rip_status status = show_program_glyphs(content, {&other, 1}); status != rip_status::ok)
             return failed(status) ? status : dev_push(ctx, null_device); // which takes the picture of the glyph
-    return (bracket.cacheable || bracket.keeps_colours) && takes_procedures(content, *bracket.code)
-               ? dist_type3_glyph_begin(content, bracket)
-               : rip_status::ok;
+    if ((bracket.cacheable || bracket.keeps_colours) && takes_procedures(content, *bracket.code))
+        return dist_type3_glyph_begin(content, bracket);
+    // The page model brings its own invisible text.
+    if (!ctx->dom && content.kind != dist_content_kind::glyph && !bracket.code->vertical &&
+        mtx_is_usable(bracket.code->matrix)) {
+        auto& glyphs = content.state.part<glyphs_in_place>();
+        glyphs.open.emplace_back(&bracket, glyphs.shown);
+    }
+    return rip_status::ok;
 }
 
 std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {
     const auto* bracket = static_cast<const glyph_bracket*>(data);
     if (code == control::glyph_begin)
         return begin_drawn_glyph(content, *bracket);
-    if (code == control::glyph_end)
-        return dist_type3_glyph_end(content, *bracket);
+    if (code == control::glyph_end) {
+        const rip_status status = leave_glyph_in_place(content, *bracket);
+        return failed(status) ? status : dist_type3_glyph_end(content, *bracket);
+    }
     if (code == control::adapter_glyph_path) {
         dist_text_complete(content);
         return rip_status::ok;

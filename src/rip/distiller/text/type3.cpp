@@ -2,6 +2,7 @@
 #include "rip/distiller/text/fonts.h"
 
 #include "rip/distiller/device/device.h"
+#include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 
@@ -121,6 +122,26 @@ const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown) {
     const dist_face& face = face_of(state, shown);
     const auto found = face.glyphs.find(key_of(shown));
     return found == face.glyphs.end() ? nullptr : &found->second;
+}
+
+const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& bracket) {
+    constexpr uint32_t blank = 2; // The glyphs with marks have the numbers 0 and 1.
+    dist_face& face = face_of(state, *bracket.code);
+    const auto [found, is_new] = face.glyphs.try_emplace({bracket.code->selector.bits, blank});
+    dist_glyph& glyph = found->second;
+    if (!is_new)
+        return glyph;
+    glyph.number = static_cast<uint32_t>(face.glyphs.size());
+    glyph.advance = advance_of(bracket);
+    glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit;
+    glyph.procedure = &dist_obj_new_stream(state);
+    std::string text;
+    dist_format_number(state, text, glyph.advance.x, 3);
+    glyph.procedure->stream->write(text + " 0 d0\n");
+    if (const rip_status status = dist_obj_write_shared(state, glyph.procedure); failed(status))
+        state.fail(status);
+    dist_code_for_glyph(state, face, *bracket.code, glyph);
+    return glyph;
 }
 
 rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket) {
