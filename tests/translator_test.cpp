@@ -151,7 +151,6 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     EXPECT_NE(Translation("xlat;eps;epsdir=%diz%own-;filename=page%d.ps", "showpage").text("own-page0.ps"), "");
 }
 
-// A coarser mask would show samples that it hid.
 // A line of 1.4 points covers two pixels or three, but one when its ends are adjusted.
 TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     const std::string line = "1.4 setlinewidth 10 50 moveto 90 50 lineto stroke ",
@@ -161,6 +160,7 @@ TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
 }
 
+// A coarser mask would show samples that it hid.
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
                                                                       "/Decode [0 1] /ImageMatrix [36 0 0 36 0 0] "
