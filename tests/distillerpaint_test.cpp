@@ -632,6 +632,25 @@ TEST(DistilledPDFPages, keepDrawnGlyphsAsText) {
     }
 }
 
+// The font leaves the resources to the forms that show it.
+TEST(DistilledPDFPages, tellDrawnGlyphsOfTwoFormsApart) {
+    const auto form = [](const std::string& place, const std::string& opacity) {
+        return stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Font << /F 5 0 R >> /ExtGState << /G << /ca " +
+                          opacity + " >> >> >>",
+                      "BT /F 10 Tf " + place + " 0 Td <01> Tj ET");
+    };
+    std::vector<std::string> objects = drawnFont();
+    objects[1] = stream("", "1 0 0 0 1 1 d1 /G gs 0 0 1 1 re f");
+    objects.insert(objects.end(), {form("0", ".5"), form("10", "1"), form("20", ".5")});
+    const PDFFile file =
+        distil(jobOfPDF(PdfText(onePage("/A Do /B Do /C Do", "/XObject << /A 9 0 R /B 10 0 R /C 11 0 R >>",
+                                        "/MediaBox [0 0 80 10]", objects))
+                            .withTable()),
+               "/AllowTransparency true /CompatibilityLevel 1.4");
+    EXPECT_EQ(file.messages + file.complaints() + file.run("pdftotext $F - | tr -d ' \\f\\n'"), "ffiffiffi");
+    EXPECT_EQ(columnsOf(file), "?#?.....") << file.text();
+}
+
 TEST(DistilledPDFPages, keepTheProfilesBeneathSpotColours) {
     const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
     const std::string tint = " << /FunctionType 2 /Domain [0 1] /C0 [1 1 1] /C1 [0 1 0] /N 1 >>]",

@@ -579,6 +579,10 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
          "/A gs BT /B 10 Tf (a) Tj ET",
          {"<< /BM /Multiply >>", drawnFont(8), stream("", "1 0 d0 1 1 0 rg 0 0 1 1 re f 0 1 1 rg 0 0 1 1 re f")},
          "G......."},
+        {"a bitmap in text that happens to have the same",
+         "q /C gs BT /A 10 Tf (a) Tj ET Q BT /A 10 Tf 10 0 Td (a) Tj ET",
+         {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C gs BI /W 1 /H 1 /IM true /F /AHx ID 00> EI"), "<< /ca 0.5 >>"},
+         "kk......"},
         {"transparent text over opaque text over transparent text",
          "BT /A 10 Tf /E gs (b) Tj /D gs 1 g (b) Tj /E gs 10 0 Td 1 0 0 rg (b) Tj ET", font("/ca 1"), "kr......"},
     });
@@ -840,6 +844,13 @@ TEST_F(PdfPages, overprintOutsideDoesNotReorderTheMarksOfCells) {
     EXPECT_TRUE(renderDirectly(overprinting) == plain);
 }
 
+TEST_F(PdfPages, cellsHaveTheirOwnTransparencyAlsoWhereAnEarlierMarkHadTheSame) {
+    checkBothRoads({{"",
+                     "q /A gs" + cells(0) + "Q /Pattern cs /B scn" + cells(4, 2),
+                     {"<< /ca 0.5 >>", tiles("/A gs" + cells(0))},
+                     "k...k..."}});
+}
+
 // The engine draws the same cells, whether it gets them from the document or through the page model.
 TEST_F(PdfPages, cellsAreTheSameOnBothRoads) {
     const auto cell = [](const std::string& size, const std::string& step, const std::string& matrix,
@@ -952,7 +963,7 @@ TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
             onePage("1 0 0 rg" + cells(0) + more + cells(6),
                     {maskOf(8), "<< /ca .5 >>", group(".5 g /B gs" + cells(0, 8)),
                      image(1, 1, gray + "/OC 10 0 R", "00"), "<< /Type /OCG /Name (off) >>", tiles("/B gs" + cells(0))},
-                    "/Group << /S /Transparency /CS /DeviceGray >>");
+                    "/Group << /S /Transparency /CS /DeviceGray /I true >>");
         objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [10 0 R] /D << /OFF [10 0 R] >> >> >>";
         objects[4].insert(2, " /Properties << /L 10 0 R >>");
         EXPECT_EQ(cellsOf(renderDirectly(objects,

@@ -4,6 +4,7 @@
 #include "rip/graphics/device.h"
 #include "rip/kernel/dict.h"
 #include "rip/pdf/operators.h"
+#include "rip/pdf/resources.h"
 
 #include <algorithm>
 
@@ -87,12 +88,14 @@ rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::v
 
 // ----- Type 3
 
-rip_status pdf_kept_glyph::choose(rip_context* ctx, pdf_document* doc, const pdf_font_data& shown_font, uint32_t code,
-                                  const rip_matrix& to_device, const pdf_gstate& gs, bool is_invisible) {
-    document = doc;
+static constexpr size_t most_variants = 200; // With more, text is likely to look new each time.
+
+rip_status pdf_kept_glyph::choose(rip_context* ctx, const pdf_exec_state& state, const pdf_font_data& shown_font,
+                                  uint32_t code, const rip_matrix& to_device, bool is_invisible) {
+    text = &state;
     font = &shown_font;
-    of_text = &gs;
     start = to_device;
+    lent_before = pdf_resources_lent(state.resources);
     invisible = is_invisible;
     began = false;
     can_be_kept = true;
@@ -111,36 +114,41 @@ rip_status pdf_kept_glyph::choose(rip_context* ctx, pdf_document* doc, const pdf
     // The document's own width counts, not that of d0 and d1.
     shown.width.x = font->matrix.a != 0 ? font->simple[code].advance / font->matrix.a : 0;
     shown.advance = {start.a * shown.width.x, start.b * shown.width.x};
-    return font->has_colours[code] ? choose_variant(ctx) : note_text(ctx);
+    const bool varies = font->has_colours[code] || font->borrows[code];
+    return varies ? choose_variant(ctx, most_variants) : note_text(ctx);
 }
 
 rip_status pdf_kept_glyph::note_text(rip_context* ctx) const {
     const uint8_t code[] = {static_cast<uint8_t>(shown.code)};
-    return note_text_of(ctx, document, *font, shown, code);
+    return note_text_of(ctx, text->document, *font, shown, code);
 }
 
-// A glyph with colours of its own takes those of the text where it sets none. So it is another glyph in text of another
-// colour.
-rip_status pdf_kept_glyph::choose_variant(rip_context* ctx) {
-    auto& known = font->text_colours;
-    const auto is_same = [this](const auto& colours) {
-        return !pdf_colours_differ(colours[0], of_text->fill.colour) &&
-               !pdf_colours_differ(colours[1], of_text->stroke.colour);
-    };
-    const auto found = std::ranges::find_if(known, is_same);
+// A glyph with colours of its own takes those of the text where it sets none, and a font may leave the resources to the
+// content around it. So it is another glyph in text of another colour, or in other content.
+rip_status pdf_kept_glyph::choose_variant(rip_context* ctx, size_t most) {
+    const colour_record &fill = text->gs->fill.colour, &stroke = text->gs->stroke.colour;
+    uint64_t resources = 0;
+    for (const pdf_resources* r = text->resources; r && font->borrows[shown.glyph]; r = r->next)
+        resources = resources * 31 + pdf_resources_hash(ctx, *r);
+    auto& known = font->surroundings;
+    const auto found = std::ranges::find_if(known, [&](const auto& other) {
+        return other.resources == resources && !pdf_colours_differ(other.fill, fill) &&
+               !pdf_colours_differ(other.stroke, stroke);
+    });
     const auto number = found - known.begin();
-    constexpr size_t most_colours = 200; // With more, text is likely to have a new colour each time.
-    can_be_kept = found != known.end() || known.size() < most_colours;
+    can_be_kept = found != known.end() || known.size() < most;
     if (!can_be_kept)
         return rip_status::ok;
     if (found == known.end()) {
-        auto& colours = known.emplace_back();
-        RETURN_IF_FAILED(colour_copy(ctx, colours[0], false, of_text->fill.colour));
-        RETURN_IF_FAILED(colour_copy(ctx, colours[1], false, of_text->stroke.colour));
+        auto& added = known.emplace_back();
+        added.resources = resources;
+        RETURN_IF_FAILED(colour_copy(ctx, added.fill, false, fill));
+        RETURN_IF_FAILED(colour_copy(ctx, added.stroke, false, stroke));
     }
+    shown.selector = font->names[shown.glyph].literal();
     if (number > 0) {
-        const std::string name(ps_name_chars(ctx, font->names[shown.glyph]));
-        shown.selector = ps_name_intern(ctx, name + ".colour" + std::to_string(number));
+        const std::string name(ps_name_chars(ctx, shown.selector));
+        shown.selector = ps_name_intern(ctx, name + ".variant" + std::to_string(number));
     }
     return shown.selector.is_name() ? note_text(ctx) : rip_status::VMerror;
 }
@@ -161,7 +169,7 @@ rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metric
     began = true;
     const bool is_cacheable = metrics.size() == 6;
     if (!is_cacheable && !std::exchange(font->has_colours[shown.glyph], true))
-        RETURN_IF_FAILED(choose_variant(ctx));
+        RETURN_IF_FAILED(choose_variant(ctx, most_variants));
     bracket = {shown.font, &shown, {}, {}, is_cacheable, false, start, !is_cacheable && can_be_kept, invisible};
     bracket.widths.width = {shown.width.x != 0 ? shown.width.x : metrics[0], 0};
     if (is_cacheable)
@@ -173,6 +181,10 @@ rip_status pdf_kept_glyph::end(rip_context* ctx, bool has_failed) {
     if (!std::exchange(began, false))
         return rip_status::ok;
     bracket.failed = has_failed;
+    // The device already has the marks, so this variant is kept in any case.
+    if (!has_failed && pdf_resources_lent(text->resources) != lent_before &&
+        !std::exchange(font->borrows[shown.glyph], true))
+        RETURN_IF_FAILED(choose_variant(ctx, SIZE_MAX));
     return dev_control(ctx, control::glyph_end, &bracket, sizeof bracket);
 }
 

@@ -6,7 +6,7 @@
 
 namespace rip {
 
-struct pdf_gstate;
+struct pdf_exec_state;
 
 // True if a device may want text in that form. The SDK's pages are made in another way.
 bool pdf_text_is_kept(const rip_context* ctx);
@@ -18,9 +18,9 @@ rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::v
 // A glyph of a Type 3 font on its way to devices that keep the procedures of glyphs.
 class pdf_kept_glyph {
 public:
-    // `to_device` leads from the font's glyph space to the glyph's place.
-    rip_status choose(rip_context* ctx, pdf_document* doc, const pdf_font_data& shown_font, uint32_t code,
-                      const rip_matrix& to_device, const pdf_gstate& gs, bool is_invisible);
+    // `state` is that of the text, and `to_device` leads from the font's glyph space to the glyph's place.
+    rip_status choose(rip_context* ctx, const pdf_exec_state& state, const pdf_font_data& shown_font, uint32_t code,
+                      const rip_matrix& to_device, bool is_invisible);
     // Returns `handled` when the device has the glyph, and has shown it. Otherwise the procedure has to run.
     rip_status offer(rip_context* ctx) const;
     // The procedure has come to its d0 or d1, with two or six operands. A device may take the marks from here on.
@@ -30,15 +30,15 @@ public:
     rip_status end(rip_context* ctx, bool has_failed);
 
 private:
-    rip_status choose_variant(rip_context* ctx);
+    rip_status choose_variant(rip_context* ctx, size_t most_variants);
     rip_status note_text(rip_context* ctx) const;
 
-    pdf_document* document = nullptr;
+    const pdf_exec_state* text = nullptr;
     const pdf_font_data* font = nullptr;
-    const pdf_gstate* of_text = nullptr;
     text_glyph shown{};
     glyph_bracket bracket{};
     rip_matrix start{};
+    uint64_t lent_before = 0; // by the resources of the text, before the procedure ran
     bool invisible = false, began = false, can_be_kept = true;
 };
 

@@ -28,9 +28,10 @@ pdf_font_data::~pdf_font_data() {
     ps_unref(context, bitmaps);
     for (ps_dict* dict : dictionaries)
         ps_unref(context, dict);
-    for (auto& colours : text_colours)
-        for (colour_record& colour : colours)
-            colour_release(context, colour);
+    for (text_surroundings& text : surroundings) {
+        colour_release(context, text.fill);
+        colour_release(context, text.stroke);
+    }
     ps_unref(context, source);
     ps_unref(context, shown_by);
     ps_unref(context, char_procs);

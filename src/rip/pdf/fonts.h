@@ -123,10 +123,14 @@ public:
     rip_matrix matrix;
     ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // The font holds references to both.
     bool type3 = false;
-    // pdf_kept_glyph notes which codes have glyphs with colours of their own, and the fill and stroke colours of the
-    // text that has shown them. The font holds references to the colours.
-    mutable std::array<bool, 256> has_colours{};
-    mutable std::vector<std::array<colour_record, 2>> text_colours;
+    // pdf_kept_glyph notes which codes have glyphs with colours of their own, which ones use the resources of the
+    // content around the text, and the text that has shown either. The font holds references to the colours.
+    mutable std::array<bool, 256> has_colours{}, borrows{};
+    struct text_surroundings {
+        colour_record fill, stroke;
+        uint64_t resources; // This is a hash, or 0 for glyphs that use none of them.
+    };
+    mutable std::vector<text_surroundings> surroundings;
     // This font has the glyphs that are bitmaps; its program is a pdf_bitmap_glyphs. It is made when a device of pixels
     // first shows the font, which holds a reference to it.
     mutable font_record* bitmaps = nullptr;

@@ -92,6 +92,7 @@ private:
     // A cell begins with the graphics state that the stream began with.
     rip_status begin_state(rip_context* ctx) {
         state->gs->in_cell = true;
+        state->sent_any = false; // The cell's list hasn't been told anything yet.
         RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         if (ctx->gs->overprint()) {

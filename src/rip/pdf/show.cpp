@@ -331,6 +331,7 @@ private:
         job->dots = std::make_shared<dots_capture>();
         looked_at = code;
         lent_before = pdf_resources_lent(job->state.resources);
+        job->state.sent_any = false; // Else the device isn't told of a transparency that was in force before.
         const ps_value result = begin_procedure(ctx, {code, {}}, bitmap_end, nullptr);
         if (result != rip_status::ok)
             return result;
@@ -688,8 +689,7 @@ private:
         const rip_matrix m = glyph_to_device(glyph);
         if (m.a * m.d == m.b * m.c || !job->data().names[glyph.code].is_name())
             return rip_status::ok;
-        RETURN_IF_FAILED(job->kept.choose(ctx, job->state.document, job->data(), glyph.code, m, *job->state.gs,
-                                          job->hides_drawn_glyphs()));
+        RETURN_IF_FAILED(job->kept.choose(ctx, job->state, job->data(), glyph.code, m, job->hides_drawn_glyphs()));
         const rip_status status = job->kept.offer(ctx);
         if (status == rip_status::ok)
             job->state.kept_glyph = &job->kept;

@@ -357,7 +357,8 @@ struct group_begin_frame {
         }
         params.space = space_code & 0xFF;
         params.profile = profile > 0 ? profile : -1;
-        if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & tr_group_isolated)
+        const bool is_inner = !(params.flags & tr_group_of_page) && params.flags & tr_group_isolated;
+        if (state->document->composited && (space_code & cspace_ncomps) == 1 && is_inner)
             params.flags |= tr_group_converts;
         return rip_status::ok;
     }

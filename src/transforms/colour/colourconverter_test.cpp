@@ -236,6 +236,23 @@ TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     }
 }
 
+TEST_F(ColorConverter, aColourWithoutItsPageBringsItsOwnInks) {
+    shared_ptr<IDOMColor> gold;
+    containsNode(*openSpotPage()->getContent(), [&](IDOMNode& node) {
+        const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        const auto fill = path ? dynamicCast<IDOMSolidColorBrush>(path->getFill()) : nullptr;
+        if (fill && fill->getColor()->getColorSpace()->getColorSpaceType() == eColorSpaceDeviceN)
+            gold = fill->getColor();
+        return bool(gold);
+    });
+    ASSERT_TRUE(gold);
+    converter->setSpotColorHandling(true, true, {}, {}, {}, false);
+    const shared_ptr<IDOMColor> merged = converter->transformColor(gold, CTransformState());
+    ASSERT_EQ(merged->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceCMYK);
+    EXPECT_NEAR(merged->getComponentValue(1), 0.2, 0.01);
+    EXPECT_NEAR(merged->getComponentValue(2), 1, 0.01);
+}
+
 TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
     const auto getText = [&] {
         return openPDF({"BT 0 0 0 rg /F 9 Tf (a) Tj ET"}, "/Font<</F<</Subtype/Type1/BaseFont/Courier>>>>")

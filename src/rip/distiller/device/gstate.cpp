@@ -76,9 +76,7 @@ rip_status wanted_ext_state(dist_content& content, dist_paint paint, dist_ext_st
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
     }
-    // Uncoloured cells have it, too.
-    if (content.colour_allowed || content.kind != dist_content_kind::glyph)
-        wanted.transparency = wanted_transparency(content, paint);
+    wanted.transparency = wanted_transparency(content, paint); // Uncoloured cells and glyphs have it, too.
     if (!content.colour_allowed)
         return rip_status::ok;
     if (params.preserve_overprint_settings) {
