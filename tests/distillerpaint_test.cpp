@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <ctime>
 #include <vector>
 
 namespace {
@@ -481,6 +482,68 @@ TEST(DistilledPDFPages, stayTransparent) {
             EXPECT_EQ(countOf(file.content(), " re f") == 0, parameters.empty()) << c.content;
         }
     }
+}
+
+// What was written for one use of an image must not stand for a use that looks different.
+TEST(DistilledPDFPages, showARepeatedImageAsEachUseAsksFor) {
+    const std::string image = "/Type /XObject /Subtype /Image /Width 2 /Height 1 ",
+                      form = "/Type /XObject /Subtype /Form /BBox [0 0 2 4] /Resources << /XObject << /I 5 0 R >> ",
+                      calibrated =
+                          "/ColorSpace << /DefaultGray [/CalGray << /WhitePoint [0.95 1 1.09] /Gamma 2 >>] >> ";
+    const std::string size = " q 2 0 0 4 0 0 cm ", next = " Q 1 0 0 1 2 0 cm ";
+    const std::vector<std::string> objects = {
+        stream(image + "/BitsPerComponent 8 /ColorSpace /DeviceGray", std::string("\0\xff", 2)),
+        stream(image + "/BitsPerComponent 8 /ColorSpace /DeviceRGB /SMask 5 0 R", std::string("\xff\0\0\xff\0\0", 6)),
+        stream(form + ">>", size + "/I Do Q"),
+        stream(form + calibrated + ">>", size + "/I Do Q"),
+        stream(image + "/ImageMask true", "\x40"),
+    };
+    const struct {
+        std::string content, row;
+        int images;
+    } cases[] = {
+        {size + "/I Do" + next + size + "/I Do" + next + size + "/I Do Q", "#.#.#...", 1},
+        {size + "/I Do" + next + size + "/J Do" + next + size + "/I Do" + next + size + "/J Do Q", "#..R#..R", 3},
+        {size + "1 0 0 rg /S Do" + next + size + "0 0 1 rg /S Do Q", "R.B.....", 1},
+        {"q /F Do" + next + "q /G Do" + next + "q /F Do" + next + "q /G Do Q", "#.#.#.#.", 2},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file =
+            distil(jobOfPDF(PdfText(onePage("10 0 0 10 0 0 cm " + c.content,
+                                            "/XObject << /I 5 0 R /J 6 0 R /F 7 0 R /G 8 0 R /S 9 0 R >>",
+                                            "/MediaBox [0 0 80 40]", objects))
+                                .withTable()),
+                   "/AllowTransparency true /CompatibilityLevel 1.4 /InlineImageThreshold 0");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.content;
+        EXPECT_EQ(columnsOf(file), c.row) << c.content;
+        EXPECT_EQ(countOf(file.text(), "/Subtype /Image"), c.images) << file.text();
+    }
+}
+
+// Formulas of office programs show one mask of many millions of samples again and again.
+TEST(DistilledPDFPages, readARepeatedImageOnce) {
+    std::string samples;
+    for (int i = 0; i < 20000; ++i) // 128 zeros each
+        samples += std::string("\x81\0", 2);
+    const std::string mask = "/Type /XObject /Subtype /Image /Width 5120 /Height 4000 /BitsPerComponent 1 /ColorSpace "
+                             "/DeviceGray /Filter /RunLengthDecode",
+                      image = "/Type /XObject /Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace "
+                              "/DeviceGray /SMask 6 0 R";
+    const auto secondsFor = [&](int uses) {
+        std::string content;
+        for (int i = 0; i < uses; ++i)
+            content += "/I Do 1 0 0 1 0.1 0 cm ";
+        const std::string job = jobOfPDF(
+            PdfText(onePage(content, "/XObject << /I 5 0 R >>", "", {stream(image, "x"), stream(mask, samples)}))
+                .withTable());
+        const std::clock_t start = std::clock();
+        const PDFFile file = distil(job, "/AllowTransparency true /CompatibilityLevel 1.4");
+        const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+        EXPECT_EQ(file.messages, "");
+        EXPECT_EQ(countOf(file.content(), " Do"), uses);
+        return seconds;
+    };
+    EXPECT_LT(secondsFor(60), 8 * secondsFor(1));
 }
 
 TEST(DistilledPDFPages, loseNothingOfTheJobWhenAnErrorEndsThem) {

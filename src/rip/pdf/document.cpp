@@ -11,6 +11,7 @@
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
@@ -40,6 +41,8 @@ pdf_document* pdf_document_new(rip_context* ctx) {
     const ps_object header = *block;
     auto* doc = new (block) pdf_document{};
     static_cast<ps_object&>(*doc) = header;
+    static std::atomic<uint32_t> made = 0;
+    doc->serial = ++made;
     doc->version = 1;
     doc->optional_content = ps_no_value;
     doc->security.document = doc;

@@ -73,6 +73,7 @@ enum pdf_document_flags : uint32_t {
 };
 
 struct pdf_document : ps_object { // type_pdf_file
+    uint32_t serial;              // No other document of this process has it.
     float version;
     uint32_t flags;
     ps_value file; // The document holds a reference to it.

@@ -183,6 +183,8 @@ struct pdf_exec_state {
     float user_unit = 1;
     int32_t content_index = 0;
     int32_t stream_object = 0, stream_generation = 0;
+    // The image XObject or soft mask with this object number is being painted. 0 for none, and for inline images.
+    int32_t image_object = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
     int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
     rip_matrix base_ctm;

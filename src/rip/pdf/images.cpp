@@ -46,6 +46,7 @@ struct image_frame {
     ps_value program;
     colour_record colour; // It has the image's space.
     step next;
+    int32_t object; // The image XObject's number, or 0.
     bool soft_mask, has_matte, stencil, gsaved;
     bool is_clear; // An image within the content is wholly transparent, and only its data is read.
 
@@ -53,6 +54,7 @@ struct image_frame {
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return true;
+        state->image_object = 0;
         ps_unref(frame.ctx, std::exchange(image, nullptr));
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
         colour_release(frame.ctx, colour);
@@ -133,10 +135,12 @@ struct image_frame {
     rip_status choose(rip_context* ctx) {
         ps_dict* main = state->image_dict.as<ps_dict>();
         ps_dict* chosen = main;
+        state->image_object = object;
         if (soft_mask) {
             const ps_value mask = ps_dict_get(main, "SMask"_n);
             if (pdf_is_stream(mask)) {
                 chosen = mask.as<pdf_stream>()->dictionary;
+                state->image_object = mask.as<pdf_stream>()->number;
             } else {
                 const ps_value inner = ps_dict_get(ps_dict_get(main, "JPXVals"_n), "SMask"_n);
                 if (!ps_is_dict(inner))
@@ -234,6 +238,7 @@ struct image_frame {
 
     rip_status finish(rip_context* ctx) {
         next = begin;
+        state->image_object = 0;
         ps_replace(ctx, program, rip_status::ok);
         RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, ps_null));
         if (std::exchange(soft_mask, false))
@@ -313,12 +318,13 @@ rip_status op_end_image(rip_context*, ps_object*) { return rip_status::ok; }
 
 } // namespace
 
-rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first) {
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int32_t object) {
     auto* frame = ps_push_frame<image_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
     frame->soft_mask = soft_mask_first;
+    frame->object = object;
     return rip_status::again;
 }
 

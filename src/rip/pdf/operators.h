@@ -182,7 +182,8 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 
 // ----- images.cpp
 
-rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first);
+// Begins to paint state.image_dict, the dictionary of the image XObject with this object number or of an inline image.
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int32_t object = 0);
 // Tells a device that composites an image's soft mask itself which part comes next.
 rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step);
 // Reads on to the EI that ends an inline image.

@@ -310,7 +310,7 @@ private:
         ps_ref(dict);
         ps_replace(ctx, state.image_dict, dict);
         state.flags &= ~exec_inline_image;
-        if (status = pdf_image_paint_push(ctx, state, soft_mask); failed(status))
+        if (status = pdf_image_paint_push(ctx, state, soft_mask, stream->number); failed(status))
             return status;
         ps_pop(ctx);
         return rip_status::again;

@@ -1,18 +1,82 @@
 // The device's operations for images. Nothing is written into the content stream before an image has ended.
 #include "rip/distiller/images/images.h"
 
+#include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/images/samples.h"
+#include "rip/graphics/gstate.h"
 #include "rip/graphics/path.h"
 #include "rip/images/maskpairing.h"
+#include "rip/pdf/exec_state.h"
 
+#include <array>
+#include <map>
 #include <utility>
 
 namespace rip {
 namespace {
 
+// An image of a PDF document, and all that decides how it is written. Later uses that agree in this show the same
+// object, and their data isn't read.
+struct document_image {
+    uint32_t document;
+    int32_t object;
+    image_kind kind;
+    bool is_soft_mask;
+    int32_t soft_mask; // its number, or 0
+    const dist_space* space;
+    std::array<float, 6> placement; // It counts only while images are downsampled.
+
+    auto operator<=>(const document_image&) const = default;
+};
+
+struct document_images {
+    std::map<document_image, int32_t> numbers;
+};
+
+// Stages in front of the device may have changed the samples.
+bool comes_unchanged(const rip_context* ctx, const dev_node* node) {
+    const dev_node* first = ctx->gs->device_chain;
+    while (first && !(first->dev.image_begin && first->dev.enabled()))
+        first = first->next;
+    return first == node;
+}
+
+// Answers nothing when the image comes from elsewhere, or is to be written for itself.
+std::optional<document_image> document_image_of(dist_content& content, const image_record& image,
+                                                const dev_node* node) {
+    constexpr int32_t no_image_reuse = 0x1;
+    dist_state& state = content.state;
+    const dist_params& params = state.params;
+    const pdf_exec_state* running = pdf_current_exec(content.ctx);
+    const dist_image_requests& requests = content.part<dist_image_requests>();
+    if (!running || running->image_object <= 0 || !comes_unchanged(content.ctx, node) || requests.rendered ||
+        !requests.entries.empty() || !requests.mask_entries.empty() || !dist_pending_images(state).empty() ||
+        content.kind == dist_content_kind::glyph || params.off_optimizations & no_image_reuse)
+        return std::nullopt;
+    document_image result{.document = running->document->serial,
+                          .object = running->image_object,
+                          .kind = image.kind,
+                          .is_soft_mask = requests.is_soft_mask,
+                          .soft_mask = requests.soft_mask.value_or(0)};
+    if (image.kind != image_kind::stencil) {
+        const dist_applied_transfer* transfer = nullptr;
+        if (failed(dist_image_space(content, image, result.space)) ||
+            failed(dist_transfer_to_apply(state, result.space->written(), transfer)) || transfer)
+            return std::nullopt;
+    }
+    if (params.colour_images.downsample || params.gray_images.downsample || params.mono_images.downsample) {
+        const page_params* page = content.ctx->gs->page_device;
+        const rip_matrix& m = image.matrix;
+        if (page)
+            result.placement = {m.a, m.b, m.c, m.d, page->resolution[0], page->resolution[1]};
+    }
+    return result;
+}
+
 class image_capture {
 public:
-    image_capture(dist_content& owner, const image_record& image) : content(owner), placed(image) {}
+    image_capture(dist_content& owner, const image_record& image, const std::optional<document_image>& from_document)
+        : content(owner), placed(image), origin(from_document) {}
 
     rip_status begin() {
         if (placed.kind != image_kind::stencil)
@@ -44,13 +108,18 @@ public:
         RETURN_IF_FAILED(main.finish(main_stream));
         if (samples && mask)
             RETURN_IF_FAILED(mask->finish(mask_stream));
-        return main.is_inline ? dist_image_write_inline(content, placed, std::move(main_stream))
-                              : dist_image_write(content, placed, std::move(main_stream), std::move(mask_stream));
+        if (main.is_inline)
+            return dist_image_write_inline(content, placed, std::move(main_stream));
+        RETURN_IF_FAILED(dist_image_write(content, placed, std::move(main_stream), std::move(mask_stream)));
+        if (origin && placed.row_count == (samples ? placed.height : placed.mask_height))
+            content.state.part<document_images>().numbers[*origin] = dist_last_image(content.state);
+        return rip_status::ok;
     }
 
 private:
     dist_content& content;
     image_record placed; // What it points to is valid only at the beginning. The count of rows is set at the end.
+    std::optional<document_image> origin;
     std::optional<dist_image_samples> samples, mask;
     std::optional<mask_pairing> pairing; // Downsampling has to know which samples the mask hides.
 };
@@ -77,11 +146,18 @@ rip_status image_begin(rip_context*, image_record* image, dev_node* node) {
         return rip_status::limitcheck;
     dist_last_image(content.state) = -1;
     rip_status status = rip_status::handled;
-    if (!is_unseen(content, *image)) {
-        open = std::make_unique<image_capture>(content, *image);
-        status = open->begin();
-    }
     dist_image_requests& requests = content.part<dist_image_requests>();
+    if (!is_unseen(content, *image)) {
+        const std::optional<document_image> origin = document_image_of(content, *image, node);
+        const auto& known = content.state.part<document_images>().numbers;
+        if (const auto written = origin ? known.find(*origin) : known.end(); written != known.end()) {
+            RETURN_IF_FAILED(dist_image_paint_again(content, {written->second, image}));
+            requests.soft_mask.reset();
+        } else {
+            open = std::make_unique<image_capture>(content, *image, origin);
+            status = open->begin();
+        }
+    }
     requests.monochrome = requests.rendered = false;
     if (status != rip_status::ok)
         open.reset();
@@ -100,6 +176,12 @@ rip_status image_end(rip_context*, dev_node* node) {
     const std::unique_ptr<image_capture> capture = std::move(dist_content_of(node).part<open_image>().capture);
     return capture ? capture->finish() : rip_status::ok;
 }
+
+} // namespace
+
+void dist_forget_document_images(dist_state& state) { state.part<document_images>().numbers.clear(); }
+
+namespace {
 
 void fill_slots(dev_class& device) {
     device.flags |= dev_takes_any_samples;

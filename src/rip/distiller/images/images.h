@@ -52,6 +52,9 @@ struct dist_pending_image {
 // Answers the stack of what NI pdfmarks have said. The next image takes the last entry.
 std::vector<dist_pending_image>& dist_pending_images(dist_state& state);
 
+// Images of PDF documents that the job runs are written anew from here on, because other parameters hold.
+void dist_forget_document_images(dist_state& state);
+
 extern const dist_area dist_images_area;
 
 } // namespace rip

@@ -27,17 +27,6 @@ downsample_method method_of(dist_downsampling setting, dist_image_class kind, bo
     return averages ? downsample_method::average : downsample_method::bicubic;
 }
 
-rip_status space_of(dist_content& content, const image_record& image, const dist_space*& space) {
-    if (const ps_value given = dist_image_colour_space(content))
-        return dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space));
-    if (image.colour) {
-        RETURN_IF_FAILED(dist_cspace_capture(content.state, *image.colour, space));
-        return dist_without_waiting(content.ctx, dist_duotone_samples(content.state, image.colour->space, space));
-    }
-    space = &dist_device_space(content.state, 1);
-    return rip_status::ok;
-}
-
 bool is_gray(const dist_space& space) {
     return space.is_black_ink || (space.components() == 1 && space.kind != dist_space_kind::indexed &&
                                   space.kind != dist_space_kind::separation && space.kind != dist_space_kind::devicen);
@@ -48,6 +37,17 @@ std::string preferred_filter_of(rip_context* ctx, const image_record& image) {
 }
 
 } // namespace
+
+rip_status dist_image_space(dist_content& content, const image_record& image, const dist_space*& space) {
+    if (const ps_value given = dist_image_colour_space(content))
+        return dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space));
+    if (image.colour) {
+        RETURN_IF_FAILED(dist_cspace_capture(content.state, *image.colour, space));
+        return dist_without_waiting(content.ctx, dist_duotone_samples(content.state, image.colour->space, space));
+    }
+    space = &dist_device_space(content.state, 1);
+    return rip_status::ok;
+}
 
 // ----- planning
 
@@ -96,7 +96,7 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
     const dist_image_requests& requests = content.part<dist_image_requests>();
     const std::vector<dist_pending_image>& named = dist_pending_images(state);
     const bool is_soft_mask = requests.is_soft_mask || (!named.empty() && named.back().is_soft_mask);
-    RETURN_IF_FAILED(space_of(content, image, space));
+    RETURN_IF_FAILED(dist_image_space(content, image, space));
     RETURN_IF_FAILED(converter.emplace().begin(state, image, *space, is_soft_mask));
     space = converter->space;
     source = grid = {image.width, image.height, static_cast<int32_t>(space->components()), 8};

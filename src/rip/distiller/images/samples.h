@@ -11,6 +11,9 @@
 
 namespace rip {
 
+// Gives the colour space in which the image's samples come.
+rip_status dist_image_space(dist_content& content, const image_record& image, const dist_space*& space);
+
 class dist_image_samples {
 public:
     explicit dist_image_samples(dist_content& owner) : content(owner), state(owner.state) {}

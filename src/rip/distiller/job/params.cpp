@@ -2,6 +2,7 @@
 #include "rip/distiller/job/params.h"
 
 #include "rip/distiller/colour/rendering.h"
+#include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/textstring.h"
@@ -387,6 +388,7 @@ dist_dict dist_default_params() {
 }
 
 rip_status dist_set_params(dist_state& state, const dist_dict& params) {
+    dist_forget_document_images(state);
     // What decides the form of the file comes first: if it fails, no other key has been taken.
     for (const char* key : {"CompatibilityLevel", "CompressPages", "ASCII85EncodePages", "Optimize", "CompressObjects"})
         if (const dist_value* value = params.find(key))
