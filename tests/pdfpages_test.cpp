@@ -24,6 +24,7 @@
 #include <bit>
 #include <cstdlib>
 #include <numeric>
+#include <set>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -972,6 +973,13 @@ TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
             << more;
         EXPECT_EQ(cellsOf(render(objects)), "R.....R.") << more << ", through the page model";
     }
+}
+
+// A clip shows each pixel that it touches.
+TEST_F(PdfPages, aMarkThatSharesOnlyPixelsWithItsClipIsTranslucentToo) {
+    const Objects objects = onePage("0 0 10.1 10 re W n /A gs 10.15 0 5 10 re f", {"<< /ca 0.5 >>"});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+        EXPECT_EQ(std::set(pixels.begin(), pixels.end()), std::set<uint8_t>({127, 255}));
 }
 
 // The samples look like the end of the image, and content after it.

@@ -151,7 +151,6 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
 rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
-rip_status dl_record_params(rip_context* ctx, display_list* list);
 
 // This is the display_list::play of forms and pattern cells.
 rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,

@@ -147,7 +147,7 @@ enum class control : int32_t {
     pattern_fill = 0x1400E,        // {}
     colour_managed = 0x14016,      // {^int32} > colour management
     colorant_query = 0x14017,      // {colorant_query} done = renderable
-    front_converter_on = 0x14020,  // > colour management
+    front_converter_on = 0x14020,  // > colour management, @newfdn
     front_converter_off = 0x14021,
     raster_page = 0x14022,                // {^int32} > @page
     softmask_transfer_function = 0x140A1, // {function_record}
