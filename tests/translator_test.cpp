@@ -151,7 +151,6 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     EXPECT_NE(Translation("xlat;eps;epsdir=%diz%own-;filename=page%d.ps", "showpage").text("own-page0.ps"), "");
 }
 
-// A coarser mask would show samples that it hid.
 // A line of 1.4 points covers two pixels or three, but one when its ends are adjusted.
 TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     const std::string line = "1.4 setlinewidth 10 50 moveto 90 50 lineto stroke ",
@@ -161,6 +160,7 @@ TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
 }
 
+// A coarser mask would show samples that it hid.
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
                                                                       "/Decode [0 1] /ImageMatrix [36 0 0 36 0 0] "
@@ -581,6 +581,16 @@ TEST(Translator, spotsCanBecomeProcessColours) {
     EXPECT_PRED_FORMAT2(IsSubstring, "%%DocumentCustomColors: (Rose)\n%%CMYK", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "0 0.5 0.5 0 k\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0.5 0 0 k\n", program);
+}
+
+TEST(Translator, spotsGetTheirOwnInksOnceTheyAreKnown) {
+    const auto square = [](const std::string& inks, const char* place) {
+        return "[/Separation (Moss) /DeviceCMYK {" + inks + "}] setcolorspace " + place + " 0 40 40 rectfill ";
+    };
+    const std::string program =
+        translate("level3", square("0.5 mul dup dup 0", "0") + square("0 exch 0 exch 0", "50") + "showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%CMYKCustomColor: 0 0 1 0 (Moss)", program);
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "0.5 0.5 0.5", program);
 }
 
 TEST(Translator, highFidelityColoursKeepTheirInks) {

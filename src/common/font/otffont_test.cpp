@@ -74,7 +74,7 @@ protected:
         return glyphs;
     }
 
-    // Those that an OpenType font with PostScript outlines must have.
+    // Adds the tables that an OpenType font with PostScript outlines must have.
     static void addTables(COTFPackager& packager, const Font& font) {
         using DIZ::Font::tagOf;
         const auto tables = font->getFontOpenTypeTableAccessor(0);

@@ -4,6 +4,8 @@
 #include "rip/kernel/dict.h"
 #include "rip/kernel/exec.h"
 
+#include <algorithm>
+
 namespace rip {
 
 stack_state ps_note_stacks(const rip_context* ctx, int own_operands) {
@@ -24,13 +26,16 @@ void ps_restore_stacks(rip_context* ctx, const stack_state& before, std::span<co
 
 namespace {
 
+// The colour operators take the most operands, one for each ink. A job's stack may be very deep.
+constexpr int most_operands = 64;
+
 // start    -> running    `stopped` runs the program
 // running  -> finished   it has ended, or the error is raised again
 enum class guard_stage : int { start, running, finished };
 
 struct guard_frame {
     ps_value program;   // counted
-    ps_array* operands; // counted: the whole operand stack, since a program may take any number of them
+    ps_array* operands; // counted: all that the program may take
     stack_state before;
     guard_stage stage;
 
@@ -88,12 +93,12 @@ rip_status op_guarded(rip_context* ctx, ps_object*) {
 } // namespace
 
 rip_status ps_exec_guarded(rip_context* ctx, ps_value program) {
-    const int count = ps_operand_count(ctx);
+    const int count = std::min(ps_operand_count(ctx), most_operands);
     ps_array* operands = ps_array_new(ctx, static_cast<size_t>(count), 0);
     if (!operands)
         return rip_status::VMerror;
     for (int i = 0; i < count; ++i)
-        operands->items[i] = ps_ref(ctx->ostack[i]);
+        operands->items[i] = ps_ref(ctx->op[i - count + 1]);
     auto* frame = ps_push_frame<guard_frame>(ctx, 0, "exec"_n);
     if (!frame) {
         ps_unref(ctx, operands);

@@ -70,7 +70,7 @@ struct xlat_spaces {
     kept_procedures procedures;
     std::shared_ptr<ps_holder> duotone_tint;                     // This procedure was last made to sample a duotone.
     std::map<std::string, xlat_inks, std::less<>> declared_inks; // The job's comments gave these equivalents.
-    std::map<std::string, std::pair<xlat_inks, const xlat_resource*>, std::less<>> spots;
+    std::map<std::string, std::pair<xlat_inks, xlat_resource*>, std::less<>> spots;
     std::optional<float> hifi_tint; // The program has asked for this tint of its high-fidelity colour.
     std::set<std::string, std::less<>> transformed_spots; // The page device asks for process colours in their place.
     std::map<xlat_digest, int32_t> profile_numbers;

@@ -135,9 +135,18 @@ std::optional<xlat_inks> equivalent_of(const xlat_job& job, const xlat_space& sp
         return std::nullopt;
     xlat_components tints{}, values{};
     tints[colorant] = 1;
-    if (space.base->family != xlat_family::device || failed((*space.tint)(tints.data(), values.data())))
+    const xlat_space& base = *space.base;
+    size_t components = base.components();
+    if (base.is_named() || base.family == xlat_family::indexed || failed((*space.tint)(tints.data(), values.data())))
         return std::nullopt;
-    return xlat_inks_of_device_colour(std::span(values).first(space.base->components()));
+    if (base.family == xlat_family::cie && base.array) {
+        cie_converter to_device;
+        if (dist_without_waiting(job.ctx, to_device.prepare(job.ctx, base.array->get(), base.code)) != rip_status::ok)
+            return std::nullopt;
+        to_device(xlat_components(values).data(), values.data());
+        components = static_cast<size_t>(to_device.components);
+    }
+    return xlat_inks_of_device_colour(std::span(values).first(components));
 }
 
 // For an alternate space that the output can't have. Where the job has told the inks of all colorants, they add up.
@@ -226,16 +235,20 @@ const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space) 
     const std::string& name = space.colorants[0];
     const xlat_inks& inks = *space.linear_inks;
     auto& [known_inks, known] = job.spaces.spots.try_emplace(name, inks, nullptr).first->second;
-    if (!known) {
+    // Programs give a spot these inks where they don't know its own ones. Those then serve the earlier marks, too.
+    constexpr xlat_inks unknown{0.5F, 0.5F, 0.5F, 0};
+    if (!known || (known_inks == unknown && inks != unknown && job.options.mode == xlat_mode::assembled)) {
         xlat_text key;
         xlat_resource& spot = *job.resources.find_or_add(xlat_kind::spot, xlat_digest_of(key << name)).first;
+        spot.definition.clear();
         spot.definition << xlat_string{name};
         for (const float ink : inks)
             spot.definition << xlat_real{ink} << ' ';
         spot.definition << "fcc\n";
         spot.uses.need(xlat_part::custom_colours);
-        spot.custom_colours.push_back({name, inks});
+        spot.custom_colours = {{name, inks}};
         known = &spot;
+        known_inks = inks;
     }
     if (known_inks == inks || job.options.level == 1)
         space.spot = known;
