@@ -333,16 +333,8 @@ rip_status put_params(dl_store& s) {
 rip_status need_params(dl_store& s) {
     const gstate* gs = s.ctx->gs;
     // Colours that are converted behind the list go through the sampled transfer functions there.
-    if (!(gs->state_flags & state_default_transfer) || !s.kept_params.empty())
-        return put_params(s);
-    if (!gs->params || s.params_asked == gs->params->serial)
-        return rip_status::ok;
-    s.params_asked = gs->params->serial;
-    uint8_t wanted = 0;
-    const rip_status status = dev_control(s.ctx, control::replay_elements, &wanted);
-    if (failed(status) || !wanted)
-        return failed(status) ? status : rip_status::ok;
-    return put_params(s);
+    const bool usual = gs->state_flags & state_default_transfer && s.kept_params.empty();
+    return usual ? rip_status::ok : put_params(s);
 }
 
 rip_status need_colour(dl_store& s) {
