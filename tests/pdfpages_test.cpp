@@ -589,6 +589,12 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     });
 }
 
+TEST_F(PdfPages, textWithinAGlyphIsFilledInEveryMode) {
+    const Objects font = {drawnFont(7), stream("", "1 0 d0 BT /C 2 Tf -.3 -.1 Td (n) Tj ET"),
+                          "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>"};
+    checkBothRoads({{"stroked first", "BT /A 10 Tf 1 Tr (a) Tj 20 0 Td 0 Tr (a) Tj ET", font, "K.K....."}});
+}
+
 TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     // The glyph is a black square, two cells wide.
     const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
