@@ -1,5 +1,6 @@
 // What setters are told, getters say, also those of a copy where there can be one.
 #include "dom/annotations/domannotation.h"
+#include "dom/documents/dommetadata.h"
 #include "dom/documents/domoutline.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
@@ -246,6 +247,21 @@ TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
     actions->clearTargets();
     links->clear();
     EXPECT_EQ(actions->getTargetCount() + links->getCount(), 0u);
+}
+
+TEST_F(DOMTest, relationsAreListed) {
+    const auto relation = createInstance<IDOMNodeRel>(factory, classid::CDOMNodeRel);
+    relation->set("first", "second", 3);
+    EXPECT_EQ(relation->getFirstString() + relation->getSecondString(), "firstsecond");
+    EXPECT_EQ(relation->getNumber(), 3u);
+    const auto relations = createInstance<IDOMNodeRelContainer>(factory, classid::CDOMNodeRelContainer);
+    EXPECT_TRUE(relations->append(relation));
+    EXPECT_EQ(relations->getCount(), 1u);
+    shared_ptr<IDOMNodeRel> found;
+    EXPECT_TRUE(relations->createEnumerator()->getNext(&found));
+    EXPECT_EQ(found, relation);
+    relations->clear();
+    EXPECT_EQ(relations->getCount(), 0u);
 }
 
 TEST_F(DOMTest, aDrawnFontFindsItsGlyphs) {

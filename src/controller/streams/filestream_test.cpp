@@ -5,6 +5,7 @@
 #include "controller/streams/opensourcefiles.h"
 #include "controller/session.h"
 #include "controller/streams/teststreams.h"
+#include "controller/text/textencoding.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 
@@ -47,7 +48,7 @@ protected:
 } // namespace
 
 TEST_F(Files, readFromAnyPositionInAnySteps) {
-    auto stream = IInputStream::createFromFile(factory, path);
+    auto stream = IInputStream::createFromFile(factory, dizUtf8ToWideString(path));
     char buffer[9000];
     EXPECT_EQ(stream->read(buffer, 1), -1);
     stream->open();

@@ -110,6 +110,7 @@ TEST_F(JobTicketTest, lowerLevelsWinOverHigherOnes) {
     // The document between them has no ticket.
     EXPECT_EQ(valueOf(ticket->findNodeByName(parameter, u"Copies", "uri")), 3);
     EXPECT_EQ(valueOf(ticket->findNodeByName(parameter, u"Tray", "uri")), 2);
+    EXPECT_EQ(valueOf(ticket->findNode(parameter, {ticket->getContent()->findNamespaceByUri("uri"), u"Tray"})), 2);
     shared_ptr<IDOMJobTkContent> merged;
     ASSERT_TRUE(ticket->mergeWithAncestors(merged, false));
     EXPECT_EQ(valueOf(merged->getFirstNode()), 2);

@@ -84,6 +84,7 @@ TEST_F(TaggedPDF, contentAndTreeNameEachOther) {
     EXPECT_TRUE(
         dynamicCast<IStructureMarkedContentReferenceChild>(heading->getChildren()[0])->matches(heading, details));
     EXPECT_EQ(structure->getChildren()[0]->findDescendant(heading->getReference()), heading);
+    EXPECT_EQ(IStructureElement::create(root.get(), heading->getObjectStore(), {})->getStructureType(), "H1");
     // Its number may stand in an object of its own.
     const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::create(root.get(), 1);
     const shared_ptr<IPDFDictionary> entries = IPDFDictionary::create(root.get());

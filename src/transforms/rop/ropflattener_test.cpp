@@ -205,6 +205,22 @@ TEST_F(RopFlattener, imagesFinerThanThePixelsAreReadInAnyDirection) {
     }
 }
 
+// The image is red left of its middle, and blue right of it.
+TEST_F(RopFlattener, slantedImagesAreReadWhereEachPixelLies) {
+    constexpr double cosine = 0.8, sine = 0.6, middle = size / 2;
+    startPage(true);
+    CStoredImageWriter writer(*root, space(), 2, 1, 8);
+    const uint8_t row[] = {red[0], red[1], red[2], blue[0], blue[1], blue[2]};
+    writer.writeRow(row);
+    const CPaint slanted{
+        IDOMImageBrush::create(factory, writer.finish(), emptyRect, {-size, -size, 2 * size, 2 * size},
+                               {cosine, sine, -sine, cosine, middle, middle}, 1, eTileNone),
+        [=](int x, int y) { return cosine * (x + 0.5 - middle) + sine * (y + 0.5 - middle) < 0 ? red : blue; }};
+    add({0x66}, {4, 4, 24, 24}, slanted, plain(black));
+    flatten();
+    EXPECT_EQ(countDeviations(), 0);
+}
+
 TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {
     const struct {
         CMode mode;
