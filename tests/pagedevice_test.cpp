@@ -2,11 +2,15 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "drun/edlfs.h"
+#include "drunvexa/idrunvexa.h"
 #include "platform/testhost.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/control.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
 
 #include <gtest/gtest.h>
 
@@ -570,6 +574,37 @@ TEST_F(PageDevice, DashesOfCachedUserPathsBelongToTheKey) {
 TEST_F(PageDevice, FarNegativeDashOffsetsFallIntoThePattern) {
     EXPECT_EQ(run("[[1e-10] [3.3 1]] { -1e35 setdash currentdash exch pop dup 0 ge exch 4.3 le and = } forall"),
               "true\ntrue\n");
+}
+
+// A job may hold many large patterns, and needs memory for itself.
+TEST(DisplayLists, togetherTakeHalfOfTheMemory) {
+    const DrunVexa::shared_ptr<DrunVexa::IDrunVexa> root = DrunVexa::IDrunVexa::create();
+    const DIZ::CEDLFS files(root);
+    PsInstance instance("", nullptr, &files);
+    instance.runJob("");
+    rip::rip_context* ctx = instance.context;
+    const uint64_t most = rip::mem_reserved(ctx) / 2;
+    constexpr size_t piece = 200'000;
+    std::vector<rip::display_list*> lists;
+    rip::rip_status error = rip::rip_status::ok;
+    for (uint8_t number = 1; number <= 3; ++number) {
+        lists.push_back(rip::dl_form_list_new(ctx, &error));
+        ASSERT_NE(lists.back(), nullptr);
+        for (uint64_t size = 0; size < most / 2; size += piece) {
+            rip::dl_position at;
+            uint8_t* bytes = lists.back()->store->records.append(ctx, piece, at, &error);
+            ASSERT_NE(bytes, nullptr) << static_cast<int>(error);
+            *bytes = number;
+        }
+    }
+    EXPECT_LE(rip::dl_total_bytes(ctx), static_cast<int64_t>(most + lists.size() * 2 * piece));
+    for (size_t i = 0; i < lists.size(); ++i) {
+        const uint8_t* first = lists[i]->store->records.block(ctx, 0, &error);
+        ASSERT_NE(first, nullptr);
+        EXPECT_EQ(*first, i + 1);
+        rip::ps_unref(ctx, lists[i]);
+    }
+    EXPECT_EQ(rip::dl_total_bytes(ctx), 0);
 }
 
 } // namespace

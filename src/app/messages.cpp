@@ -14,8 +14,10 @@ std::string describeException() {
         throw;
     } catch (const DIZ::IEDLError& error) {
         const DIZ::CEDLWString text = error.getFormattedMessage(DIZ::getDIZErrorMessage(error.getErrorCode()));
-        const char* reason = error.getErrorCode() == DIZ::errWrite ? " (the disk may be full)" : "";
-        return "Exception thrown: " + DIZ::dizWideToUtf8String(text) + reason;
+        // The TIFF encoder has an error of its own for rows that can't be written.
+        const bool cannotWrite = error.getErrorCode() == DIZ::errWrite ||
+                                 std::string_view(error.what()).find("Error writing TIFF") != std::string_view::npos;
+        return "Exception thrown: " + DIZ::dizWideToUtf8String(text) + (cannotWrite ? " (the disk may be full)" : "");
     } catch (const std::exception& error) {
         return std::string("std::exception thrown: ") + error.what();
     } catch (...) {

@@ -237,18 +237,15 @@ void CRun::finishBands() {
     m_threads.reset();
 }
 
-// Gives what is to be drawn of the page. The page itself keeps nothing, so the content dies with its last band.
+// Gives what is to be drawn of the page.
 shared_ptr<IDOMFixedPage> CRun::takeContent(IPage& page) {
-    shared_ptr<IDOMFixedPage> content = page.getContent();
-    m_annotationPrinter.print(*m_document, page);
+    shared_ptr<IDOMFixedPage> content = m_annotationPrinter.takeContent(*m_document, page);
     // The layers are settled once for the page, so that no band has to ask what is visible.
     bool changed = false;
     if (m_layerFixer)
         content = dynamicCast<IDOMFixedPage>(m_layerFixer->transform(content, changed, true));
     if (changed)
         std::puts("OCG transformation necessary");
-    page.revert();
-    page.releaseContent();
     return content;
 }
 

@@ -18,6 +18,9 @@ public:
     // Edits the page's content when there is something to print. An annotation that can't be drawn is reported as a
     // loss.
     void print(IDocument& document, IPage& page);
+    // Prints into the page's content and returns that. The page itself keeps nothing, so the content dies with its last
+    // user.
+    shared_ptr<DIZ::IDOMFixedPage> takeContent(IDocument& document, IPage& page);
     // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
     // One that doesn't turn with its page stands upright on the page as it is shown.
     // A field without an appearance gets one. For that it must carry the entries that it inherits, as the results of

@@ -31,7 +31,7 @@ private:
 };
 
 // Returns nothing for a file that can't be read.
-inline std::string read_bytes(const std::string& path) {
+template<class Bytes = std::string> Bytes read_bytes(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }

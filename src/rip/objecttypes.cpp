@@ -65,15 +65,6 @@ rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* ta
 
 const save_graphics* const save_graphics_hooks = &graphics_save_hooks;
 
-static bool devices_give_back(rip_context* ctx, size_t wanted) {
-    auto size = static_cast<int64_t>(wanted);
-    return ctx->gs && !failed(dev_control(ctx, control::memory_short, &size));
-}
-mem_reliever* const mem_relievers[] = {
-    devices_give_back,
-    nullptr,
-};
-
 restore_notice* const restore_notices[] = {
     font_restore_notice,
     nullptr,

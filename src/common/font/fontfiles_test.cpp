@@ -1,5 +1,6 @@
 #include "common/font/cfffont.h"
 #include "common/font/otfpackager.h"
+#include "common/font/testcff.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/tttables.h"
@@ -183,28 +184,20 @@ TEST_F(FontFiles, glyphsWithoutNamesGetSome) {
 
 // A font with CIDs, written out by hand as small as it can be.
 TEST_F(FontFiles, cidFonts) {
-    auto index = [](std::initializer_list<CEDLString> objects) {
-        CEDLString out = {char(0), char(objects.size())}, data;
-        if (objects.size())
-            out += {1, 1};
-        for (const CEDLString& object : objects)
-            out += char(1 + (data += object).size());
-        return out + data;
-    };
     auto number = [](size_t value) { return CEDLString{29, 0, 0, char(value >> 8), char(value)}; };
-    CEDLString charStrings = index({"\x0e", "a", "b", "c", "d"});
+    CEDLString charStrings = makeCFFIndex({"\x0e", "a", "b", "c", "d"});
     auto build = [&](size_t body) {
         size_t charset = body, select = charset + 7, glyphs = select + 6, privates = glyphs + charStrings.size(),
                fonts = privates + 2;
         CEDLString top = number(391) + number(392) + number(0) + "\x0c\x1e" + number(charset) + "\x0f" +
                          number(select) + "\x0c\x25" + number(glyphs) + "\x11" + number(fonts) + "\x0c\x24";
         CEDLString font = number(2) + number(privates) + "\x12";
-        return CEDLString("\1\0\4\1", 4) + index({"Tiny"}) + index({top}) + index({"Adobe", "Mine"}) + index({}) +
-               CEDLString("\2\0\x64\0\3", 5) + CEDLString(2, 0) + CEDLString("\0\0\0\1\1\0", 6) + charStrings +
-               CEDLString("\x8b\x14", 2) + index({font, font});
+        return CEDLString("\1\0\4\1", 4) + makeCFFIndex({"Tiny"}) + makeCFFIndex({top}) +
+               makeCFFIndex({"Adobe", "Mine"}) + makeCFFIndex({}) + CEDLString("\2\0\x64\0\3", 5) + CEDLString(2, 0) +
+               CEDLString("\0\0\0\1\1\0", 6) + charStrings + CEDLString("\x8b\x14", 2) + makeCFFIndex({font, font});
     };
-    size_t body =
-        build(0).size() - (7 + 6 + charStrings.size() + 2 + index({CEDLString(11, 0), CEDLString(11, 0)}).size());
+    size_t body = build(0).size() -
+                  (7 + 6 + charStrings.size() + 2 + makeCFFIndex({CEDLString(11, 0), CEDLString(11, 0)}).size());
     CCFFFont font;
     font.initFromData(build(body));
     ASSERT_TRUE(font.isCIDFont());

@@ -267,27 +267,24 @@ private:
     CEDLVector<uint16_t> m_result;
 };
 
+struct CBlockRow {
+    CEDLVector<uint16_t> cells;
+    CEDLVector<uint8_t> shown;
+};
+
 // Where the mask hides a block altogether, its pixel takes the colour of a neighbour that shows. The mask may be
 // reduced, too, and its edges then reach a little into such pixels.
-class CSpreaderFrame : public CFilterFrame {
+class CSpreaderFrame : public CNeighbourFrame<CBlockRow> {
 public:
     explicit CSpreaderFrame(const shared_ptr<CBlockFrame>& blocks)
-        : CFilterFrame(blocks), m_blocks(blocks), m_cells(blocks) {
-        for (Row& row : m_rows)
+        : CNeighbourFrame(blocks), m_blocks(blocks), m_cells(blocks) {
+        for (CBlockRow& row : m_rows)
             row.shown.resize(m_info.width);
     }
-    void skipScanLines(uint32_t count) override { IImageFrame::skipScanLines(count); }
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        if (m_nextRow == 0)
-            readBelow();
-        std::swap(m_rows[0], m_rows[1]);
-        std::swap(m_rows[1], m_rows[2]);
-        if (m_nextRow + 1 < m_info.height)
-            readBelow();
-        else
-            std::fill(m_rows[2].shown.begin(), m_rows[2].shown.end(), uint8_t(0));
+        moveDown();
 
         m_result = m_rows[1].cells;
         const uint32_t channels = m_info.channels();
@@ -298,16 +295,12 @@ protected:
     }
 
 private:
-    struct Row {
-        CEDLVector<uint16_t> cells;
-        CEDLVector<uint8_t> shown;
-    };
-
-    void readBelow() {
-        m_rows[2].cells.resize(samplesPerRow(m_info.width, m_info.channels()));
-        std::copy_n(m_cells.readCells(), m_rows[2].cells.size(), m_rows[2].cells.begin());
-        m_rows[2].shown = m_blocks->getShown();
+    void readRow(CBlockRow& row) override {
+        row.cells.resize(samplesPerRow(m_info.width, m_info.channels()));
+        std::copy_n(m_cells.readCells(), row.cells.size(), row.cells.begin());
+        row.shown = m_blocks->getShown();
     }
+    void hideRow(CBlockRow& row) override { std::fill(row.shown.begin(), row.shown.end(), uint8_t(0)); }
     // Those beside the pixel come first, corners last. Null: none shows.
     const uint16_t* findNeighbour(uint32_t x) const {
         constexpr struct {
@@ -323,7 +316,6 @@ private:
 
     const shared_ptr<CBlockFrame> m_blocks;
     CRowReader m_cells;
-    Row m_rows[3]; // the row above, the current one, and the row below
     CEDLVector<uint16_t> m_result;
 };
 

@@ -9,6 +9,7 @@
 #include "dom/paint/componentrange.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace DIZ {
 
@@ -70,6 +71,31 @@ protected:
 
     shared_ptr<IImageFrame> m_source;
     uint32_t m_nextRow = 0;
+};
+
+// This is the base of filters whose pixels depend on those around them.
+template<class Row> class CNeighbourFrame : public CFilterFrame {
+public:
+    using CFilterFrame::CFilterFrame;
+    // The rows that are skipped are read all the same.
+    void skipScanLines(uint32_t count) override { IImageFrame::skipScanLines(count); }
+
+protected:
+    // makeRow begins with this.
+    void moveDown() {
+        if (m_nextRow == 0)
+            readRow(m_rows[2]);
+        std::swap(m_rows[0], m_rows[1]);
+        std::swap(m_rows[1], m_rows[2]);
+        if (m_nextRow + 1 < m_info.height)
+            readRow(m_rows[2]);
+        else
+            hideRow(m_rows[2]);
+    }
+    virtual void readRow(Row& row) = 0;
+    virtual void hideRow(Row& row) = 0;
+
+    Row m_rows[3]; // the row above, the current one, and the row below
 };
 
 // This is the base of filters that change rows in place, or not at all. Their rows are as long as the source's.

@@ -230,10 +230,10 @@ private:
     shared_ptr<IBitScaler> m_widen, m_narrow; // for odd depths
 };
 
-class CMaskDilatorFrame : public CFilterFrame {
+class CMaskDilatorFrame : public CNeighbourFrame<CEDLBuffer> {
 public:
     explicit CMaskDilatorFrame(const shared_ptr<IImageFrame>& source)
-        : CFilterFrame(source), m_channels(m_info.channels()), m_blank(m_channels <= 4 ? 255 : 0) {
+        : CNeighbourFrame(source), m_channels(m_info.channels()), m_blank(m_channels <= 4 ? 255 : 0) {
         bool fragmented;
         if (m_info.bits != 8 || !isMaskChannel(fragmented))
             throwError(errBadArguments);
@@ -241,18 +241,10 @@ public:
         for (CEDLBuffer& row : m_rows)
             row = CEDLBuffer(source->getRowBytes() + 2 * m_channels, true);
     }
-    void skipScanLines(uint32_t count) override { IImageFrame::skipScanLines(count); }
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        if (m_nextRow == 0)
-            readBelow();
-        std::swap(m_rows[0], m_rows[1]);
-        std::swap(m_rows[1], m_rows[2]);
-        if (m_nextRow + 1 < m_info.height)
-            readBelow();
-        else
-            m_rows[2].zero();
+        moveDown();
 
         const int32_t n = int32_t(m_channels);
         const uint8_t *above = m_rows[0].data(), *here = m_rows[1].data(), *below = m_rows[2].data();
@@ -276,15 +268,15 @@ protected:
     }
 
 private:
-    void readBelow() {
-        CEDLBuffer& row = m_rows[2];
+    void readRow(CEDLBuffer& row) override {
         m_source->readScanLine(row.data() + m_channels, row.length() - 2 * m_channels);
         std::fill_n(row.data() + (m_info.width + 1) * m_channels, m_channels, uint8_t(0));
     }
 
+    void hideRow(CEDLBuffer& row) override { row.zero(); }
+
     const uint32_t m_channels;
     const uint8_t m_blank;
-    CEDLBuffer m_rows[3]; // the row above, the current one, and the row below
 };
 
 } // namespace

@@ -34,8 +34,6 @@ public:
         if (isOpen())
             close();
         m_source->open();
-        m_block.resize(blockSize);
-        m_compressed.resize(compressedLimit);
         m_offset = m_remaining = 0;
         m_position = 0;
     }
@@ -65,6 +63,8 @@ public:
                 if (n <= 0)
                     return n ? -1 : delivered;
             } else {
+                if (!m_block.length())
+                    m_block.resize(blockSize);
                 m_offset = 0;
                 m_remaining = readBlock(m_block.data());
                 if (m_remaining <= 0) {
@@ -95,6 +95,8 @@ private:
             got += n;
         }
         uint32_t length = dizReadUInt32(word, dizBigEndian);
+        if (!m_compressed.length())
+            m_compressed.resize(compressedLimit);
         if (length > uint32_t(compressedLimit) || !m_source->completeRead(m_compressed.data(), int32_t(length)))
             return -1;
         int n = LZ4_decompress_safe(reinterpret_cast<const char*>(m_compressed.data()), reinterpret_cast<char*>(block),
@@ -103,7 +105,8 @@ private:
     }
 
     int64_t m_position = -1; // -1 while closed
-    CEDLBuffer m_block;      // Of this decoded block, m_remaining bytes from m_offset on are left.
+    // Images are often opened only to ask for their properties, so the first read makes the buffers.
+    CEDLBuffer m_block; // Of this decoded block, m_remaining bytes from m_offset on are left.
     CEDLBuffer m_compressed;
     int32_t m_offset = 0;
     int32_t m_remaining = 0;

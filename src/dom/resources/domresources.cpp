@@ -1,6 +1,7 @@
 #include "dom/resources/domresources.h"
 
 #include "controller/hostservices.h"
+#include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/domclassid.h"
 #include "dom/domregister.h"
@@ -73,12 +74,6 @@ void putTag(uint8_t*& to, const char* tag) {
     std::memcpy(to, tag, 4);
     to += 4;
 }
-uint32_t getNumber(const uint8_t* from, int bytes) {
-    uint32_t value = 0;
-    while (bytes)
-        value = value << 8 | from[--bytes];
-    return value;
-}
 
 CEDLBuffer makeWavFile(const Sound& sound, const CEDLBuffer& samples) {
     static constexpr uint8_t formats[] = {0, wavPCM, wavPCM, wavALaw, wavMuLaw};
@@ -145,21 +140,24 @@ bool parseWavFile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& str
     if (!factory || !stream || !IInputStream::readAllToBuffer(stream, file) || file.length() < wavHeaderSize)
         return false;
     const uint8_t* bytes = file.data();
-    const uint32_t riffSize = getNumber(bytes + 4, 4), size = getNumber(bytes + 40, 4);
+    const uint32_t riffSize = dizReadUInt32(bytes + 4, dizLittleEndian),
+                   size = dizReadUInt32(bytes + 40, dizLittleEndian);
     if (std::memcmp(bytes, "RIFF", 4) != 0 || std::memcmp(bytes + 8, "WAVEfmt ", 8) != 0 ||
-        getNumber(bytes + 16, 4) != 16 || std::memcmp(bytes + 36, "data", 4) != 0 || riffSize > file.length() - 8 ||
-        riffSize < wavHeaderSize - 8 || size == 0 || size > riffSize - (wavHeaderSize - 8))
+        dizReadUInt32(bytes + 16, dizLittleEndian) != 16 || std::memcmp(bytes + 36, "data", 4) != 0 ||
+        riffSize > file.length() - 8 || riffSize < wavHeaderSize - 8 || size == 0 ||
+        size > riffSize - (wavHeaderSize - 8))
         return false;
-    const uint32_t format = getNumber(bytes + 20, 2);
-    if ((format != wavPCM && format != wavALaw && format != wavMuLaw) || getNumber(bytes + 32, 2) == 0)
+    const uint32_t format = dizReadUInt16(bytes + 20, dizLittleEndian);
+    if ((format != wavPCM && format != wavALaw && format != wavMuLaw) ||
+        dizReadUInt16(bytes + 32, dizLittleEndian) == 0)
         return false;
     if (format == wavPCM)
         sound.encoding = IDOMAudioFile::eEncodingRaw;
     else
         sound.encoding = format == wavALaw ? IDOMAudioFile::eEncodingALaw : IDOMAudioFile::eEncodingMuLaw;
-    sound.channels = int32_t(getNumber(bytes + 22, 2));
-    sound.sampleRate = int32_t(getNumber(bytes + 24, 4));
-    sound.bitsPerSample = int32_t(getNumber(bytes + 34, 2));
+    sound.channels = int32_t(dizReadUInt16(bytes + 22, dizLittleEndian));
+    sound.sampleRate = int32_t(dizReadUInt32(bytes + 24, dizLittleEndian));
+    sound.bitsPerSample = int32_t(dizReadUInt16(bytes + 34, dizLittleEndian));
     if (sound.encoding == IDOMAudioFile::eEncodingRaw && sound.bitsPerSample > 8)
         sound.encoding = IDOMAudioFile::eEncodingSigned;
     if (sound.bitsPerSample == 16 || sound.bitsPerSample == 32)

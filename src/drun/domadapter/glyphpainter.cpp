@@ -205,14 +205,12 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
                 composited && !eachGrouped && (drawn || run.getStyleSimulations() & IDOMGlyphs::eStyleBold);
             if (grouped)
                 beginGroup({-1, -1, 0});
-            check(dev_control(m_ctx, control::text_begin));
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
                 co_await showDrawnGlyphs(run, eachGrouped);
             else
                 co_await showGlyphs(run);
-            check(dev_control(m_ctx, control::text_end));
             if (grouped)
                 co_await endGroup();
         }

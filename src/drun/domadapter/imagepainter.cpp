@@ -331,7 +331,7 @@ struct CImageParts {
         image.preferred_filter = preferredFilterOf(shown->getImageType(), isBitmap);
         const bool fragmented = picture && picture->getExtraChannelType() == eECFragmentedMask;
         check(dev_control(ctx, shown->isRenderedImage() ? control::image_rendered_begin : control::image_rendered_end));
-        check(dev_control(ctx, fragmented ? control::image_mask4_begin : control::image_mask4_end));
+        check(dev_control(ctx, fragmented ? control::image_fragmented_begin : control::image_fragmented_end));
     }
 
     // Whether the viewbox takes only a part of some samples.

@@ -282,7 +282,8 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
         known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
     } else {
         known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
-        if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual()))
+        const auto isVisible = [this](const auto& layers) { return !isHidden(layers); };
+        if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual(), isVisible))
             known.tiles = separateMirrors(m_page.factory, *known.tiles);
     }
     return known.tiles;

@@ -126,8 +126,6 @@ rip_status tellWhetherLab(const CDomDevice& device, int32_t& word) {
 Answer answerAboutColour(const CRequest& request) {
     CDomDevice& device = *request.node.device;
     switch (request.code) {
-    case control::marked_colour:
-        return rip_status::ok;
     case control::colour_capability:
     case control::icc_for_cie:
         request.as<int32_t>() = 1;

@@ -176,11 +176,7 @@ void CContentStore::openAllPages(const ContentFile& file, COpened& opened) {
 // Annotations and layers are settled here, since what they need stays behind with the embedded document.
 void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened) {
     const shared_ptr<IDocument> document = assembly.getDocument(0);
-    const shared_ptr<IPage> page = document->getPage(index);
-    shared_ptr<IDOMFixedPage> content = page->getContent();
-    m_annotationPrinter.print(*document, *page);
-    page->revert();
-    page->releaseContent();
+    shared_ptr<IDOMFixedPage> content = m_annotationPrinter.takeContent(*document, *document->getPage(index));
     if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {
         const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
         fixer->setOptionalContent(layers);

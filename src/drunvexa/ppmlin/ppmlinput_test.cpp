@@ -289,6 +289,14 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
         EXPECT_EQ(cornersOf(package(onePage(mark(c.objects)), entries)), std::string(1, c.corner)) << c.objects;
 }
 
+TEST_F(PPMLInput, piecesOfPostScriptLeaveNoSettingsBehind) {
+    const std::string setting = "&lt;&lt; /CJKBadHints true /DisableType42Hints true >> setuserparams",
+                      asking = "currentuserparams /CJKBadHints get currentuserparams /DisableType42Hints get or "
+                               "{ 1 0 0 } { 0 0 1 } ifelse setrgbcolor 0 0 6 6 rectfill";
+    EXPECT_EQ(cornersOf(package(onePage(mark(psObject(setting) + psObject(asking))))), "b");
+    EXPECT_EQ(cornersOf(package(onePage(mark(psObject(setting + " " + asking))))), "r");
+}
+
 TEST_F(PPMLInput, resourcesGoInFrontOfTheirOwnLanguageOnly) {
     const std::string resource = element("SUPPLIED_RESOURCE", "Name='a' Format='application/postscript'",
                                          element("INTERNAL_DATA", "", "/box { 0 0 3 3 rectfill } def"));

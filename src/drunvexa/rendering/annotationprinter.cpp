@@ -92,6 +92,14 @@ void CAnnotationPrinter::print(IDocument& document, IPage& page) {
         content->markTreeComplete();
 }
 
+shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, IPage& page) {
+    const shared_ptr<IDOMFixedPage> content = page.getContent();
+    print(document, page);
+    page.revert();
+    page.releaseContent();
+    return content;
+}
+
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
     shared_ptr<IDOMGroup> group;

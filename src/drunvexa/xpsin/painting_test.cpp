@@ -3,6 +3,7 @@
 
 #include "common/libcmm/builtinprofiles.h"
 #include "dom/jobs/domjobtk.h"
+#include "drunvexa/output.h"
 #include "platform/testhost.h"
 
 #include <png.h>
@@ -13,13 +14,13 @@ namespace DrunVexa {
 
 namespace {
 
-// Two by two pixels, from the top left.
-CEDLString makePng(png_uint_32 format, const std::vector<uint8_t>& samples) {
+// A square of pixels, from the top left.
+CEDLString makePng(png_uint_32 format, const std::vector<uint8_t>& samples, uint32_t side = 2) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
-    image.width = image.height = 2;
+    image.width = image.height = side;
     image.format = format;
-    CEDLString bytes(1000, '\0');
+    CEDLString bytes(1000 + samples.size(), '\0');
     png_alloc_size_t size = bytes.size();
     png_image_write_to_memory(&image, bytes.data(), &size, 0, samples.data(), 0, nullptr);
     return bytes.substr(0, size);
@@ -216,6 +217,26 @@ TEST_F(XPSPainting, aPageThatEndsWithAGradientKeepsItsFirstMarkInEveryStrip) {
     const Picture picture = draw(page);
     for (uint32_t y = 0; y < 3000; y += 100)
         ASSERT_EQ(picture.at(55, y), 0xff0000U) << y;
+}
+
+// A run of visible pixels is painted by itself, which is slow where each has but one or two.
+TEST_F(XPSPainting, writtenPostScriptHasNoRunsOfFragmentedMasks) {
+    constexpr uint32_t side = 16;
+    for (const uint32_t run : {1u, side / 2}) {
+        std::vector<uint8_t> samples;
+        for (uint32_t i = 0; i < side * side; ++i)
+            samples.insert(samples.end(), {255, 0, 0, uint8_t(i / run % 2 ? 255 : 0)});
+        TestPackage package = packageWith(fill(image("", "/masked.png", "0,0,40,40", "0,0,16,16")));
+        package.parts["/masked.png"] = makePng(PNG_FORMAT_RGBA, samples, side);
+        CIORAMemoryStreamClassParams params;
+        const auto written = makeStream<IRAInputOutputStream>(root.get(), params);
+        written->open();
+        IOutput::create(root, eFormatPostScript)->writeAssembly(open(package), written);
+        written->seek(0);
+        const CEDLString text = readOn(*written, 1 << 20);
+        EXPECT_EQ(text.find("\nmskimg2\n") != CEDLString::npos, run == 1) << run;
+        EXPECT_EQ(text.find("\nbmask\n") != CEDLString::npos, run != 1) << run;
+    }
 }
 
 TEST_F(XPSPainting, theTicketChoosesTheSpaceInWhichThePageBlends) {

@@ -423,11 +423,23 @@ rip_status cie_check_rendering(rip_context* ctx, ps_dict* dict) {
     return rip_status::ok;
 }
 
-void cie_component_ranges(rip_context* ctx, ps_value space, int code, float* ranges) {
-    cie_space_data* data;
-    if (failed(compiled_space(ctx, space, code, data)))
+void colour_component_ranges(rip_context* ctx, const colour_record& colour, std::span<float> ranges) {
+    for (size_t i = 0; i < ranges.size(); ++i)
+        ranges[i] = i % 2 ? 1 : 0;
+    if (!(colour.flags & cspace_cie) || colour.flags & (cspace_separation | cspace_devicen))
         return;
-    for (size_t i = 0; i < data->inputs; ++i) {
+    ps_value space = colour.space;
+    if (colour.flags & cspace_indexed) {
+        // In PostScript, the bytes of the lookup stand for 0 to 1 in every space.
+        const ps_array* indexed = colour_special_space(colour, cspace_indexed);
+        if (!indexed || !(ctx->gs->state_flags & state_document_content))
+            return;
+        space = indexed->items[1];
+    }
+    cie_space_data* data;
+    if (failed(compiled_space(ctx, space, static_cast<int>(colour.flags & 0xFF), data)))
+        return;
+    for (size_t i = 0; i < std::min(data->inputs, ranges.size() / 2); ++i) {
         ranges[2 * i] = data->first().range[i].lo;
         ranges[2 * i + 1] = data->first().range[i].hi;
     }
@@ -588,6 +600,13 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     return rip_status::ok;
 }
 
+void cie_converter::clamp(std::span<const float> values, float* clamped) const {
+    for (size_t i = 0; i < space->inputs; ++i) {
+        const float_range& range = space->first().range[i];
+        clamped[i] = std::clamp(i < values.size() ? values[i] : 0, range.lo, range.hi);
+    }
+}
+
 void cie_converter::operator()(const float* values, float* out) const {
     const triple xyz = space->to_xyz(values);
     if (rendering) {
@@ -598,6 +617,46 @@ void cie_converter::operator()(const float* values, float* out) const {
     for (size_t i = 0; i < 3; ++i)
         out[i] = std::max(adapted[i] / 2, 0.0F); // profiles hold values up to nearly 2
 }
+
+namespace {
+
+// Returns bytes that are the same only for equal spaces, or none when a procedure can't be compared.
+std::string bytes_of_calibrated(const cie_space_data& space, const cie_stage& curves) {
+    std::string bytes;
+    const auto add = [&bytes](std::span<const std::byte> more) {
+        bytes.append(reinterpret_cast<const char*>(more.data()), more.size());
+    };
+    add(std::as_bytes(std::span(curves.range)));
+    add(std::as_bytes(std::span(space.lmn_matrix)));
+    add(std::as_bytes(std::span(space.white)));
+    for (size_t i = 0; i < space.inputs; ++i) {
+        const std::span<const std::byte> program =
+            curves.functions[i] ? curves.functions[i]->program() : std::span<const std::byte>();
+        if (curves.functions[i] && program.empty())
+            return {};
+        bytes += std::to_string(program.size()) + ' ';
+        add(program);
+    }
+    return bytes;
+}
+
+std::vector<uint8_t> profile_of_calibrated(const cie_space_data& space, const cie_stage& curves) {
+    constexpr size_t samples = 1024;
+    cms_calibrated_space calibrated;
+    for (size_t i = 0; i < space.inputs; ++i) {
+        std::vector<float>& curve = calibrated.curves.emplace_back(samples);
+        for (size_t k = 0; k < samples; ++k)
+            curve[k] = curves(i, static_cast<float>(k) / (samples - 1));
+    }
+    const cie_matrix adaptation = cie_adaptation_from(space.white);
+    for (size_t i = 0; i < 3; ++i) {
+        const float* row = &space.lmn_matrix[3 * i];
+        calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
+    }
+    return cms_calibrated_data(calibrated);
+}
+
+} // namespace
 
 rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int32_t& profile) {
     const cie_space_data* space;
@@ -612,22 +671,11 @@ rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int3
         std::ranges::any_of(other.procedures, has_procedure))
         return rip_status::ok;
 
-    constexpr size_t samples = 1024;
-    cms_calibrated_space calibrated;
-    for (size_t i = 0; i < space->inputs; ++i) {
-        std::vector<float>& curve = calibrated.curves.emplace_back(samples);
-        for (size_t k = 0; k < samples; ++k)
-            curve[k] = curves(i, static_cast<float>(k) / (samples - 1));
-    }
-    const cie_matrix adaptation = cie_adaptation_from(space->white);
-    for (size_t i = 0; i < 3; ++i) {
-        const float* row = &space->lmn_matrix[3 * i];
-        calibrated.colorants[i] = cie_through({row[0], row[1], row[2]}, adaptation);
-    }
     std::vector<uint8_t>& data = ctx->colour->calibrated_profile;
-    if (ctx->colour->calibrated != calibrated) {
-        data = cms_calibrated_data(calibrated);
-        ctx->colour->calibrated = std::move(calibrated);
+    if (std::string bytes = bytes_of_calibrated(*space, curves);
+        bytes.empty() || bytes != ctx->colour->calibrated_space) {
+        data = profile_of_calibrated(*space, curves);
+        ctx->colour->calibrated_space = std::move(bytes);
     }
     if (data.empty())
         return rip_status::ok;
@@ -696,10 +744,8 @@ rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<
     if (failed(status))
         return status;
 
-    float v[4] = {}, ranges[8] = {}, out[4];
-    cie_component_ranges(ctx, space, code, ranges);
-    for (size_t i = 0; i < static_cast<size_t>(code & cspace_ncomps); ++i)
-        v[i] = std::clamp(i < values.size() ? values[i] : 0, ranges[2 * i], ranges[2 * i + 1]);
+    float v[4] = {}, out[4];
+    convert.clamp(values, v);
     if (!(colour.flags & (cspace_separation | cspace_indexed | cspace_devicen)))
         std::copy_n(v, 4, colour.values);
     convert(v, out);

@@ -20,8 +20,9 @@ rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<
                              ps_value space, bool overprint, bool overprint_mode);
 // Returns how many levels such a colour gets: 4 when the rendering dictionary leads to CMYK inks, and otherwise 3.
 int32_t cie_rendered_components(rip_context* ctx);
-// Writes the minimum and the maximum of each component. It writes nothing when the space is unsound.
-void cie_component_ranges(rip_context* ctx, ps_value space, int code, float* ranges);
+// Fills `ranges` with the minimum and the maximum of each component that the colour has, after an Indexed space's
+// lookup. They are 0 and 1 but for CIE-based spaces.
+void colour_component_ranges(rip_context* ctx, const colour_record& colour, std::span<float> ranges);
 
 // Finds the CIE-based array beneath Indexed, Separation, DeviceN and Pattern spaces, or answers ps_no_value.
 ps_value cie_find_space(ps_value space);
@@ -39,6 +40,8 @@ public:
     rip_status prepare(rip_context* ctx, ps_value space, int code);
     // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.
     void operator()(const float* values, float* out) const;
+    // Writes the space's components within their ranges. Those that `values` lacks count as 0.
+    void clamp(std::span<const float> values, float* clamped) const;
     int32_t components = 3;
     // This is the page's profile for XYZ or sRGB. Below 1 the results are the device's own colours.
     int32_t profile = -1;

@@ -19,8 +19,6 @@ std::string cms_postscript_space(std::string_view profile, size_t components);
 struct cms_calibrated_space {
     std::vector<std::vector<float>> curves;          // The samples of one curve run from 0 to 1, evenly spaced.
     std::array<std::array<float, 3>, 3> colorants{}; // Red, green and blue light at their fullest; unused for gray.
-
-    bool operator==(const cms_calibrated_space&) const = default;
 };
 // Makes a profile. The same space always gives the same bytes, and there are none when it can't be described.
 std::vector<uint8_t> cms_calibrated_data(const cms_calibrated_space& space);

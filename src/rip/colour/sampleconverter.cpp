@@ -80,11 +80,7 @@ rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, st
     const auto last_entry = static_cast<int32_t>(space->items[2].integer());
     const auto entries = static_cast<size_t>(last_entry) + 1;
     std::vector<float> ranges(2 * n);
-    for (size_t i = 0; i < n; ++i)
-        ranges[2 * i + 1] = 1;
-    const bool plain_cie = source.flags & cspace_cie && !(source.flags & (cspace_separation | cspace_devicen));
-    if (plain_cie && ctx->gs->state_flags & state_document_content)
-        cie_component_ranges(ctx, space->items[1], static_cast<int>(source.flags & 0xFF), ranges.data());
+    colour_component_ranges(ctx, source, ranges);
     lookup.resize(entries * n);
     const ps_value given = space->items[3];
     if (ps_is_string(given)) {

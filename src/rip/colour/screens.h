@@ -3,12 +3,12 @@
 
 #include "rip/colour/halftone.h"
 #include "rip/colour/procedures.h"
-#include "rip/colour/profilespace.h"
 #include "rip/kernel/context.h"
 #include "rip/tables.h"
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 namespace rip {
@@ -19,8 +19,9 @@ struct colour_globals {
     procedure_cache procedures;
     // Counts how often transfer functions were set, so that a device can tell when the same ones are set again.
     uint64_t transfers_set = 0;
-    // The profile that was made last for a calibrated space. The groups of a page mostly have the same space.
-    cms_calibrated_space calibrated;
+    // The profile that was made last for a calibrated space, and what that space was made of. The groups of a page
+    // mostly have the same space.
+    std::string calibrated_space;
     std::vector<uint8_t> calibrated_profile;
 };
 

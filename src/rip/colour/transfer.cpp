@@ -108,7 +108,6 @@ struct transfer_frame {
     bool overprint, overprint_mode;
     bool skips_inks;   // A gray colour on a gray page paints no cyan, magenta or yellow.
     bool results;      // The frame only leaves cyan, magenta, yellow and black on the stack.
-    bool no_transfer;  // The devices apply the transfer functions themselves.
     bool needs_tables; // Profiles or groups convert the colours later, and need the functions as tables.
     bool called;       // The last step has answered a procedure.
 
@@ -150,7 +149,7 @@ private:
             if (!is_devicen())
                 gs_overprint_setup(ctx, *colour, overprint, overprint_mode);
             component = -1;
-            stage = no_transfer ? announce : next_component;
+            stage = next_component;
             break;
         case next_component:
             return transfer_component(ctx);
@@ -256,8 +255,7 @@ private:
     rip_status tell_devices(rip_context* ctx) {
         constexpr uint32_t process_tables = param_bits(param_transfer_red, param_transfer_black);
         const bool lacks_tables = (ctx->gs->params->valid & process_tables) != process_tables;
-        if ((std::exchange(needs_tables, false) && lacks_tables) ||
-            (no_transfer && std::exchange(ctx->gs->colour_space_changed, false)))
+        if (std::exchange(needs_tables, false) && lacks_tables)
             if (const rip_status status = image_colour_install(ctx, *colour); status != rip_status::ok)
                 return status;
         stage = finished;
@@ -267,9 +265,6 @@ private:
 
 rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::stage_t stage, int black, bool overprint,
                          bool overprint_mode) {
-    uint8_t elements = 0;
-    if (rip_status status = dev_control(ctx, control::replay_elements, &elements); failed(status))
-        return status;
     int32_t managed = 0;
     if (rip_status status = dev_control(ctx, control::colour_managed, &managed); failed(status))
         return status;
@@ -281,7 +276,6 @@ rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::sta
     frame->colour = &c;
     frame->overprint = overprint;
     frame->overprint_mode = overprint_mode;
-    frame->no_transfer = elements;
     // Groups of a document may blend in other colorants than the output's. What they hold goes through tables later.
     frame->needs_tables = managed || ctx->gs->state_flags & state_document_content;
     return rip_status::again;

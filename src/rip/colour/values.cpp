@@ -179,7 +179,6 @@ void hsb_to_rgb(float (&v)[4]) {
 
 rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool overprint) {
     gstate* gs = ctx->gs;
-    gs->colour_space_changed = true;
     if (code & cspace_pattern)
         return rip_status::ok;
     c.icc_index = -1;
@@ -303,9 +302,8 @@ rip_status colour_set_indexed(rip_context* ctx, colour_record& c, int64_t index,
     if (c.flags & cspace_separation)
         return colour_set_separation(ctx, c, static_cast<float>(bytes[index]) / 255, overprint, mode);
     const size_t n = c.flags & cspace_ncomps;
-    float v[4], ranges[8] = {0, 1, 0, 1, 0, 1, 0, 1};
-    if (c.flags & cspace_cie && ctx->gs->state_flags & state_document_content)
-        cie_component_ranges(ctx, space->items[1], static_cast<int>(c.flags & 0xFF), ranges);
+    float v[4], ranges[8];
+    colour_component_ranges(ctx, c, ranges);
     for (size_t i = 0; i < n; ++i)
         v[i] = ranges[2 * i] + static_cast<float>(bytes[static_cast<size_t>(index) * n + i]) *
                                    (ranges[2 * i + 1] - ranges[2 * i]) / 255;

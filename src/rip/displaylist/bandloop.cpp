@@ -341,6 +341,7 @@ namespace {
 
 rip_status create(rip_context* ctx) {
     ctx->lists = new display_list_globals;
+    ctx->lists->memory.limit = mem_reserved(ctx) / 2;
     return rip_status::ok;
 }
 

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -362,19 +363,27 @@ double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
     return *slanted_share;
 }
 
+// The share of a pixel comes with its colour, so the row of the mask is drawn, too.
 void fine_dots::draw_slanted_row(int32_t x0, int32_t x1, int32_t y) {
     const auto n = static_cast<size_t>(comps);
+    clear_mask_row(x1 - x0);
     for (int32_t x = x0; x < x1; ++x) {
-        find_slanted_pixel(x, y);
+        if (find_slanted_pixel(x, y) > threshold_at(x, y))
+            bitrow_set(mask_pixels.data(), x - x0);
         for (size_t c = 0; c < n; ++c)
             put_mean(static_cast<size_t>(x - x0) * n + c, slanted_colour[c]);
     }
+    slanted_mask_row = {x0, x1, y};
 }
 
 // ----- rows of masks
 
+void fine_dots::clear_mask_row(int32_t width) { mask_pixels.assign((static_cast<size_t>(width) + 7) / 8 + 8, 0); }
+
 const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
-    mask_pixels.assign((static_cast<size_t>(x1 - x0) + 7) / 8 + 8, 0);
+    if (std::exchange(slanted_mask_row, std::nullopt) == std::array{x0, x1, y})
+        return mask_pixels.data();
+    clear_mask_row(x1 - x0);
     if (slant) {
         for (int32_t x = x0; x < x1; ++x)
             if (find_slanted_pixel(x, y) > threshold_at(x, y))

@@ -1,6 +1,7 @@
 // The dots of a pattern that are finer than the pixels. Each pixel shows the tone of all dots that it covers.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -84,6 +85,7 @@ private:
 
     double find_slanted_pixel(int32_t x, int32_t y);
     void draw_slanted_row(int32_t x0, int32_t x1, int32_t y);
+    void clear_mask_row(int32_t width);
 
     // For each column edge and value, this adds up what the pixels' rows of dots hold left of it.
     std::vector<double> sums;
@@ -91,6 +93,8 @@ private:
     std::vector<double> slanted_colour;  // The last slanted pixel has this colour.
     std::optional<double> slanted_share; // So much of it is painted.
     std::vector<uint8_t> pixels, mask_pixels;
+    // `mask_pixels` already holds the mask for x0, x1 and y.
+    std::optional<std::array<int32_t, 3>> slanted_mask_row;
     // This tells for each column whether a line above or below is wide enough to reach the row.
     std::vector<uint8_t> near_line;
 };

@@ -141,14 +141,10 @@ bool passes_on(control request) {
     case control::operator_override:
     case control::form_list_begin:
     case control::pattern_list_begin:
-    case control::pattern_shrink_box:
-    case control::pattern_cie_colour:
     case control::raster_page: // so that CIE-based samples are converted before they are recorded
     case control::icc_register:
     case control::icc_make_default:
     case control::colorant_painted:
-    case control::replay_elements:
-    case control::image_colour_rewritable:
     case control::softmask_handled:
     case control::colour_managed:
     case control::colorant_query:
@@ -167,8 +163,7 @@ bool passes_on(control request) {
 // one.
 bool swallows(control request) {
     const int32_t code = to_int(request), family = code & ~0xFF;
-    return dl_is_pattern_notice(request) || request == control::text_begin || request == control::text_end ||
-           (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
+    return (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
            (family == 0x10900 && (code & 0xC0) == 0x40) || request == control::replay_grestore_begin ||
            request == control::replay_grestore_end;
 }

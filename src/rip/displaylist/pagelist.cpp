@@ -107,12 +107,8 @@ handling handling_of(control request) {
     case control::icc_register:
     case control::icc_make_default:
     case control::colorant_painted:
-    case control::replay_elements:
     case control::softmask_handled:
     case control::colour_managed:
-    case control::image_colour_rewritable:
-    case control::pattern_shrink_box:
-    case control::pattern_cie_colour:
     case control::front_converter_on:
     case control::front_converter_off:
     case control::raster_page:
@@ -122,7 +118,7 @@ handling handling_of(control request) {
     }
     if (code < 0x100 || family == 0x10000 || family == 0x10A00 || family == 0x10500)
         return handling::forward;
-    if (family == 0x10200 || family == 0x10400 || dl_is_pattern_notice(request))
+    if (family == 0x10200 || family == 0x10400)
         return handling::drop;
     if (family == 0x10900 && (code & 0xC0) == 0x40)
         return handling::drop;

@@ -399,7 +399,7 @@ rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value
 }
 
 struct makepattern_frame {
-    enum class step : uint8_t { start, set_space, tell, restore, make, finished, delivered };
+    enum class step : uint8_t { start, set_space, restore, make, finished, delivered };
     ps_value dictionary, matrix; // counted
     ps_value instance;           // counted
     stack_state before;
@@ -434,14 +434,9 @@ struct makepattern_frame {
             return rip_status::ok;
         }
         case step::set_space: { // every device sees the space before the shading is built
-            at = step::tell;
+            at = step::restore;
             const ps_value space = ps_dict_get(ps_dict_get(dict, "Shading"_n).as<ps_dict>(), "ColorSpace"_n);
             return space.is_object() ? colour_set_space(ctx, space) : rip_status::ok;
-        }
-        case step::tell: {
-            at = step::restore;
-            const rip_status status = dev_control(ctx, control::shading_space_set);
-            return accepted(status);
         }
         case step::restore:
             at = step::make;

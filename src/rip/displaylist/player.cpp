@@ -51,7 +51,7 @@ dl_player::~dl_player() {
     ps_unref(ctx, start_clip);
     ps_unref(ctx, page_region);
     ps_unref(ctx, tile_clip);
-    ps_unref(ctx, tile_clip_path);
+    turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     for (const group_clip& c : group_clips)
         ps_unref(ctx, c.clip);
     ctx->graphics->pattern_base = pattern_base;
@@ -344,7 +344,7 @@ rip_status dl_player::apply_page_clip(dl_position at) {
 
 rip_status dl_player::apply_tile_clip(dl_position at) {
     ps_unref(ctx, std::exchange(tile_clip, nullptr));
-    ps_unref(ctx, std::exchange(tile_clip_path, nullptr));
+    turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     if (!at)
         return rip_status::ok;
     RETURN_IF_FAILED(clip_region(at, tiles->cell, tile_clip));
@@ -352,8 +352,11 @@ rip_status dl_player::apply_tile_clip(dl_position at) {
     const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
     if (!record || record->is_region)
         return error;
-    tile_clip_rule = static_cast<fill_rule>(record->bits);
-    return get_path(ctx, reinterpret_cast<const uint8_t*>(record + 1), 0, 0, tile_clip_path);
+    const auto rule = static_cast<fill_rule>(record->bits);
+    rip_path* path = nullptr;
+    error = get_path(ctx, reinterpret_cast<const uint8_t*>(record + 1), 0, 0, path);
+    turned_clip.set(ctx, path, rule);
+    return error;
 }
 
 colour_record dl_colour_of(const dl_colour* record) {
@@ -486,9 +489,12 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
         const fill_rule rule = mark->code == paint_stroke ? fill_rule::stroke : static_cast<fill_rule>(mark->bits);
         rip_path* path = nullptr;
         status = read_path_of(mark, path);
-        if (status == rip_status::ok && !tiles->is_upright() && (!tile_clip || tile_clip_path))
-            return tile_clip ? tiles->fill_turned(ctx, path, rule, tile_clip_path, tile_clip_rule, node)
-                             : tiles->fill_turned(ctx, path, rule, list->clip, fill_rule::nonzero, node);
+        if (!tile_clip && !turned_clip.path && !tiles->is_upright()) {
+            ps_ref(list->clip);
+            turned_clip.set(ctx, list->clip, fill_rule::nonzero);
+        }
+        if (status == rip_status::ok && !tiles->is_upright() && turned_clip.path)
+            return tiles->fill_turned(ctx, path, rule, turned_clip, node);
         if (status == rip_status::ok)
             status = path_to_region(ctx, path, rule, limit, limit, shape);
     } else {
@@ -497,8 +503,8 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
     ps_holder held(ctx, shape);
     if (status != rip_status::ok)
         return status;
-    if (!tiles->is_upright() && tile_clip_path)
-        return tiles->fill_turned(ctx, shape, tile_clip_path, tile_clip_rule, node);
+    if (!tiles->is_upright() && tile_clip && turned_clip.path)
+        return tiles->fill_turned(ctx, shape, turned_clip, node);
     region* inside = region_intersect(ctx, shape, limit, region_result::owned);
     ps_holder held_inside(ctx, inside);
     return inside ? tiles->fill(ctx, inside, node) : rip_status::VMerror;

@@ -96,8 +96,7 @@ private:
     bool clip_saved = false;
     // This counted region is the clip within a cell. Null stands for the whole cell.
     region* tile_clip = nullptr;
-    rip_path* tile_clip_path = nullptr; // This counted path is the same clip, unless that has none.
-    fill_rule tile_clip_rule = fill_rule::nonzero;
+    dl_turned_clip turned_clip; // This is the same clip as a path, which it has none of if it was recorded as a region.
 
     // In a cell that lies between whole pixels, a clip that was recorded as a region doesn't move as exactly as a path.
     // So the marks of a group are held within the group's own clip, for each open group that the list has begun.

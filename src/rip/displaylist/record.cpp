@@ -326,16 +326,8 @@ rip_status put_params(dl_store& s) {
 rip_status need_params(dl_store& s) {
     const gstate* gs = s.ctx->gs;
     // Colours that are converted behind the list go through the sampled transfer functions there.
-    if (!(gs->state_flags & state_default_transfer) || !s.kept_params.empty())
-        return put_params(s);
-    if (!gs->params || s.params_asked == gs->params->serial)
-        return rip_status::ok;
-    s.params_asked = gs->params->serial;
-    uint8_t wanted = 0;
-    const rip_status status = dev_control(s.ctx, control::replay_elements, &wanted);
-    if (failed(status) || !wanted)
-        return failed(status) ? status : rip_status::ok;
-    return put_params(s);
+    const bool usual = gs->state_flags & state_default_transfer && s.kept_params.empty();
+    return usual ? rip_status::ok : put_params(s);
 }
 
 rip_status need_colour(dl_store& s) {
@@ -587,8 +579,6 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     return rip_status::ok;
 }
 
-rip_status dl_record_params(rip_context*, display_list* list) { return put_params(*list->store); }
-
 // ----- images
 
 void row_groups::start(size_t bytes, int32_t count) {
@@ -748,7 +738,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         return rip_status::handled;
     }
     if (samples)
-        if (const rip_status status = dl_record_params(ctx, list); status != rip_status::ok)
+        if (const rip_status status = put_params(*list->store); status != rip_status::ok)
             return status;
     if (const rip_status status = need_state(s, list, false, !samples); status != rip_status::ok)
         return status;

@@ -21,7 +21,9 @@ std::string file_name(const std::string& prefix, int store, int kind) {
 
 dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
     : ctx(context), number(id), records(budget, file_name(prefix, id, 0)), samples(budget, file_name(prefix, id, 1)),
-      mask_samples(budget, file_name(prefix, id, 2)) {}
+      mask_samples(budget, file_name(prefix, id, 2)) {
+    budget.whole = &ctx->lists->memory;
+}
 
 dl_store::~dl_store() {
     clear(true);
@@ -46,7 +48,6 @@ void dl_store::clear(bool all) {
     marks = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});
     halftone = transfer = nullptr;
-    params_asked = 0;
     colour_due = is_page;
     ps_unref(ctx, std::exchange(written_path, nullptr));
     for (known_clip& k : clips)
@@ -108,12 +109,7 @@ bool display_list_release(rip_context* ctx, ps_object* object) {
     return true;
 }
 
-int64_t dl_total_bytes(const rip_context* ctx) {
-    int64_t total = 0;
-    for (const display_list* list = ctx->lists->newest; list; list = list->older)
-        total += list->store->bytes();
-    return total;
-}
+int64_t dl_total_bytes(const rip_context* ctx) { return static_cast<int64_t>(ctx->lists->memory.used); }
 
 void dl_mark_glyphs(rip_context* ctx) {
     for (const display_list* list = ctx->lists->newest; list; list = list->older) {

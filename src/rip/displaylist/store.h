@@ -21,6 +21,7 @@ struct image_recording;
 // The lists of a context share this record, which is ctx->lists.
 struct display_list_globals {
     display_list* newest = nullptr;
+    dl_budget memory;       // All lists together may take half of the instance's memory. The rest is for jobs.
     uint32_t store_ids = 0; // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
     band_frame* band = nullptr; // This is the loop of the page that is being rendered.
@@ -69,8 +70,6 @@ struct dl_store {
     rip_path* written_path = nullptr;                   // It is counted, so it can't change meanwhile.
     dl_position written_path_at;
     bool colour_due = false;
-    // The devices were last asked whether they want the sampled functions that have this serial.
-    int32_t params_asked = 0;
 
     struct known_clip {
         rip_path* clip = nullptr; // It is counted, and null in an unused entry.
@@ -130,13 +129,6 @@ void dl_box_reset(display_list* list);
 
 // ----- writing
 
-// True if a request tells of a step towards a patterned mark, which is over when the list is played. It isn't recorded:
-// cells with requests are drawn one by one.
-constexpr bool dl_is_pattern_notice(control request) {
-    return request == control::shading_space_set || request == control::pattern_fill ||
-           request == control::pattern_stroke;
-}
-
 // Each function first brings the items that its mark depends on up to date.
 
 void dl_set_path(display_list* list, rip_path* path, fill_rule rule);
@@ -151,7 +143,6 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
 rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
-rip_status dl_record_params(rip_context* ctx, display_list* list);
 
 // This is the display_list::play of forms and pattern cells.
 rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,

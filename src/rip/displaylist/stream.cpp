@@ -37,10 +37,10 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
     size = std::max(size, std::min(budget.largest_block, first_size << std::min<size_t>(blocks.size(), 16)));
     uint8_t* memory = nullptr;
     const bool last_in_memory = !blocks.empty() && blocks.back().memory;
-    if (budget.used + size <= budget.limit || !last_in_memory)
+    if (budget.has_room(size) || !last_in_memory)
         memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
     if (memory) {
-        budget.used += size;
+        budget.take(size);
     } else {
         if (!last_in_memory)
             return rip_status::VMerror;
@@ -48,7 +48,7 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
         if (const rip_status status = spill(ctx, last); status != rip_status::ok)
             return status;
         memory = std::exchange(last.memory, nullptr);
-        budget.used -= last.size;
+        budget.give_back(last.size);
         if (last.size < size) {
             mem_free(ctx, memory);
             memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
@@ -57,7 +57,7 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
         } else {
             size = last.size;
         }
-        budget.used += size;
+        budget.take(size);
     }
     blocks.push_back({memory, 0, 0, size});
     return rip_status::ok;
@@ -137,7 +137,7 @@ void dl_stream::clear(rip_context* ctx, bool all) {
     const bool keep = !all && !blocks.empty() && blocks.front().memory;
     for (size_t i = keep ? 1 : 0; i < blocks.size(); ++i)
         if (blocks[i].memory) {
-            budget.used -= blocks[i].size;
+            budget.give_back(blocks[i].size);
             mem_free(ctx, blocks[i].memory);
         }
     blocks.resize(keep ? 1 : 0);

@@ -22,7 +22,22 @@ struct dl_position {
 // The streams of one list may keep so many bytes in memory together.
 struct dl_budget {
     uint64_t limit = UINT64_MAX, used = 0;
-    size_t largest_block = size_t{256} << 10; // A stream is written to its file, and read back, block by block.
+    // A stream is written to its file, and read back, block by block. With its header, the usual block fills whole
+    // units of the instance's memory.
+    size_t largest_block = (size_t{256} << 10) - 64;
+    dl_budget* whole = nullptr; // This budget is a part of that one, if there is one.
+
+    bool has_room(size_t size) const { return used + size <= limit && (!whole || whole->has_room(size)); }
+    void take(size_t size) {
+        used += size;
+        if (whole)
+            whole->take(size);
+    }
+    void give_back(size_t size) {
+        used -= size;
+        if (whole)
+            whole->give_back(size);
+    }
 };
 
 class dl_stream {

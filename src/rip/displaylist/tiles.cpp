@@ -582,11 +582,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         return rip_status::handled;
     rip_path* clip = gs->clip;
     path_stroke_outline(ctx, clip);
-    int32_t box[4] = {whole(std::floor(clip->box.x0)), whole(std::floor(clip->box.y0)), whole(std::ceil(clip->box.x1)),
-                      whole(std::ceil(clip->box.y1))};
-    if (const rip_status status = dev_control_next(ctx, control::pattern_shrink_box, box, sizeof box, node);
-        failed(status))
-        return status;
+    const int32_t box[4] = {whole(std::floor(clip->box.x0)), whole(std::floor(clip->box.y0)),
+                            whole(std::ceil(clip->box.x1)), whole(std::ceil(clip->box.y1))};
     if (box[0] >= box[2] || box[1] >= box[3])
         return rip_status::handled;
 

@@ -5,8 +5,30 @@
 #include "rip/graphics/path.h"
 
 #include <cstdint>
+#include <vector>
 
 namespace rip {
+
+struct dl_tiles;
+
+// A clip in the cells of a turned pattern. It covers other pixels in each cell, which are found once for all marks.
+class dl_turned_clip {
+public:
+    rip_path* path = nullptr; // This path is counted, and lies in the cell at (0, 0).
+
+    // Takes over the caller's reference to the path, which may be null.
+    void set(rip_context* ctx, rip_path* clip, fill_rule clip_rule);
+    // Finds the pixels in a cell, which are right within the rows of `limit`. The caller owns the result.
+    rip_status in_cell(rip_context* ctx, const dl_tiles& tiles, int32_t column, int32_t row, region* limit,
+                       region*& pixels);
+
+private:
+    void forget_pixels(rip_context* ctx);
+
+    fill_rule rule = fill_rule::nonzero;
+    std::vector<region*> cells; // These are counted, and null where no mark was painted yet.
+    int32_t y0 = 0, y1 = 0;     // The pixels were found within these rows.
+};
 
 struct dl_tiles {
     float a, b, c, d;       // The step between columns is (a, b) and that between rows (c, d), in pixels.
@@ -28,11 +50,10 @@ struct dl_tiles {
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
     // Paints the path of a turned cell in all cells, within the clip of each.
-    rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
+    rip_status fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, dl_turned_clip& clip,
                            dev_node* node) const;
     // Does so with pixels, which move by whole pixels though the clip doesn't.
-    rip_status fill_turned(rip_context* ctx, const region* pixels, rip_path* clip, fill_rule clip_rule,
-                           dev_node* node) const;
+    rip_status fill_turned(rip_context* ctx, const region* pixels, dl_turned_clip& clip, dev_node* node) const;
 };
 
 // Makes a counted region of the pixels that a run of glyphs covers.

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -19,6 +20,8 @@ struct path_filler {
     fill_rule rule;
     region* limit; // what can be seen
     dev_node* node;
+    const dl_tiles& tiles;
+    dl_turned_clip& clip;
 
     rip_status fill(rip_path* path) const {
         region* pixels = nullptr;
@@ -26,17 +29,17 @@ struct path_filler {
         const ps_holder held(ctx, pixels);
         return status == rip_status::ok && !pixels->empty() ? dev_fwd_content(ctx, pixels, node) : status;
     }
-    rip_status fill_within(rip_path* path, rip_path* clip, fill_rule clip_rule) const {
+    rip_status fill_in_cell(rip_path* path, int32_t column, int32_t row) const {
         region* pixels = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, pixels));
         const ps_holder held(ctx, pixels);
-        return fill_within(pixels, clip, clip_rule);
+        return fill_in_cell(pixels, column, row);
     }
-    rip_status fill_within(region* pixels, rip_path* clip, fill_rule clip_rule) const {
+    rip_status fill_in_cell(region* pixels, int32_t column, int32_t row) const {
         if (pixels->empty())
             return rip_status::ok;
         region* inner = nullptr;
-        RETURN_IF_FAILED(path_to_region(ctx, clip, clip_rule, limit, limit, inner));
+        RETURN_IF_FAILED(clip.in_cell(ctx, tiles, column, row, limit, inner));
         const ps_holder held_inner(ctx, inner);
         region* common = region_intersect(ctx, pixels, inner, region_result::owned);
         const ps_holder held_common(ctx, common);
@@ -117,7 +120,46 @@ region* visible_pixels(rip_context* ctx) {
 
 } // namespace
 
-rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, rip_path* clip, fill_rule clip_rule,
+void dl_turned_clip::set(rip_context* ctx, rip_path* clip, fill_rule clip_rule) {
+    ps_unref(ctx, std::exchange(path, clip));
+    rule = clip_rule;
+    forget_pixels(ctx);
+}
+
+void dl_turned_clip::forget_pixels(rip_context* ctx) {
+    for (region* const cell : std::exchange(cells, {}))
+        ps_unref(ctx, cell);
+}
+
+rip_status dl_turned_clip::in_cell(rip_context* ctx, const dl_tiles& tiles, int32_t column, int32_t row, region* limit,
+                                   region*& pixels) {
+    constexpr int64_t most_cells = 4096; // The memory for the pixels of more could be large.
+    const int64_t columns = int64_t{tiles.i1} - tiles.i0 + 1, rows = int64_t{tiles.j1} - tiles.j0 + 1;
+    const bool keeps = columns <= most_cells && rows <= most_cells && columns * rows <= most_cells;
+    if (keeps && (cells.empty() || limit->y0 != y0 || limit->y1 != y1)) {
+        forget_pixels(ctx);
+        cells.resize(static_cast<size_t>(columns * rows));
+        y0 = limit->y0;
+        y1 = limit->y1;
+    }
+    region** const known =
+        keeps ? &cells[static_cast<size_t>((row - tiles.j0) * columns + column - tiles.i0)] : nullptr;
+    if (!known || !*known) {
+        rip_path* const moved = moved_copy(ctx, path, tiles.exact_place(column, row));
+        const ps_holder held(ctx, moved);
+        if (!moved)
+            return rip_status::VMerror;
+        if (const rip_status status = path_to_region(ctx, moved, rule, limit, limit, pixels);
+            status != rip_status::ok || !known)
+            return status;
+        *known = pixels;
+    }
+    pixels = *known;
+    ps_ref(pixels);
+    return rip_status::ok;
+}
+
+rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rule, dl_turned_clip& clip,
                                  dev_node* node) const {
     const gstate* gs = ctx->gs;
     region* const limit = visible_pixels(ctx);
@@ -129,38 +171,33 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rul
     const float pen_x = margin + (stroke ? gs->stroke_margin_x : 0),
                 pen_y = margin + (stroke ? gs->stroke_margin_y : 0);
     const device_box& box = path->box;
-    const path_filler filler{ctx, rule, limit, node};
+    const path_filler filler{ctx, rule, limit, node, *this, clip};
     const seen_cells cells{*this, {box.x0 - pen_x, box.x1 + pen_x, box.y0 - pen_y, box.y1 + pen_y}, gs->clip->box};
-    if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip, *path))
+    if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip.path, *path))
         return fill_together(filler, cells, *path);
-    return cells.each([&](device_point by, int32_t, int32_t) {
+    return cells.each([&](device_point by, int32_t column, int32_t row) {
         rip_path* const shape = moved_copy(ctx, path, by);
-        const ps_holder held_shape(ctx, shape);
-        rip_path* const within = moved_copy(ctx, clip, by);
-        const ps_holder held_clip(ctx, within);
-        return shape && within ? filler.fill_within(shape, within, clip_rule) : rip_status::VMerror;
+        const ps_holder held(ctx, shape);
+        return shape ? filler.fill_in_cell(shape, column, row) : rip_status::VMerror;
     });
 }
 
-rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, rip_path* clip, fill_rule clip_rule,
-                                 dev_node* node) const {
+rip_status dl_tiles::fill_turned(rip_context* ctx, const region* pixels, dl_turned_clip& clip, dev_node* node) const {
     if (pixels->empty())
         return rip_status::ok;
     region* const limit = visible_pixels(ctx);
     if (!limit)
         return rip_status::VMerror;
     const ps_holder held(ctx, limit);
-    const path_filler filler{ctx, fill_rule::nonzero, limit, node};
+    const path_filler filler{ctx, fill_rule::nonzero, limit, node, *this, clip};
     const device_box box{static_cast<float>(pixels->x0) - margin, static_cast<float>(pixels->x1) + margin,
                          static_cast<float>(pixels->y0) - margin, static_cast<float>(pixels->y1) + margin};
     const seen_cells cells{*this, box, ctx->gs->clip->box};
-    return cells.each([&](device_point by, int32_t column, int32_t row) {
+    return cells.each([&](device_point, int32_t column, int32_t row) {
         region* const copy = region_copy(ctx, pixels);
         region* const moved = copy ? region_translate(ctx, copy, dx(column, row), dy(column, row)) : nullptr;
         const ps_holder held_pixels(ctx, moved ? moved : copy);
-        rip_path* const within = moved_copy(ctx, clip, by);
-        const ps_holder held_clip(ctx, within);
-        return moved && within ? filler.fill_within(moved, within, clip_rule) : rip_status::VMerror;
+        return moved ? filler.fill_in_cell(moved, column, row) : rip_status::VMerror;
     });
 }
 

@@ -72,17 +72,13 @@ private:
     std::vector<dot> dots;
 };
 
-device_point through(const rip_matrix& m, device_point p) {
-    return {m.a * p.x + m.c * p.y + m.tx, m.b * p.x + m.d * p.y + m.ty};
-}
-
 } // namespace
 
 std::optional<dot_outline> dot_outline::trace(std::span<const uint8_t> rows, int32_t width, int32_t height,
                                               const rip_matrix& to_glyph) {
     dot_outline outline;
     const bool traced = dot_grid(rows, width, height).trace([&](int32_t x, int32_t y, bool starts) {
-        outline.corners.push_back({through(to_glyph, {static_cast<float>(x), static_cast<float>(y)}), starts});
+        outline.corners.push_back({mtx_point(to_glyph, {static_cast<float>(x), static_cast<float>(y)}), starts});
         return outline.corners.size() <= most_corners;
     });
     return traced ? std::optional(std::move(outline)) : std::nullopt;
@@ -97,7 +93,7 @@ struct dot_outline::extent {
 dot_outline::extent dot_outline::find_extent(const rip_matrix& matrix) const {
     extent result;
     for (const corner& c : corners) {
-        const device_point p = through(matrix, c.at);
+        const device_point p = mtx_point(matrix, c.at);
         result.low = {std::min(result.low.x, p.x), std::min(result.low.y, p.y)};
         result.high = {std::max(result.high.x, p.x), std::max(result.high.y, p.y)};
     }

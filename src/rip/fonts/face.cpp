@@ -146,7 +146,7 @@ rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
 void face_program::state::through(const rip_matrix& m) {
     if (!mtx_is_identity(m))
         for (device_point& p : shape.points)
-            p = {m.a * p.x + m.c * p.y + m.tx, m.b * p.x + m.d * p.y + m.ty};
+            p = mtx_point(m, p);
 }
 
 namespace {

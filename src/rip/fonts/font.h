@@ -114,6 +114,9 @@ struct font_globals {
     std::unordered_map<font_size_key, font_instance*, font_size_hash> sizes; // The references are counted.
     uint64_t last_serial = 0;
     int64_t bytes = 0; // The cached glyphs take this many bytes.
+    // These were left when the page last made room.
+    int64_t kept_bytes = 0;
+    size_t kept_sizes = 0;
     int32_t glyph_count = 0;
 
     // The programs of font dictionaries are listed by the objects that hold their glyphs, without references

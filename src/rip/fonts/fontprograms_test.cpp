@@ -14,7 +14,6 @@
 
 #include <cmath>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <map>
 #include <random>
@@ -26,10 +25,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::vector<uint8_t> read(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
+std::vector<uint8_t> read(const fs::path& path) { return platform::read_bytes<std::vector<uint8_t>>(path); }
 
 // Fonts of the packages that scripts/setup installs.
 std::vector<fs::path> installed_fonts(std::string_view suffix) {

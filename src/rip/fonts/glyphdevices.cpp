@@ -191,9 +191,8 @@ void cover_with_run(glyph_device_state& state, int32_t row, int32_t from, int32_
     const rip_matrix& m = state.image_matrix;
     const float area = std::abs(m.a * m.d - m.b * m.c), v = static_cast<float>(row) + 0.5F;
     for (int32_t column = from; column < to; ++column) {
-        const float u = static_cast<float>(column) + 0.5F;
-        const float x = m.a * u + m.c * v + m.tx - static_cast<float>(entry.x0),
-                    y = m.b * u + m.d * v + m.ty - static_cast<float>(entry.y0);
+        const device_point centre = mtx_point(m, {static_cast<float>(column) + 0.5F, v});
+        const float x = centre.x - static_cast<float>(entry.x0), y = centre.y - static_cast<float>(entry.y0);
         if (x >= 0 && x < entry.width && y >= 0 && y < entry.height)
             state.coverage[static_cast<size_t>(y) * entry.width + static_cast<size_t>(x)] += area;
     }

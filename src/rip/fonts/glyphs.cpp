@@ -160,8 +160,16 @@ constexpr size_t most_sizes = 4096;
 } // namespace
 
 void font_make_room(rip_context* ctx) {
-    if (ctx->fonts->bytes > ctx->system->max_font_cache || ctx->fonts->sizes.size() > most_sizes)
+    font_globals& fonts = *ctx->fonts;
+    // The page pins what stays. Pages with thousands of sizes would look at all of them before each string, unless the
+    // next look waits until a quarter more has come.
+    const auto is_full = [](auto now, auto most, auto kept) { return now > most && now > kept + kept / 4; };
+    if (is_full(fonts.bytes, int64_t{ctx->system->max_font_cache}, fonts.kept_bytes) ||
+        is_full(fonts.sizes.size(), most_sizes, fonts.kept_sizes)) {
         drop_glyphs(ctx);
+        fonts.kept_bytes = fonts.bytes;
+        fonts.kept_sizes = fonts.sizes.size();
+    }
 }
 
 // The end of a job takes back the glyphs that it has added to an older font, and frees their names. The next job may
@@ -193,6 +201,8 @@ void font_forget_job_glyphs(rip_context* ctx) {
 }
 
 void font_page_end(rip_context* ctx) {
+    ctx->fonts->kept_bytes = 0;
+    ctx->fonts->kept_sizes = 0;
     for (const auto& [key, font] : ctx->fonts->sizes)
         for (const auto& [number, entry] : *font->glyphs)
             entry->pinned = false;

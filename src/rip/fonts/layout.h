@@ -11,13 +11,9 @@ namespace rip {
 inline device_point operator+(device_point a, device_point b) { return {a.x + b.x, a.y + b.y}; }
 inline device_point operator-(device_point a, device_point b) { return {a.x - b.x, a.y - b.y}; }
 
-// Converts a distance from glyph space to device space.
-inline device_point glyph_to_device(const rip_matrix& m, device_point d) {
-    return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
-}
 // Returns the advance in the character's writing mode, in device space.
 inline device_point device_advance(const text_code& c, const glyph_widths& widths) {
-    return glyph_to_device(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
+    return mtx_distance(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
 }
 
 // A glyph's final metrics, in glyph space.
@@ -27,7 +23,7 @@ struct glyph_layout : glyph_widths {
 
     // Returns the distance from the current point to the outline's origin.
     device_point device_offset(const text_code& c) const {
-        return glyph_to_device(c.matrix, c.vertical ? shift - vertical_origin : shift);
+        return mtx_distance(c.matrix, c.vertical ? shift - vertical_origin : shift);
     }
 };
 

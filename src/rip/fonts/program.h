@@ -57,9 +57,7 @@ public:
     void in_device_space() { matrix = identity_matrix; }
 
 private:
-    device_point through(float x, float y) const {
-        return {matrix.a * x + matrix.c * y + matrix.tx, matrix.b * x + matrix.d * y + matrix.ty};
-    }
+    device_point through(float x, float y) const { return mtx_point(matrix, {x, y}); }
     void segment(device_point to);
     void bend(device_point c1, device_point c2, device_point to);
     void include(device_point p);

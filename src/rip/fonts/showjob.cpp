@@ -398,7 +398,7 @@ rip_status show_job::offer_drawn_glyph() {
     frame.run = &text;
     const rip_status status = dev_text_frame(ctx, frame);
     if (status != rip_status::ok && !failed(status))
-        step(glyph_to_device(c.matrix, width));
+        step(mtx_distance(c.matrix, width));
     return status;
 }
 
@@ -459,7 +459,7 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
     drawn.bracket.cacheable = box != nullptr;
     const rip_matrix before = ctx->gs->ctm;
     if (c.vertical) { // The glyph hangs from its other origin.
-        const device_point by = glyph_to_device(before, widths.vertical_origin);
+        const device_point by = mtx_distance(before, widths.vertical_origin);
         gs_set_ctm(ctx, {before.a, before.b, before.c, before.d, before.tx - by.x, before.ty - by.y});
     }
     rip_status status = rip_status::ok;

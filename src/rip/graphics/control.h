@@ -33,7 +33,6 @@ enum class control : int32_t {
     initial_clip = 13,      // {^rip_path*} the device's initial clip > @null, recorders, glyph cache
     cells_begin = 17,       // {} marks to be repeated follow; handled = they will be > @page
     cells_end = 18,         // {tr_repeated_cells} repeat them within the clip > @page
-    memory_short = 33,      // {int64 size} give memory back, if you can > all
 
     // The state stack and the document, as devices that build documents follow them
     pdf_permissions = 15,       // {int32} > DOM
@@ -53,7 +52,6 @@ enum class control : int32_t {
     type3_procedure_end = 57,   // {} > DOM
     group_colour = 64,          // {8 bytes} > DOM
     group_backdrop_done = 65,   // {} > DOM
-    shading_new = 66,           // {shading_record} > DOM
     group_object = 67,          // {int32 number, generation} the XObject that the new group comes from > DOM
 
     // Recorded lists
@@ -70,13 +68,9 @@ enum class control : int32_t {
 
     // The page's list
     page_list_install = 0x10102, // {list}
-    page_list_break = 0x10103,   // {} displaylistbreak
 
     // Patterns
-    pattern_colour = 0x10301,     // {pattern_record} > @pattern, @transparency, colour management
-    pattern_shrink_box = 0x10304, // {box} shrink to what can be marked > @transparency
-    pattern_cie_colour = 0x10305, // {colour_record} a CIE colour to convert > colour management
-    shading_space_set = 0x10306,  // {} > translator
+    pattern_colour = 0x10301, // {pattern_record} > @pattern, @transparency, colour management
 
     // Glyphs being built
     glyph_begin = 0x10401, // {glyph_bracket} see fonts/textrun.h > distiller, translator
@@ -95,7 +89,6 @@ enum class control : int32_t {
     icc_make_default = 0x10603,  // {icc_registration}
     black_point_mode = 0x10604,  // {name} > colour management, @transparency, DOM, distiller
     colorant_painted = 0x10605,  // {colorant_query: request 256, index, name} handled = yes > @newfdn, translator
-    replay_elements = 0x10606,   // {^uint8} band frames run no transfer and write elements
 
     // OPI
     opi_form = 0x10701,  // {form} > translator
@@ -103,13 +96,12 @@ enum class control : int32_t {
     opi_image = 0x10703, // {image}
 
     // Images
-    image_colour_rewritable = 0x10801, // {colour_record} > colour management
-    image_one_bit_black = 0x10803,     // {int32 bits} > image merging, DOM, distiller
-    image_rendered_begin = 0x10804,    // {} > distiller, translator
-    image_rendered_end = 0x10805,      // {}
-    image_mask4_begin = 0x10806,       // {}
-    image_mask4_end = 0x10807,         // {}
-    image_encoded = 0x10808,           // {dist_encoded_image} in place of an image > distiller
+    image_one_bit_black = 0x10803,    // {int32 bits} > image merging, DOM, distiller
+    image_rendered_begin = 0x10804,   // {} > distiller, translator
+    image_rendered_end = 0x10805,     // {}
+    image_fragmented_begin = 0x10806, // {} the next image's mask changes every few pixels > translator
+    image_fragmented_end = 0x10807,   // {} it doesn't
+    image_encoded = 0x10808,          // {dist_encoded_image} in place of an image > distiller
 
     // PDF content, for devices that rebuild documents (> DOM)
     content_marked = 0x10902,     // {operator, tag, properties}
@@ -140,14 +132,10 @@ enum class control : int32_t {
     group_end = 0x14004,           // {int32 mask id}
     softmasked_image = 0x14006,    // {int32 mode}
     softmask_transfer = 0x14008,   // {257 x uint16}
-    text_begin = 0x14009,          // {}
     softmask_handled = 0x1400B,    // {} handled = yes
-    text_end = 0x1400C,            // {}
-    pattern_stroke = 0x1400D,      // {}
-    pattern_fill = 0x1400E,        // {}
     colour_managed = 0x14016,      // {^int32} > colour management
     colorant_query = 0x14017,      // {colorant_query} done = renderable
-    front_converter_on = 0x14020,  // > colour management
+    front_converter_on = 0x14020,  // {tr_blend_space} > colour management, @newfdn
     front_converter_off = 0x14021,
     raster_page = 0x14022,                // {^int32} > @page
     softmask_transfer_function = 0x140A1, // {function_record}

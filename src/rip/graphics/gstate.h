@@ -142,7 +142,6 @@ struct gstate : line_state {
     ps_value rendering_intent; // a name, or 0
     uint32_t device_flags;     // dev_flags of the chain's head
     uint8_t process_models;    // process_model bits of the page
-    bool colour_space_changed; // consumed when the levels are derived
     bool screen_by_operator;   // the halftone came from setscreen or setcolorscreen
 
     // The devices that record and replay lists use these.

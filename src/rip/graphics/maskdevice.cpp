@@ -27,8 +27,7 @@ rip_status add_mask_row(rip_context* ctx, const mask_row& mask, bool whole_pixel
     const int32_t row = mask.place.first.row;
     gstate* gs = ctx->gs;
     const auto at = [&m, whole_pixels](int32_t column, int32_t line) {
-        const auto x = static_cast<float>(column), y = static_cast<float>(line);
-        const device_point p{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+        const device_point p = mtx_point(m, {static_cast<float>(column), static_cast<float>(line)});
         const auto edge = [](float v) { return static_cast<float>(image_row_edge(0, 0, v)); };
         return whole_pixels ? device_point{edge(p.x), edge(p.y)} : p;
     };

@@ -26,16 +26,14 @@ bool scaled_inverse(const rip_matrix& m, float dx, float dy, float& out_x, float
 } // namespace
 
 bool mtx_transform(const rip_matrix& m, float x, float y, float& out_x, float& out_y) {
-    const float u = (x * m.a + y * m.c) + m.tx;
-    const float v = (x * m.b + y * m.d) + m.ty;
+    const auto [u, v] = mtx_point(m, {x, y});
     out_x = u;
     out_y = v;
     return std::isfinite(u) && std::isfinite(v);
 }
 
 bool mtx_dtransform(const rip_matrix& m, float dx, float dy, float& out_x, float& out_y) {
-    const float u = dx * m.a + dy * m.c;
-    const float v = dx * m.b + dy * m.d;
+    const auto [u, v] = mtx_distance(m, {dx, dy});
     out_x = u;
     out_y = v;
     return std::isfinite(u) && std::isfinite(v);

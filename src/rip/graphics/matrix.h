@@ -21,7 +21,15 @@ struct device_point {
 
 inline constexpr rip_matrix identity_matrix;
 
-// The transforms return false when a result is not finite or the matrix can't be inverted; an output may then
+// These map a point, and a distance, which the translation leaves out. Neither checks that the result is finite.
+constexpr device_point mtx_point(const rip_matrix& m, device_point p) {
+    return {m.a * p.x + m.c * p.y + m.tx, m.b * p.x + m.d * p.y + m.ty};
+}
+constexpr device_point mtx_distance(const rip_matrix& m, device_point d) {
+    return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
+}
+
+// The transforms below return false when a result is not finite or the matrix can't be inverted; an output may then
 // already be written. Outputs may be the same variables as the inputs.
 [[nodiscard]] bool mtx_transform(const rip_matrix& m, float x, float y, float& out_x, float& out_y);
 [[nodiscard]] bool mtx_dtransform(const rip_matrix& m, float dx, float dy, float& out_x, float& out_y);

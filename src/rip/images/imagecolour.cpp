@@ -103,9 +103,6 @@ struct table_frame {
 } // namespace
 
 rip_status image_colour_install(rip_context* ctx, colour_record& colour) {
-    if (rip_status status = dev_control(ctx, control::image_colour_rewritable, &colour);
-        failed(status) || status == rip_status::again)
-        return status;
     gstate* gs = ctx->gs;
     const bool devicen = colour.flags & cspace_devicen, named = colour.flags & cspace_separation;
     if (gs->state_flags & state_default_transfer || gs->device_flags & dev_takes_any_samples ||

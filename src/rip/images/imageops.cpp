@@ -77,7 +77,7 @@ static image_window samples_in_clip(rip_context* ctx, const rip_matrix& m, int32
     float x0 = INFINITY, x1 = -INFINITY, y0 = INFINITY, y1 = -INFINITY;
     for (float x : {box.x0 - pixels, box.x1 + pixels})
         for (float y : {box.y0 - pixels, box.y1 + pixels}) {
-            const float u = x * inverse.a + y * inverse.c + inverse.tx, v = x * inverse.b + y * inverse.d + inverse.ty;
+            const auto [u, v] = mtx_point(inverse, {x, y});
             x0 = std::min(x0, u);
             x1 = std::max(x1, u);
             y0 = std::min(y0, v);
@@ -466,8 +466,8 @@ rip_status image_reader::make_components() {
     }
 
     if (flags & cspace_cie && !indexed && !(flags & (cspace_separation | cspace_devicen))) {
-        float ranges[8] = {0, 1, 0, 1, 0, 1, 0, 1};
-        cie_component_ranges(ctx, job->colour.space, static_cast<int>(flags & 0xFF), ranges);
+        float ranges[8];
+        colour_component_ranges(ctx, job->colour, ranges);
         const bool usual =
             std::equal(ranges, ranges + 2 * ncomps, std::begin({0.F, 1.F, 0.F, 1.F, 0.F, 1.F, 0.F, 1.F}));
         if (!usual) {

@@ -6,6 +6,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/littleendian.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -217,11 +218,7 @@ ps_value open_program(rip_context* ctx, std::string_view name) {
         return file.release();
     if (body.avail < header_bytes || !std::equal(std::begin(magic), std::end(magic), body.ptr))
         return file.release();
-    const auto number = [&body](int at) {
-        const uint8_t* p = body.ptr + at;
-        return p[0] | int64_t{p[1]} << 8 | int64_t{p[2]} << 16 | int64_t{p[3]} << 24;
-    };
-    const int64_t start = number(4), length = number(8);
+    const int64_t start = get_le32(body.ptr + 4), length = get_le32(body.ptr + 8);
     if (rip_status status = ps_file_seek(ctx, ps_as_file(opened), start); failed(status))
         return status;
     const std::string full_name = body.file_name;

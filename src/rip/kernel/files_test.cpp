@@ -52,10 +52,6 @@ protected:
     }
 
     static void put(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
-    static std::string get(const std::string& path) {
-        std::ifstream in(path);
-        return {std::istreambuf_iterator<char>(in), {}};
-    }
     // The file's text, or the error's number in brackets.
     std::string read(std::string_view name) {
         ps_value file = ps_file_open(ctx, name, mode_read);
@@ -120,7 +116,7 @@ TEST_F(Files, nothingLeadsOutOfTheHostsFolder) {
     std::vector<std::string> left;
     ASSERT_TRUE(platform::list_directory(top + "/outside", left));
     EXPECT_EQ(left, (std::vector<std::string>{"mark", "secret"}));
-    EXPECT_EQ(get(top + "/outside/secret"), "secret");
+    EXPECT_EQ(platform::read_bytes(top + "/outside/secret"), "secret");
 }
 
 TEST_F(Files, hostFilesAreMadeReadAndRemoved) {
@@ -128,7 +124,7 @@ TEST_F(Files, hostFilesAreMadeReadAndRemoved) {
     EXPECT_EQ(read(inside + "/own"), "own");
     EXPECT_EQ(read("own"), "own"); // looked for on the searchable devices
     EXPECT_EQ(write("%os%a/b/c", "deep"), rip_status::ok);
-    EXPECT_EQ(get(inside + "/a/b/c"), "deep");
+    EXPECT_EQ(platform::read_bytes(inside + "/a/b/c"), "deep");
     EXPECT_EQ(write("%os%a/b/c", "er", mode_append | mode_create), rip_status::ok);
     EXPECT_EQ(read("%os%a/b/c"), "deeper");
     EXPECT_EQ(write("%read%a/b/c", "x"), rip_status::undefinedfilename);
@@ -154,9 +150,9 @@ TEST_F(Files, outputsOfDevicesGetTheirNameWhenTheyAreWhole) {
         ASSERT_TRUE(ps_is_file(file.get()));
         EXPECT_EQ(ps_file_write(ctx, ps_as_file(file.get()), "new"), rip_status::ok);
         EXPECT_EQ(ps_file_flush(ctx, ps_as_file(file.get())), rip_status::ok);
-        EXPECT_EQ(get(inside + "/own"), "own");
+        EXPECT_EQ(platform::read_bytes(inside + "/own"), "own");
         EXPECT_EQ(ps_file_close(ctx, ps_as_file(file.get()), abandon), rip_status::ok);
-        EXPECT_EQ(get(inside + "/own"), abandon ? "own" : "new");
+        EXPECT_EQ(platform::read_bytes(inside + "/own"), abandon ? "own" : "new");
     }
     std::vector<std::string> left;
     ASSERT_TRUE(platform::list_directory(inside, left));
@@ -265,7 +261,7 @@ TEST_F(Files, emulatedNamesLastOnTheHost) {
             EXPECT_EQ(volume->status(ctx, "sub dir/new name", status), rip_status::undefinedfilename);
         }
     }
-    std::string index = get(inside + "/_edir_");
+    std::string index = platform::read_bytes(inside + "/_edir_");
     EXPECT_NE(index.find("(Times New Roman.pfb)\t\t(j0000000.emu)\r\n"), std::string::npos) << index;
     EXPECT_NE(index.find("/LongFontName\t\t(lngfntnm)\r\n"), std::string::npos);
     EXPECT_NE(index.find("/README.markdown\t\t(readme.mar)\r\n"), std::string::npos);

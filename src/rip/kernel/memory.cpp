@@ -96,7 +96,6 @@ struct mem_state {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
     uint64_t fail_countdown; // for tests; 1: every allocation fails
-    bool relieving;
     slab no_slab;
 
     uint8_t* base;
@@ -302,20 +301,6 @@ void* try_alloc(mem_state* m, size_t size) {
     return block;
 }
 
-// Asks caches to shrink, then tries again. Those calls may allocate and free themselves.
-void* alloc_after_relief(rip_context* ctx, size_t size) {
-    mem_state* m = ctx->mem;
-    if (m->relieving || m->fail_countdown == 1)
-        return nullptr;
-    m->relieving = true;
-    void* block = nullptr;
-    for (int i = 0; mem_relievers[i] && !block; ++i)
-        if (mem_relievers[i](ctx, size))
-            block = try_alloc(m, size);
-    m->relieving = false;
-    return block;
-}
-
 [[noreturn]] void corrupted(rip_context* ctx, const char* what, const void* block) {
     char text[96];
     snprintf(text, sizeof text, "%s 0x%08x", what, static_cast<unsigned>(reinterpret_cast<uintptr_t>(block)));
@@ -333,11 +318,7 @@ size_t usable_size(slab* s, const void* block) {
 void* mem_alloc(rip_context* ctx, size_t size) {
     if (!ctx || size > SIZE_MAX / 2)
         return nullptr;
-    mem_state* m = ctx->mem;
-    void* block = try_alloc(m, size + guard_size);
-    if (!block)
-        block = alloc_after_relief(ctx, size + guard_size);
-    return block;
+    return try_alloc(ctx->mem, size + guard_size);
 }
 
 void mem_free(rip_context* ctx, void* block) {

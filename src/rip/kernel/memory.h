@@ -2,7 +2,8 @@
 // whole when the instance ends.
 //
 // Everything takes the context first and is called by the one thread that drives the instance. A null answer means
-// that the memory limit is reached, after caches have been asked to shrink; return VMerror then.
+// that the memory limit is reached; return VMerror then. Caches and display lists have limits of their own, so they
+// leave most of the memory to jobs.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -79,10 +80,5 @@ uint64_t mem_reserved(const rip_context* ctx);     // It returns the limit.
 uint64_t mem_bytes_in_use(const rip_context* ctx); // It counts the blocks that were not freed.
 // Tests use this to make the nth allocation from now fail, and each one after it. With 0 none fails.
 void mem_fail_after(rip_context* ctx, uint64_t nth);
-
-// When the memory limit is reached, the relievers give back what they can, one after the other. Each returns true when
-// another try is worth it.
-using mem_reliever = bool(rip_context*, size_t wanted);
-extern mem_reliever* const mem_relievers[]; // rip/objecttypes.cpp has the list, which ends with null.
 
 } // namespace rip

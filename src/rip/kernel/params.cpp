@@ -640,9 +640,8 @@ static rip_status op_refcnt(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-static rip_status op_displaylistbreak(rip_context* ctx, ps_object*) {
-    return dev_control(ctx, control::page_list_break);
-}
+// A page's list goes to its file by itself when it grows, so a job needn't say where to break it.
+static rip_status op_displaylistbreak(rip_context*, ps_object*) { return rip_status::ok; }
 
 const operator_row state_operators[] = {
     {"currentuserparams", op_currentuserparams},

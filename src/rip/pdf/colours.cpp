@@ -79,15 +79,9 @@ struct install_frame {
         case announce: {
             next = done;
             if (pattern_record* pattern = gs->colour.pattern) {
-                if (pattern->pattern_type == 2)
-                    RETURN_IF_FAILED(accepted(dev_control(ctx, control::shading_space_set)));
                 if (rip_status status = accepted(dev_fwd_slot19_current(ctx, reason_setup, pattern));
                     status != rip_status::ok)
                     return status;
-            }
-            if (gs->colour.flags & colour_marked) {
-                int32_t index = stroke;
-                RETURN_IF_FAILED(accepted(dev_control(ctx, control::marked_colour, &index, sizeof index)));
             }
             return accepted(dev_pagedevice_chain(ctx, reason_setup));
         }

@@ -88,6 +88,13 @@ struct pdf_document : ps_object { // type_pdf_file
     } last_found;
     // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
     std::unordered_set<const ps_dict*> counted_nodes;
+    // Where the last walks up the page tree have found inherited entries: a walk that comes to `from` ends in `in`, or
+    // nowhere if that is 0. Both are object numbers. In a tree as deep as it has pages, each page saves the whole way.
+    struct inherited_place {
+        ps_value key;
+        int32_t from, in;
+    };
+    std::vector<inherited_place> inherited_places;
     // How many pages lie below the nodes that have been counted, by object number.
     std::unordered_map<int32_t, int64_t> pages_below;
     // This is the catalog's /Pages. The document holds references to it and to all values below.

@@ -171,7 +171,6 @@ struct image_frame {
         if (space.get().is_error())
             return space.get().status();
         RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_colour_rewritable, &colour)));
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
@@ -216,12 +215,8 @@ struct image_frame {
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
             return rip_status::typecheck;
-        std::vector<float> ranges(2 * std::max<size_t>(components, 4));
-        for (size_t i = 1; i < ranges.size(); i += 2)
-            ranges[i] = 1;
-        if (colour.flags & cspace_cie && !(colour.flags & (cspace_separation | cspace_devicen)))
-            cie_component_ranges(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), ranges.data());
-        const std::span<float> given(ranges.data(), 2 * components);
+        std::vector<float> given(2 * components);
+        colour_component_ranges(ctx, colour, given);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
         for (size_t i = 0; i < components; ++i) {
             const float extent = given[2 * i + 1] - given[2 * i];

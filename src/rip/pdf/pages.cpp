@@ -190,6 +190,11 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
 }
 
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key) {
+    auto known = std::ranges::find(doc->inherited_places, key, &pdf_document::inherited_place::key);
+    if (known == doc->inherited_places.end())
+        known = doc->inherited_places.insert(known, {key, 0, 0});
+    int32_t first = 0, number = 0;  // The walk began at this parent and has come to this one.
+    int32_t shortcut = known->from; // It is taken once.
     loop_guard loop;
     ps_value node = page;
     ps_ref(node);
@@ -200,9 +205,24 @@ ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, 
             break;
         found = ps_no_value;
         const ps_value parent = ps_dict_get(node.as<ps_dict>(), "Parent"_n);
-        const ps_value above = loop.came_back(parent) ? ps_no_value : pdf_resolve(ctx, doc, parent);
+        number = pdf_is_ref(parent) ? pdf_ref_number(parent) : 0;
+        if (!first)
+            first = number;
+        ps_value above = ps_no_value;
+        if (number && number == shortcut) {
+            shortcut = 0;
+            if (!known->in)
+                break;
+            above = ps_ref(pdf_cache_find(doc, known->in));
+        }
+        if (above != ps_no_value)
+            number = known->in;
+        else if (!loop.came_back(parent))
+            above = pdf_resolve(ctx, doc, parent);
         ps_unref(ctx, std::exchange(node, above));
     }
+    if (first && (number || found == ps_no_value))
+        *known = {key, first, found == ps_no_value ? 0 : number};
     ps_unref(ctx, node);
     return found;
 }

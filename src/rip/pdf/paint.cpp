@@ -266,8 +266,6 @@ private:
         }
         case made: {
             next = set;
-            if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
-                return status;
             RETURN_IF_FAILED(ps_push_ref(ctx, instance));
             return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
         }

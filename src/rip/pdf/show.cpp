@@ -153,8 +153,7 @@ private:
         device_point& position = state.text_object.position;
         position.x += by.x * own.scale * 0.01F;
         position.y += by.y;
-        const float x = position.x, y = position.y + own.rise;
-        end = {line.a * x + line.c * y + line.tx, line.b * x + line.d * y + line.ty};
+        end = mtx_point(line, {position.x, position.y + own.rise});
     }
 
     void tell_losses(bool lacks_glyphs) const {
@@ -187,6 +186,10 @@ private:
         float stretch = 1;
         bool from_fallback = false, lacks_glyphs = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
+        const auto place_of = [&](const pdf_font_data::character& c) -> device_point {
+            const float x = -c.origin.x * size, y = -c.origin.y * size;
+            return {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y};
+        };
         const auto placed = [&] { return procedures.empty() ? glyphs.size() : procedures.size(); };
         if (!glyph_by_glyph)
             runs.push_back({rest, end, placed(), placed()});
@@ -198,8 +201,7 @@ private:
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
             } else if (font_data.shown_by) {
-                const float x = -c.origin.x * size, y = -c.origin.y * size;
-                procedures.push_back({c.cid, {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y}});
+                procedures.push_back({c.cid, place_of(c)});
             } else {
                 lacks_glyphs |= c.glyph.missing || font_data.is_damaged(c.glyph.glyph);
                 if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
@@ -211,9 +213,8 @@ private:
                     if (!sized)
                         return rip_status::VMerror;
                 }
-                const float x = -c.origin.x * size, y = -c.origin.y * size;
                 ps_ref(sized);
-                glyphs.push_back({sized, c.glyph.glyph, {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y}});
+                glyphs.push_back({sized, c.glyph.glyph, place_of(c)});
             }
             runs.back().end = placed();
             float extra = own.character_spacing;

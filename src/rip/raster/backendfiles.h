@@ -5,7 +5,9 @@
 #include "rip/kernel/file.h"
 #include "rip/raster/backend.h"
 
+#include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace rip {
@@ -57,6 +59,22 @@ protected:
     ps_value target = rip_status::ok, filter = rip_status::ok; // counted
     int32_t width, height, bits;
     std::vector<uint8_t> rows;
+};
+
+// The output of a format whose planes are made with its options, and write the start of their file in start().
+template<class Plane, class Options> class file_output final : public raster_output {
+public:
+    explicit file_output(const Options& chosen) : options(chosen) {}
+    rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) override {
+        auto made = std::make_unique<Plane>(ctx, info, options);
+        const rip_status status = made->start(info);
+        if (!failed(status))
+            plane = std::move(made);
+        return status;
+    }
+
+private:
+    const Options options;
 };
 
 } // namespace rip

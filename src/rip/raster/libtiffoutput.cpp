@@ -40,13 +40,14 @@ libtiff_options read_options(std::string_view text) {
 
 class libtiff_plane final : public file_plane {
 public:
-    using file_plane::file_plane;
+    libtiff_plane(rip_context* context, const plane_info& info, const libtiff_options& chosen)
+        : file_plane(context, info), options(chosen) {}
     ~libtiff_plane() override {
         if (tiff)
             TIFFClose(tiff); // what was written gets its directory
     }
 
-    rip_status start(const plane_info& info, const libtiff_options& options) {
+    rip_status start(const plane_info& info) {
         if (rip_status status = create_file(info); status != rip_status::ok)
             return status;
         TIFFOpenOptions* quiet = TIFFOpenOptionsAlloc();
@@ -121,25 +122,13 @@ private:
     static int close(thandle_t) { return 0; }
     static toff_t size(thandle_t handle) { return static_cast<toff_t>(self(handle).length); }
 
+    const libtiff_options options;
     TIFF* tiff = nullptr;
     int64_t length = 0; // of the file so far
     rip_status error = rip_status::ok;
 };
 
-class libtiff_output final : public raster_output {
-public:
-    explicit libtiff_output(const libtiff_options& read) : options(read) {}
-    rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) override {
-        auto made = std::make_unique<libtiff_plane>(ctx, info);
-        const rip_status status = made->start(info, options);
-        if (!failed(status))
-            plane = std::move(made);
-        return status;
-    }
-
-private:
-    libtiff_options options;
-};
+using libtiff_output = file_output<libtiff_plane, libtiff_options>;
 
 } // namespace
 

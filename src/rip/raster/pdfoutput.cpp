@@ -120,26 +120,13 @@ private:
                 std::swap(row[i], row[i + 1]);
     }
 
-    const pdf_encoding& encoding;
+    const pdf_encoding encoding;
     rip_status error = rip_status::ok;
     int object_count = 0;
     int64_t offsets[8] = {}, data_start = 0;
 };
 
-class pdf_output final : public raster_output {
-public:
-    explicit pdf_output(const pdf_encoding& chosen) : encoding(chosen) {}
-    rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) override {
-        auto made = std::make_unique<pdf_plane>(ctx, info, encoding);
-        const rip_status status = made->start(info);
-        if (!failed(status))
-            plane = std::move(made);
-        return status;
-    }
-
-private:
-    const pdf_encoding& encoding;
-};
+using pdf_output = file_output<pdf_plane, pdf_encoding>;
 
 } // namespace
 

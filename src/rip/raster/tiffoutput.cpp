@@ -135,20 +135,7 @@ private:
     int64_t data_start = 0;
 };
 
-class tiff_output final : public raster_output {
-public:
-    explicit tiff_output(tiff_compression wanted) : compression(wanted) {}
-    rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) override {
-        auto made = std::make_unique<tiff_plane>(ctx, info, compression);
-        const rip_status status = made->start(info);
-        if (!failed(status))
-            plane = std::move(made);
-        return status;
-    }
-
-private:
-    tiff_compression compression;
-};
+using tiff_output = file_output<tiff_plane, tiff_compression>;
 
 } // namespace
 

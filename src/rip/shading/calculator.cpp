@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -120,7 +121,10 @@ public:
     // function are the lowest ones.
     bool results_on_top = false;
 
-    std::span<const std::byte> program() const override { return std::as_bytes(std::span(code)); }
+    // The code doesn't hold the arrays, and functions with the same program must be the same.
+    std::span<const std::byte> program() const override {
+        return arrays.empty() ? std::as_bytes(std::span(code)) : std::span<const std::byte>();
+    }
 
 protected:
     rip_status evaluate(const float* in, float* out) const override {

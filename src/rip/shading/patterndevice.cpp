@@ -58,14 +58,6 @@ pixel_box box_of_clip(rip_context* ctx) {
     return box_around(clip->box);
 }
 
-// Devices that hold a part of the page only tell how much.
-rip_status shrink(rip_context* ctx, pixel_box& box, dev_node* node) {
-    int32_t corners[4] = {box.x0, box.y0, box.x1, box.y1};
-    const rip_status status = dev_control_next(ctx, control::pattern_shrink_box, corners, sizeof corners, node);
-    box = {corners[0], corners[2], corners[1], corners[3]};
-    return accepted(status);
-}
-
 // The colour beneath the pattern becomes the current one.
 void leave_pattern_space(rip_context* ctx, colour_record& c) {
     if (!c.is_pattern())
@@ -217,8 +209,6 @@ struct paint_frame {
             visible = {std::max(visible.x0, mark.x0), std::min(visible.x1, mark.x1), std::max(visible.y0, mark.y0),
                        std::min(visible.y1, mark.y1)};
         }
-        if (pattern->shading->type != 2)
-            RETURN_IF_FAILED(shrink(ctx, visible, node));
         if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
             return rip_status::handled;
         const int bits = std::max(dev_chain_precision(ctx, ctx->gs->device_chain), 8);
@@ -303,9 +293,6 @@ rip_status pass_shape(rip_context* ctx, pattern_state& s, dev_node* node) {
 
 rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
-    const rip_status told = dev_control_next(ctx, control::pattern_fill, nullptr, 0, below(node));
-    if (failed(told) || told == rip_status::handled)
-        return accepted(told);
     if (ctx->gs->erasing()) {
         const rip_status status = pass_shape(ctx, s, node);
         return status == rip_status::ok ? dev_fwd_slot6(ctx, below(node)) : status;
@@ -326,9 +313,6 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
 
 rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
-    const rip_status told = dev_control_next(ctx, control::pattern_stroke, nullptr, 0, below(node));
-    if (told != rip_status::ok)
-        return told;
     rip_path* outline = nullptr;
     if (rip_path* path = std::exchange(s.path, nullptr)) {
         outline = stroke_to_path(ctx, path);

@@ -262,7 +262,7 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
         RETURN_IF_FAILED(colour_separation_setup(ctx, c));
     if (c.flags & cspace_devicen)
         RETURN_IF_FAILED(colour_devicen_setup(ctx, c));
-    return dev_control(ctx, control::pattern_cie_colour, &c);
+    return rip_status::ok;
 }
 
 rip_status read_base_space(rip_context* ctx, shading_record& s) {
@@ -289,15 +289,10 @@ rip_status read_ranges(rip_context* ctx, shading_record& s) {
     if (indexed)
         RETURN_IF_FAILED(read_base_space(ctx, s));
     const colour_record& c = indexed ? s.base_colour : s.colour;
-    const int count = colour_ncomps(c);
-    if (c.flags & cspace_cie && !(c.flags & (cspace_separation | cspace_devicen))) {
-        float pairs[8] = {0, 1, 0, 1, 0, 1, 0, 1};
-        cie_component_ranges(ctx, c.space, static_cast<int>(c.flags & 0xFF), pairs);
-        for (int i = 0; i < std::min(count, 4); ++i)
-            s.ranges.push_back({pairs[2 * i], pairs[2 * i + 1] - pairs[2 * i]});
-    } else {
-        s.ranges.assign(static_cast<size_t>(count), {0, 1});
-    }
+    std::vector<float> pairs(2 * static_cast<size_t>(colour_ncomps(c)));
+    colour_component_ranges(ctx, c, pairs);
+    for (size_t i = 0; i < pairs.size(); i += 2)
+        s.ranges.push_back({pairs[i], pairs[i + 1] - pairs[i]});
     return rip_status::ok;
 }
 
@@ -360,7 +355,6 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
             return alias.wrong();
         s.anti_alias = alias.value.is_true();
     }
-    RETURN_IF_FAILED(dev_control(ctx, control::shading_new, record));
     pattern->bbox[0] = pattern->bbox[1] = 0;
     pattern->bbox[2] = pattern->bbox[3] = -1;
     if (const entry box(ctx, dict, "BBox"_n); !box.absent()) {

@@ -92,6 +92,10 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
     case control::image_rendered_end:
         canvas().image_notices.rendered = code == control::image_rendered_begin;
         return rip_status::ok;
+    case control::image_fragmented_begin:
+    case control::image_fragmented_end:
+        canvas().image_notices.fragmented = code == control::image_fragmented_begin;
+        return rip_status::ok;
     case control::adapter_last_image:
         *static_cast<int32_t*>(data) = std::exchange(canvas().image_notices.last_kept, -1);
         return rip_status::ok;

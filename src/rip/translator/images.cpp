@@ -335,7 +335,8 @@ private:
             return;
         if (same_size && options.level == 3) {
             treatment = mask_treatment::in_rows;
-            layout = options.masks_as_runs && grid.width <= widest ? xlat_row_layout::runs : xlat_row_layout::mask_bits;
+            const bool takes_runs = options.masks_as_runs && !notices.fragmented && grid.width <= widest;
+            layout = takes_runs ? xlat_row_layout::runs : xlat_row_layout::mask_bits;
         } else if (same_size && grid.width * static_cast<int64_t>(written->components()) <= widest) {
             treatment = mask_treatment::in_rows;
             layout = xlat_row_layout::mask_bytes;

@@ -13,6 +13,7 @@ class xlat_canvas;
 // What the engine and the page model's adapter have said about the next image.
 struct xlat_image_notices {
     bool rendered = false;    // The image stands for marks that were flattened.
+    bool fragmented = false;  // Its mask changes every few pixels, so the runs of what shows are short.
     bool comes_again = false; // The image will be painted again, so its data are worth keeping.
     int32_t last_kept = -1;   // This is the number of the last image, if that can be painted again.
 };

@@ -367,8 +367,9 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     const rip_matrix& m = shown.matrix;
     device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
     xlat_paint paint;
-    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints || (run.invisible && !canvas.job.options.invisible_text) ||
+    if (!run.invisible)
+        RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    if ((run.invisible ? !canvas.job.options.invisible_text : !paint.paints) ||
         !mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) ||
         !canvas.mark(box))
         return rip_status::handled;

@@ -141,7 +141,10 @@ void load(const uint16_t* from, float* to, int n) {
 
 // Marks that just cover what is there: most of them.
 VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
-    if (std::accumulate(s.alpha, s.alpha + n, blend_one, std::bit_and<uint16_t>()) == blend_one) {
+    const auto is_opaque = [](const uint16_t* all_of, int count) {
+        return std::accumulate(all_of, all_of + count, blend_one, std::bit_and<uint16_t>()) == blend_one;
+    };
+    if (is_opaque(s.alpha, n)) {
         for (int c = 0; c < layout.count; ++c)
             std::copy_n(s.colour[c], n, t.plane(c));
         for (uint16_t* plane : {t.alpha, t.group_alpha})
@@ -153,10 +156,15 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
     row fresh;
     const uint16_t* __restrict alpha = s.alpha;
     uint16_t* __restrict all = t.alpha;
-    for (int i = 0; i < n; ++i) {
-        const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
-        fresh[i] = all[i] == blend_one ? a : a / std::max(result, 1e-9F);
-        all[i] = whole(result * one);
+    if (is_opaque(all, n)) { // It stays so, as the page itself does.
+        for (int i = 0; i < n; ++i)
+            fresh[i] = alpha[i] * unit;
+    } else {
+        for (int i = 0; i < n; ++i) {
+            const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
+            fresh[i] = all[i] == blend_one ? a : a / std::max(result, 1e-9F);
+            all[i] = whole(result * one);
+        }
     }
     if (uint16_t* __restrict group = t.group_alpha)
         for (int i = 0; i < n; ++i) {

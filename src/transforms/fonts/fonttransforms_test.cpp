@@ -12,6 +12,7 @@
 #include "transforms/transformtest.h"
 
 #include "common/font/otfpackager.h"
+#include "common/font/testcff.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "controller/streams/edlstream.h"
@@ -104,28 +105,21 @@ protected:
 
     // A, B and C are a square, a triangle and a bar; B is in the second of two Font DICTs.
     Font cidKeyed() {
-        const auto index = [](std::initializer_list<CEDLString> objects) {
-            CEDLString out = {char(0), char(objects.size())}, data;
-            if (objects.size())
-                out += {1, 1};
-            for (const CEDLString& object : objects)
-                out += char(1 + (data += object).size());
-            return out + data;
-        };
         const auto number = [](size_t value) { return CEDLString{28, char(value >> 8), char(value)}; };
         const auto shape = [&](size_t width, size_t height, size_t top) {
             return number(50) + "\x16" + number(width) + number(height) + number(-top) + "\x06\x0e";
         };
-        const CEDLString outlines = index({"\x0e", shape(500, 500, 500), shape(500, 700, 0), shape(150, 700, 150)});
+        const CEDLString outlines =
+            makeCFFIndex({"\x0e", shape(500, 500, 500), shape(500, 700, 0), shape(150, 700, 150)});
         const auto build = [&](size_t charset) {
             const size_t select = charset + 5, glyphs = select + 5, hints = glyphs + outlines.size(), fonts = hints + 2;
             const CEDLString top = number(391) + number(392) + number(0) + "\x0c\x1e" + number(charset) + "\x0f" +
                                    number(select) + "\x0c\x25" + number(glyphs) + "\x11" + number(fonts) + "\x0c\x24";
             const CEDLString font = number(2) + number(hints) + "\x12";
-            const CEDLString start =
-                CEDLString("\1\0\4\1", 4) + index({"Tiny"}) + index({top}) + index({"Adobe", "Identity"}) + index({});
-            return std::pair(start,
-                             CEDLString("\2\0\1\0\2\0\0\0\1\0", 10) + outlines + "\x8b\x14" + index({font, font}));
+            const CEDLString start = CEDLString("\1\0\4\1", 4) + makeCFFIndex({"Tiny"}) + makeCFFIndex({top}) +
+                                     makeCFFIndex({"Adobe", "Identity"}) + makeCFFIndex({});
+            return std::pair(start, CEDLString("\2\0\1\0\2\0\0\0\1\0", 10) + outlines + "\x8b\x14" +
+                                        makeCFFIndex({font, font}));
         };
         const auto [start, rest] = build(build(0).first.size());
         return withTables(subsetOf(trueType(), u"ABC"), [&](Tables& tables) {

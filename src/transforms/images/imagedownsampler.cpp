@@ -2,6 +2,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/hostservices.h"
+#include "dom/domrecord.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/paint/domimagebrushimpl.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -26,16 +27,16 @@ public:
               {.images = true, .tracking = {.linearPart = true, .uncoloredPattern = true}, .stateInCacheKey = true}) {}
 
     void setDownsamplingMethod(eImageKind kind, eMethod method) override {
-        require(method >= Filter::eSubsample && method <= Filter::eBicubic);
+        requireArgument(method >= Filter::eSubsample && method <= Filter::eBicubic);
         edit(kind).method = method;
     }
     void setDownsamplingResolution(eImageKind kind, float resolution) override {
-        require(resolution >= 0);
+        requireArgument(resolution >= 0);
         CRule& rule = edit(kind);
         rule.resolution = rule.threshold = resolution;
     }
     void setDownsamplingThreshold(eImageKind kind, float threshold) override {
-        require(threshold >= 0);
+        requireArgument(threshold >= 0);
         edit(kind).threshold = threshold;
     }
     eMethod getDownsamplingMethod(eImageKind kind) const override { return m_rules[indexOf(kind)].method; }
@@ -181,12 +182,8 @@ private:
                masked.getImageSource()->hash(hash);
     }
 
-    static void require(bool valid) {
-        if (!valid)
-            throwError(errBadArguments);
-    }
     static size_t indexOf(eImageKind kind) {
-        require(kind <= eMono);
+        requireArgument(kind <= eMono);
         return kind;
     }
     CRule& edit(eImageKind kind) {

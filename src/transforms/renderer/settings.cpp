@@ -3,20 +3,12 @@
 #include "common/libcmm/colormanager.h"
 #include "common/support/simplecolor.h"
 #include "controller/edlerror.h"
+#include "dom/domrecord.h"
 #include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
 
 namespace DrunVexa {
-
-namespace {
-
-void require(bool isValid) {
-    if (!isValid)
-        throwError(errBadArguments);
-}
-
-} // namespace
 
 CRenderSettings CRendererConfiguration::getSettings() const {
     const std::lock_guard lock(m_lock);
@@ -25,7 +17,7 @@ CRenderSettings CRendererConfiguration::getSettings() const {
 
 void CRendererConfiguration::setBrushType(std::bitset<eNullBrush + 1> CRenderSettings::*table, eBrushType type,
                                           bool on) {
-    require(size_t(type) <= eNullBrush);
+    requireArgument(size_t(type) <= eNullBrush);
     const std::lock_guard lock(m_lock);
     set(table, std::bitset(m_settings.*table).set(size_t(type), on));
 }
@@ -51,29 +43,29 @@ void CRendererConfiguration::setRenderNodeCallback(RenderNodeCallback callback, 
 }
 
 void CRendererConfiguration::setResolution(uint32_t resolution) {
-    require(resolution > 0);
+    requireArgument(resolution > 0);
     const std::lock_guard lock(m_lock);
     set(&CRenderSettings::resolution, resolution);
     set(&CRenderSettings::secondResolution, resolution);
 }
 
 void CRendererConfiguration::setSecondResolution(uint32_t resolution) {
-    require(resolution > 0);
+    requireArgument(resolution > 0);
     set(&CRenderSettings::secondResolution, resolution);
 }
 
 void CRendererConfiguration::setFragmentResolution(uint32_t resolution) {
-    require(resolution > 0);
+    requireArgument(resolution > 0);
     set(&CRenderSettings::fragmentResolution, resolution);
 }
 
 void CRendererConfiguration::setTargetColorSpace(const shared_ptr<IDOMColorSpace>& space) {
-    require(space && isSimpleColorSpace(*space) && space->getColorSpaceType() != eColorSpacescRGB);
+    requireArgument(space && isSimpleColorSpace(*space) && space->getColorSpaceType() != eColorSpacescRGB);
     set(&CRenderSettings::targetColorSpace, space);
 }
 
 void CRendererConfiguration::setTargetICCProfile(const shared_ptr<IDOMICCProfile>& profile) {
-    require(bool(profile));
+    requireArgument(bool(profile));
     setTargetColorSpace(IDOMColorSpaceICCBased::create(getClassFactory(), profile));
 }
 
@@ -94,7 +86,7 @@ void CRendererConfiguration::setGrayscaleOutput(bool on) {
 }
 
 void CRendererConfiguration::setSpotHalftone(float frequency, bool fullResolutionForImageFlattening) {
-    require(frequency > 0);
+    requireArgument(frequency > 0);
     const auto halftone = std::make_shared<CSpotHalftone>();
     halftone->frequency = frequency;
     halftone->fullResolutionForImageFlattening = fullResolutionForImageFlattening;
@@ -103,8 +95,8 @@ void CRendererConfiguration::setSpotHalftone(float frequency, bool fullResolutio
 
 void CRendererConfiguration::setThresholdHalftone(int32_t width, int32_t height,
                                                   const std::vector<uint8_t>& thresholds) {
-    require(width > 0 && height > 0 && thresholds.size() == uint64_t(width) * uint64_t(height) &&
-            thresholds.size() <= 65535);
+    requireArgument(width > 0 && height > 0 && thresholds.size() == uint64_t(width) * uint64_t(height) &&
+                    thresholds.size() <= 65535);
     const auto halftone = std::make_shared<CThresholdArrayHalftone>();
     halftone->width = uint32_t(width);
     halftone->height = uint32_t(height);

@@ -52,7 +52,7 @@ rip_status begin_text_mark(dist_content& content, const dist_glyph* drawn) {
 }
 
 void count_direction(dist_state& state, const rip_matrix& m, device_point advance) {
-    const float x = advance.x * m.a + advance.y * m.c, y = advance.x * m.b + advance.y * m.d;
+    const auto [x, y] = mtx_distance(m, advance);
     if (y == 0 && x != 0)
         ++state.text_directions[x > 0 ? 0 : 2];
     else if (x == 0 && y != 0)

@@ -7,12 +7,12 @@
 #include "rip/kernel/vm.h"
 
 #include "platform/paths.h"
+#include "platform/testhost.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <random>
 #include <string>
 
@@ -32,11 +32,6 @@ bytes picture(int colours) {
                 samples.push_back(
                     static_cast<uint8_t>((x * (c + 2) + y * y / 9) / 2 % 200 + static_cast<int>(random() % 20)));
     return samples;
-}
-
-bytes read_file(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 class OpenJPEG : public TestWithInstance {
@@ -59,7 +54,7 @@ protected:
         file.close();
         const std::string command = "opj_compress -i " + plain + " -o " + packed + " " + options + " >/dev/null 2>&1";
         EXPECT_EQ(std::system(command.c_str()), 0) << options;
-        const bytes data = read_file(packed);
+        const bytes data = platform::read_bytes<bytes>(packed);
         std::remove(plain.c_str());
         return data;
     }
@@ -70,7 +65,7 @@ protected:
         const std::string command = "opj_compress -i " + plain + " -o " + packed + " -F 2,1," +
                                     std::to_string(samples.size() / 2) + ",8,u -n 1 " + options + " >/dev/null 2>&1";
         EXPECT_EQ(std::system(command.c_str()), 0);
-        bytes data = read_file(packed);
+        bytes data = platform::read_bytes<bytes>(packed);
         std::remove(plain.c_str());
         std::remove(packed.c_str());
         return data;
@@ -80,7 +75,7 @@ protected:
         const std::string plain = path(colours == 1 ? "-2.pgm" : "-2.ppm");
         const std::string command = "opj_decompress -i " + path(".jp2") + " -o " + plain + " >/dev/null 2>&1";
         EXPECT_EQ(std::system(command.c_str()), 0);
-        bytes data = read_file(plain);
+        bytes data = platform::read_bytes<bytes>(plain);
         std::remove(plain.c_str());
         std::remove(path(".jp2").c_str());
         const size_t size = static_cast<size_t>(width * height * colours);

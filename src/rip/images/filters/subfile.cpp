@@ -1,6 +1,7 @@
 // Filters that cut or decrypt a stream: SubFileDecode, Crypt, PFBDecode and eexec.
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/littleendian.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 
@@ -217,8 +218,7 @@ public:
             }
             if (file_step got = input(ctx, 6); got != file_step::ready)
                 return got;
-            const uint8_t* p = in.ptr + 2;
-            left = p[0] | int64_t{p[1]} << 8 | int64_t{p[2]} << 16 | int64_t{p[3]} << 24;
+            left = get_le32(in.ptr + 2);
             in.take(6);
         }
         if (file_step got = input(ctx); got != file_step::ready)
