@@ -707,11 +707,12 @@ TEST(DistilledPDFPages, tellDrawnGlyphsOfTwoFormsApart) {
     objects.insert(objects.end(), {form("0", ".5"), form("10", "1"), form("20", ".5")});
     const PDFFile file =
         distil(jobOfPDF(PdfText(onePage("/A Do /B Do /C Do", "/XObject << /A 9 0 R /B 10 0 R /C 11 0 R >>",
-                                        "/MediaBox [0 0 80 10]", objects))
+                                        "/MediaBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >>", objects))
                             .withTable()),
                "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.complaints() + file.run("pdftotext $F - | tr -d ' \\f\\n'"), "ffiffiffi");
     EXPECT_EQ(columnsOf(file), "?#?.....") << file.text();
+    EXPECT_EQ(countOf(file.text(), "/Transparency"), 1) << file.text(); // the page's own group
 }
 
 TEST(DistilledPDFPages, keepTheProfilesBeneathSpotColours) {

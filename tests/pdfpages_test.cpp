@@ -24,6 +24,7 @@
 #include <bit>
 #include <cstdlib>
 #include <numeric>
+#include <set>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -588,6 +589,12 @@ TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
     });
 }
 
+TEST_F(PdfPages, textWithinAGlyphIsFilledInEveryMode) {
+    const Objects font = {drawnFont(7), stream("", "1 0 d0 BT /C 2 Tf -.3 -.1 Td (n) Tj ET"),
+                          "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>"};
+    checkBothRoads({{"stroked first", "BT /A 10 Tf 1 Tr (a) Tj 20 0 Td 0 Tr (a) Tj ET", font, "K.K....."}});
+}
+
 TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     // The glyph is a black square, two cells wide.
     const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
@@ -972,6 +979,13 @@ TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
             << more;
         EXPECT_EQ(cellsOf(render(objects)), "R.....R.") << more << ", through the page model";
     }
+}
+
+// A clip shows each pixel that it touches.
+TEST_F(PdfPages, aMarkThatSharesOnlyPixelsWithItsClipIsTranslucentToo) {
+    const Objects objects = onePage("0 0 10.1 10 re W n /A gs 10.15 0 5 10 re f", {"<< /ca 0.5 >>"});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+        EXPECT_EQ(std::set(pixels.begin(), pixels.end()), std::set<uint8_t>({127, 255}));
 }
 
 // The samples look like the end of the image, and content after it.

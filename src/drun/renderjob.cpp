@@ -349,7 +349,10 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
     const auto findTransparency = [&] {
-        return isCompositedPage(m_factory, page, getShownRectangle(page, parameters), context.isVisible);
+        const Rect shown = getShownRectangle(page, parameters);
+        const double x = parameters.width / shown.width, y = parameters.height / shown.height;
+        return isCompositedPage(m_factory, page, shown, Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y),
+                                context.isVisible);
     };
     if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
         context.hasTransparency = true;

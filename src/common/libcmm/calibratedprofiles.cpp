@@ -74,17 +74,16 @@ CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, co
 
 // Of the primaries, cmsCreateRGBProfile takes only the hues: it makes them add up to the white point. That removes what
 // rounding has left, but a matrix that doesn't lead there at all means other colours.
-bool missesWhite(const Numbers& matrix, const Numbers& whitePoint) {
+bool missesWhite(const double* matrix, const Numbers& whitePoint) {
     constexpr double rounding = 0.05;
-    for (size_t i = 0; i < 3 && !matrix.empty(); ++i)
+    for (size_t i = 0; i < 3; ++i)
         if (std::fabs(matrix[i] + matrix[i + 3] + matrix[i + 6] - whitePoint[i]) > rounding)
             return true;
     return false;
 }
 
-void writePrimaries(const Profile& profile, const Numbers& matrix, const Numbers& whitePoint) {
+void writePrimaries(const Profile& profile, const double* primary, const Numbers& whitePoint) {
     const cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
-    const double* primary = matrix.data();
     for (const cmsTagSignature tag : {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag}) {
         const cmsCIEXYZ given{primary[0], primary[1], primary[2]};
         cmsCIEXYZ adapted;
@@ -155,8 +154,8 @@ CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& 
     Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
     if (profile) {
         cmsSetProfileVersion(profile.get(), 2.1);
-        if (missesWhite(matrix, whitePoint))
-            writePrimaries(profile, matrix, whitePoint);
+        if (missesWhite(columns, whitePoint))
+            writePrimaries(profile, columns, whitePoint);
     }
     return finish(profile, blackPoint, csa);
 }

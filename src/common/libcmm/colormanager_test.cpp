@@ -194,6 +194,11 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
         factory, manager->createCalRGBProfile({0.9642, 1, 0.8249}, {}, {0.2, 0.1, 0, 0, 0.1, 0, 0, 0, 0.1}, {}));
     manager->convertColors(1, false, space, d50Lab, eIntentRelativeColorimetric, eBPCDefault, red, lab);
     EXPECT_NEAR(lab[0], 37.8, 0.5); // of Y 0.1
+    // Without a matrix, the components are X, Y and Z.
+    space = IDOMColorSpaceICCBased::create(factory, manager->createCalRGBProfile({0.9642, 1, 0.8249}, {}, {}, {}));
+    const float someZ[] = {0, 0, 0.2f};
+    manager->convertColors(1, false, space, d50Lab, eIntentRelativeColorimetric, eBPCDefault, someZ, lab);
+    EXPECT_NEAR(lab[2], -97.1, 1);
 
     auto calGray = IDOMColorSpaceICCBased::create(factory, manager->createCalGrayProfile({0.9642, 1, 0.8249}, 1, {}));
     EXPECT_EQ(calGray->getNumComponents(), 1);

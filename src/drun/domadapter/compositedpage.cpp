@@ -14,6 +14,7 @@
 #include "drun/domadapter/transparencycheck.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 #include <set>
@@ -32,10 +33,11 @@ public:
     CCompositedMarkSearch(IEDLClassFactory* factory, const IsVisible& isVisible)
         : m_factory(factory), m_isVisible(isVisible) {}
 
-    bool findOn(IDOMFixedPage& page, const Rect& shown) {
+    bool findOn(IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels) {
         const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
         CPlace place;
-        place.clip = shown;
+        place.toPixels = toPixels;
+        place.clip = place.locate(shown);
         if (group && group->getKnockout())
             enterKnockoutGroup(place);
         add(page.firstChild(), place);
@@ -54,12 +56,23 @@ public:
 
 private:
     struct CPlace {
-        Matrix toPage;
-        std::optional<Rect> clip;  // It lies on the page. Without one, all marks show.
+        Matrix toPixels;
+        std::optional<Rect> clip;  // It counts pixels. Without one, all marks show.
         bool isComposited = false; // A group around the marks is composited as a whole.
         bool isInCell = false;     // The marks are those of a pattern's cell.
         // This is the index of the outermost knockout group in m_hasMarks, or -1 outside such groups.
         int knockout = -1;
+
+        // Returns the pixels that a mark or clip in this place touches. Those of cells depend on the pattern.
+        Rect locate(Rect bounds) const {
+            constexpr double roundingError = 0.001;
+            transformRectBounds(toPixels, bounds);
+            if (isInCell)
+                return bounds;
+            const double x = std::floor(bounds.x + roundingError), y = std::floor(bounds.y + roundingError);
+            return {x, y, std::max(std::ceil(bounds.x + bounds.width - roundingError) - x, 1.0),
+                    std::max(std::ceil(bounds.y + bounds.height - roundingError) - y, 1.0)};
+        }
     };
     struct CStep {
         IDOMNode* next;
@@ -87,8 +100,7 @@ private:
     static bool shows(const Rect& bounds, const CPlace& place) {
         if (bounds.isEmpty() || !place.clip)
             return !bounds.isEmpty();
-        Rect box = bounds;
-        transformRectBounds(place.toPage, box);
+        const Rect box = place.locate(bounds);
         const Rect& clip = *place.clip;
         return box.x < clip.x + clip.width && box.x + box.width > clip.x && box.y < clip.y + clip.height &&
                box.y + box.height > clip.y;
@@ -96,14 +108,12 @@ private:
 
     // Returns false if nothing shows inside.
     static bool enter(CPlace& place, const Matrix& transform, const std::optional<Rect>& clip) {
-        place.toPage = concat(transform, place.toPage);
+        place.toPixels = concat(transform, place.toPixels);
         if (!clip || !place.clip)
             return true;
-        Rect box = *clip;
-        if (box.isEmpty() || !shows(box, place))
+        if (clip->isEmpty() || !shows(*clip, place))
             return false;
-        transformRectBounds(place.toPage, box);
-        intersectRect(*place.clip, box);
+        intersectRect(*place.clip, place.locate(*clip));
         return true;
     }
 
@@ -244,9 +254,11 @@ private:
 
 } // namespace
 
-bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown, const IsVisible& isVisible) {
+bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels,
+                      const IsVisible& isVisible) {
     // Most pages have no transparency at all, which is found out faster.
-    return hasTransparency(factory, page, isVisible) && CCompositedMarkSearch(factory, isVisible).findOn(page, shown);
+    return hasTransparency(factory, page, isVisible) &&
+           CCompositedMarkSearch(factory, isVisible).findOn(page, shown, toPixels);
 }
 
 } // namespace DIZ

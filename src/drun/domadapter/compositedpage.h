@@ -13,8 +13,9 @@ class IOptionalContentDetails;
 namespace DIZ {
 
 // Compositing can change the colours of opaque marks, so it must not depend on translucent ones that nobody sees: those
-// outside `shown` or their clips, and those in layers for which isVisible answers false.
-bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown,
+// outside `shown` or their clips, and those in layers for which isVisible answers false. A mark shows if it touches a
+// pixel that its clip touches, too.
+bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels,
                       const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible = {});
 
 } // namespace DIZ

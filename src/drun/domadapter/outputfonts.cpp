@@ -140,6 +140,18 @@ protected:
     virtual CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) = 0;
     virtual font_record& define(CDictBuilder& entries) = 0;
 
+    bool isFree(size_t code) const {
+        return m_dictionaries.empty() ||
+               m_dictionaries.back().record->encoding.as<ps_array>()->items[code] == ".notdef"_n;
+    }
+
+    // Returns the code that the glyph has in the usual encodings, if it is free.
+    std::optional<size_t> findUsualCode(std::string_view name) const {
+        const ps_dict* usual = font_dict_entry(m_ctx->systemdict, engineName(m_ctx, "VexaGlyphEncoding"));
+        const int32_t code = font_int_entry(usual, engineName(m_ctx, name), 0);
+        return code > 0 && code < 256 && isFree(size_t(code)) ? std::optional(size_t(code)) : std::nullopt;
+    }
+
     rip_context* const m_ctx;
     CPageContext& m_page;
 
@@ -159,17 +171,6 @@ private:
         for (int copy = 1; isReserved(name, glyph) || !m_names.insert(name.bits).second; ++copy)
             name = engineName(m_ctx, (stem == ".notdef" ? "notdef." : stem + '.') + std::to_string(copy));
         return name;
-    }
-
-    bool isFree(size_t code) const {
-        return m_dictionaries.empty() ||
-               m_dictionaries.back().record->encoding.as<ps_array>()->items[code] == ".notdef"_n;
-    }
-
-    std::optional<size_t> findUsualCode(std::string_view name) const {
-        const ps_dict* usual = font_dict_entry(m_ctx->systemdict, engineName(m_ctx, "VexaGlyphEncoding"));
-        const int32_t code = font_int_entry(usual, engineName(m_ctx, name), 0);
-        return code > 0 && code < 256 && isFree(size_t(code)) ? std::optional(size_t(code)) : std::nullopt;
     }
 
     // The codes of ASCII come last, since readers guess at text by them.
@@ -302,7 +303,8 @@ private:
         m_contents[name.bits] =
             m_blank ? IDOMGlyph::create(m_page.factory, blank) : m_font->getGlyphForID(glyph.glyphIndex);
         // Readers guess at unknown text by the codes, and the glyphs are numbered by those of the source.
-        return {.ownCode = m_font && readText(glyph).empty() ? glyph.glyphIndex : uint16_t(0)};
+        const bool keepsCode = m_font && (readText(glyph).empty() || !findUsualCode(ps_name_chars(m_ctx, name)));
+        return {.ownCode = keepsCode ? glyph.glyphIndex : uint16_t(0)};
     }
 
     // The glyphs are given in ems. They are written in units of about the size that they had.

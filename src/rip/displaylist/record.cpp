@@ -85,6 +85,14 @@ uint32_t transparency_of_cells(const colour_record& c) {
     return cell ? cell->flags & dl_has_transparency : 0;
 }
 
+// Marks and clips show in each pixel that they touch, and share pixels though they may lie side by side.
+bool share_pixels(float a0, float a1, float b0, float b1) {
+    constexpr float rounding_error = 0.001F;
+    const auto first = [](float v) { return std::floor(v + rounding_error); };
+    const auto end = [first](float v0, float v1) { return std::max(std::ceil(v1 - rounding_error), first(v0) + 1); };
+    return first(a0) < end(b0, b1) && first(b0) < end(a0, a1);
+}
+
 // A mark has been recorded. If it lies within the clip, the list's box grows, and the list gets the flags `shown`.
 void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y, uint32_t shown) {
     if (list->marks_inside_clip) {
@@ -102,13 +110,12 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     path_stroke_outline(ctx, clip);
     box = {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y};
     const device_box& within = clip->box;
-    const bool only_touches = box.x0 >= within.x1 || box.x1 <= within.x0 || box.y0 >= within.y1 || box.y1 <= within.y0;
+    if (share_pixels(box.x0, box.x1, within.x0, within.x1) && share_pixels(box.y0, box.y1, within.y0, within.y1))
+        list->flags |= shown | (list->store->open_spaces.composites_marks() ? dl_has_transparency : 0U);
     box = {std::max(box.x0, within.x0), std::min(box.x1, within.x1), std::max(box.y0, within.y0),
            std::min(box.y1, within.y1)};
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
-    if (!only_touches)
-        list->flags |= shown | (list->store->open_spaces.composites_marks() ? dl_has_transparency : 0U);
     device_box& all = list->box;
     all = {std::min(all.x0, box.x0), std::max(all.x1, box.x1), std::min(all.y0, box.y0), std::max(all.y1, box.y1)};
 }
@@ -738,7 +745,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         return rip_status::handled;
     }
     if (samples)
-        if (const rip_status status = put_params(*list->store); status != rip_status::ok)
+        if (const rip_status status = put_params(s); status != rip_status::ok)
             return status;
     if (const rip_status status = need_state(s, list, false, !samples); status != rip_status::ok)
         return status;

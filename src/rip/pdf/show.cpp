@@ -890,6 +890,8 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!is_in_glyph(state))
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
+    // The mode is that of the text around. A glyph may be kept, and so looks the same in every mode.
+    state->gs->text.render_mode = 0;
     RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)));
     if (pdf_kept_glyph* kept = state->parent->kept_glyph) {
         const dev_node* before = ctx->gs->device_chain;

@@ -63,6 +63,7 @@ struct dist_glyph {
     device_point advance; // It is measured in glyph space.
     glyph_box box;
     bool strokes = false;
+    bool transparency_seen = false;
 };
 
 // A PDF font: up to 256 glyphs of a face, or its CIDs as one CMap reads them.

@@ -17,13 +17,14 @@ struct captured_glyph {
     const glyph_bracket* bracket = nullptr; // It is null when no glyph is being captured.
     dist_content* content = nullptr;        // It is null once the device has given its content up.
     glyph_box box;                          // The glyph's origin is the current point of the show.
-    bool strokes = false;
+    bool strokes = false, transparency_seen = false;
     int64_t first_mark = 0; // The marks begin here in the content's data.
     std::unique_ptr<dist_spool> data;
     decltype(dist_content::resources) resources;
 
     void take_marks() {
         static_cast<void>(dist_content_end(*content)); // The job keeps the error.
+        transparency_seen = content->transparency_seen;
         data = std::exchange(content->data, std::make_unique<dist_spool>(content->state));
         resources = std::exchange(content, nullptr)->resources;
     }
@@ -170,7 +171,12 @@ rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& br
     dist_emit(*glyph, bracket.cacheable ? "d1\n" : "d0\n");
 
     RETURN_IF_FAILED(dev_push(ctx, glyph_class()));
-    captured = {&bracket, glyph.get(), box, false, glyph->data->size(), nullptr, {}};
+    captured = {.bracket = &bracket,
+                .content = glyph.get(),
+                .box = box,
+                .first_mark = glyph->data->size(),
+                .data = nullptr,
+                .resources = {}};
     dist_node_attach(ctx->gs->device_chain, std::move(glyph));
     ctx->gs->device_flags &= ~dev_culls;
     ctx->gs->device_chain->flags &= ~dev_culls;
@@ -205,6 +211,7 @@ rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& brac
     glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit; // as `d1` and Widths round it
     glyph.box = box;
     glyph.strokes = captured.strokes;
+    glyph.transparency_seen = captured.transparency_seen;
     dist_code_for_glyph(state, face, code, glyph);
     return rip_status::handled;
 }
