@@ -177,12 +177,6 @@ rip_status image_end(rip_context*, dev_node* node) {
     return capture ? capture->finish() : rip_status::ok;
 }
 
-} // namespace
-
-void dist_forget_document_images(dist_state& state) { state.part<document_images>().numbers.clear(); }
-
-namespace {
-
 void fill_slots(dev_class& device) {
     device.flags |= dev_takes_any_samples;
     device.image_begin = image_begin;
@@ -300,6 +294,8 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
 }
 
 } // namespace
+
+void dist_forget_document_images(dist_state& state) { state.part<document_images>().numbers.clear(); }
 
 const dist_area dist_images_area = {.fill_slots = fill_slots, .control = image_control};
 
