@@ -3,6 +3,7 @@
 
 #include "rip/kernel/dict.h"
 #include "rip/kernel/exec.h"
+#include "rip/kernel/numbers.h"
 
 #include <algorithm>
 

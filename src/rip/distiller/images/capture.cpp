@@ -23,8 +23,8 @@ struct document_image {
     image_kind kind;
     bool is_soft_mask;
     int32_t soft_mask; // its number, or 0
-    const dist_space* space;
-    std::array<float, 6> placement; // It counts only while images are downsampled.
+    const dist_space* space = nullptr;
+    std::array<float, 6> placement{}; // It counts only while images are downsampled.
 
     auto operator<=>(const document_image&) const = default;
 };
