@@ -124,7 +124,7 @@ TEST_F(PSDImages, resourcesNamesAndMasksAreRead) {
         return "8BIM" + number(uint64_t(id), 2) + number(0, 2) + sized(bytes) + std::string(bytes.size() % 2, '\0');
     };
     const std::string resources =
-        resource(1006, "\4Mask") + resource(1077, number(1, 4) + number(0, 10) + number(70, 2) + "\1") +
+        resource(1006, "\4Mask") + resource(1077, number(1, 4) + std::string(10, '\0') + number(70, 2) + "\1") +
         resource(1060, "<x/>") + resource(1058, "MM") +
         resource(1036,
                  number(1, 4) + number(7, 4) + number(9, 4) + number(0, 8) + number(4, 4) + number(0, 4) + "JFIF");

@@ -65,6 +65,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
         ps_unref(ctx, v);
     doc->counted_nodes.~unordered_set();
     doc->pages_below.~unordered_map();
+    doc->inherited_places.~vector();
     doc->fonts.~unordered_map();
     doc->page_fonts.~unordered_map();
     doc->font_answers.~vector();
