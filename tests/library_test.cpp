@@ -704,9 +704,9 @@ TEST(Library, patternsOfTheDocumentSide) {
 TEST(Library, aDamagedFontFileIsToldAndReplaced) {
     check(
         {{"/w { (w) file dup 3 -1 roll writestring closefile } def (%!\n1 0 div) (%ram%Bad) w (%!\n1 2 3) (%ram%Odd) w "
-          "<< /FontResourceDir (%ram%) >> setsystemparams "
-          "[ /Bad /Odd ] { findfont dup /FontName get = /OriginalFontName get = } forall count =",
-          "%%[ Possibly corrupt font file ]%% Bad Helvetica Odd Helvetica 0"}});
+          "(%!\nend end) (%ram%Torn) w << /FontResourceDir (%ram%) >> setsystemparams "
+          "[ /Bad /Odd /Torn ] { findfont dup /FontName get = /OriginalFontName get = } forall count =",
+          "%%[ Possibly corrupt font file ]%% Bad Helvetica Odd Helvetica Torn Helvetica 0"}});
 }
 
 // All are made of one program, which has a name of its own.
