@@ -10,12 +10,14 @@
 #include "rip/translator/resources.h"
 
 #include <memory>
+#include <span>
 
 namespace rip {
 
 class code_map;
 struct font_record;
 class pdf_font_data;
+struct pdf_document;
 struct ps_dict;
 struct xlat_job;
 struct xlat_options;
@@ -99,7 +101,8 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    std::string unicode;                          // A PDF's glyph brings its text, as xlat_glyph has it.
+    pdf_document* document = nullptr;             // A PDF's font belongs to this document,
+    std::span<const uint8_t> pdf_code;            // and has read this code.
     bool keeps_cid = false;                       // A CMap of the job leads to the glyph.
     std::optional<device_point> vertical_advance; // It is set in writing mode 1, and is in ems.
 
