@@ -611,7 +611,7 @@ TEST(DistilledPDFPages, keepTheirTextAndThePagesAroundThem) {
 }
 
 TEST(DistilledPDFPages, keepTheirProfilesBesideThatOfDeviceColours) {
-    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const std::string profile = platform::read_bytes("/usr/share/color/icc/ghostscript/a98.icc");
     const PDFFile file = distil(
         jobOfPDF(PdfText(onePage("/P cs 0 1 0 sc 0 0 4 4 re f 0 1 0 rg 4 0 4 4 re f /I cs 0 sc 0 0 1 1 re f",
                                  "/ColorSpace << /P [/ICCBased 5 0 R] /I [/Indexed [/ICCBased 5 0 R] 0 <00FF00>] >>",
@@ -624,7 +624,7 @@ TEST(DistilledPDFPages, keepTheirProfilesBesideThatOfDeviceColours) {
 }
 
 TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
-    std::string font = runCommand("cat /usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
     font.replace(font.find("post"), 4, "none");
     const std::string pdf =
         PdfText(onePage("BT /F 20 Tf 1 1 Td <002400250026> Tj ET",
@@ -716,7 +716,7 @@ TEST(DistilledPDFPages, tellDrawnGlyphsOfTwoFormsApart) {
 }
 
 TEST(DistilledPDFPages, keepTheProfilesBeneathSpotColours) {
-    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const std::string profile = platform::read_bytes("/usr/share/color/icc/ghostscript/a98.icc");
     const std::string tint = " << /FunctionType 2 /Domain [0 1] /C0 [1 1 1] /C1 [0 1 0] /N 1 >>]",
                       spot = "[/Separation /Leaf [/ICCBased 5 0 R]" + tint;
     const std::string page =
@@ -732,7 +732,7 @@ TEST(DistilledPDFPages, keepTheProfilesBeneathSpotColours) {
 
 // The job's default space turns red into blue.
 TEST(DistilledPDFPages, keepTheirProfilesWhereDeviceColoursAreCIEBased) {
-    const std::string profile = runCommand("cat /usr/share/color/icc/ghostscript/a98.icc");
+    const std::string profile = platform::read_bytes("/usr/share/color/icc/ghostscript/a98.icc");
     const PDFFile file = distil(
         R"(/DefaultRGB [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] /MatrixABC [0 0 1.089 0 1 0 0.9505 0 0] >>]
            /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice )" +

@@ -162,7 +162,7 @@ TEST_F(DistillerSDK, typedOptionsReachTheFile) {
     distiller->setEmbedFonts(false);
     distiller->addFont(fontFile);
     distiller->setPanoseStream(streamOf("# styles\r\n\r\nDejaVuSerif\t000102030405060708090a0b\r\n"));
-    // An image of each kind, 64 samples wide on an inch.
+    // The page has an image of each kind, with 64 samples on an inch.
     distiller->setColorImageCompression(eCompressionFlate);
     distiller->setGrayImageCompression(eCompressionFlate);
     distiller->setColorImageDownsampling(eDownsampleAverage);

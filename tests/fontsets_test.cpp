@@ -1,4 +1,5 @@
 // Fonts from TrueType and CFF data: in Type 42 dictionaries, and as whole files.
+#include "pdftext.h"
 #include "psfonts.h"
 #include "platform/testhost.h"
 #include "rip/fonts/cff/writer.h"
@@ -205,7 +206,7 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
          {raised("10 0 0 10", program({0xb1, 3, 1, 0x78}) + over), higher},
          {raised("10 0 0 10", program({0xb1, 3, 0, 0x79}) + over), higher},
          {raised("10 0 0 10", program({0xb1, 3, 0, 0x78, 0xb1, 3, 1, 0x79, 0xb0, 64})), higher},
-         // To the multiples of 64, from their middles on; and to those of 45, which then stand for a pixel
+         // 33 is rounded to a multiple of 64, or to one of 45, in whose place the program then puts 64.
          {raised("10 0 0 10", program({0xb0, 0x48, 0x76, 0xb0, 33, 0x68})), higher},
          {raised("10 0 0 10", program({0xb0, 0x48, 0x77, 0xb0, 33, 0x68, 0xb0, 45, 0x54, 0xb8, 16, 0, 0x63})), higher},
          {raised("80 0 0 20", program({0xb0, 2, 0x80, 0xb0, 0})), arch},
@@ -426,17 +427,9 @@ TEST(CffSets, fontsOfPdfPagesHaveTheNamesOfTheirResources) {
         "<< /BaseFont /Mine /DataSource" + literal(cff(false)) +
         ">> PDFdefinefontset { /FontName get = = } forall /Mine findfont 1000 scalefont setfont "
         "(A) width { << /BaseFont 1 >> PDFdefinefontset } fails";
-    const auto stream = [](const std::string& keys, const std::string& data) {
-        return "<<" + keys + "/Length " + std::to_string(data.size()) + ">> stream\n" + data + "\nendstream endobj\n";
-    };
-    check({{"(%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
-            "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-            "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 16 4]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>> "
-            "endobj\n4 0 obj " +
-                stream("", "/X Do") + "5 0 obj " + stream("/Type/XObject/Subtype/PS", program) +
-                "trailer <</Root 1 0 R>>\n) << >> /ReusableStreamDecode filter 1 PDFrunmultipage",
-            "%%[ Damaged/invalid PDF file detected ]%% %%[ Attempting repair... ]%% Mine Mine 500 typecheck"}},
-          tools);
+    const std::string pdf =
+        PdfText(onePage("/X Do", "/XObject << /X 5 0 R >>", "", {stream("/Subtype /PS", program)})).withTable();
+    check({{jobOfPDF(pdf), "Mine Mine 500 typecheck"}}, tools);
 }
 
 } // namespace

@@ -6,7 +6,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "platform/testhost.h"
 #include "rip/displaylist/store.h"
-#include "rip/graphics/control.h"
+#include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/memory.h"
@@ -57,6 +57,13 @@ struct PageDevice : testing::Test {
             text += ".123456789#"[((255 - static_cast<uint8_t>(bytes[i])) * 10 + 127) / 255];
         }
         return text;
+    }
+
+    // The first three pixels of a TIFF file with 32 bits for each. The samples are the last bytes of the file.
+    std::string firstPixels() {
+        const std::string tiff = file("All");
+        constexpr size_t pixels = 8 * 4 * 4;
+        return tiff.size() > pixels ? tiff.substr(tiff.size() - pixels, 12) : "";
     }
 };
 
@@ -304,11 +311,8 @@ TEST_F(PageDevice, AveragedPixelsMayHaveAnOpacity) {
     EXPECT_EQ(run(device("antialiased;bits=32;filter=box;supersample=2", "/ProcessColorModel /DeviceRGB") +
                   "1 0 0 setrgbcolor 0 3 1.5 1 rectfill showpage"),
               "");
-    const std::string tiff = file("All");
-    constexpr size_t pixels = 8 * 4 * 4;
-    ASSERT_GT(tiff.size(), pixels);
     // The colours are multiplied by the opacity.
-    EXPECT_EQ(tiff.substr(tiff.size() - pixels, 12), std::string("\xFF\0\0\xFF\x7F\x3F\x3F\x7F\0\0\0\0", 12));
+    EXPECT_EQ(firstPixels(), std::string("\xFF\0\0\xFF\x7F\x3F\x3F\x7F\0\0\0\0", 12));
 }
 
 // With a palette, the pixels of other devices are numbers of colours; those have no average.
@@ -316,10 +320,7 @@ TEST_F(PageDevice, AveragedPixelsOfAPaletteAreColours) {
     EXPECT_EQ(run(device("antialiased;bits=16;palette;filter=box;supersample=2") +
                   "0 1 0 0 setcmykcolor 0 3 1.5 1 rectfill showpage"),
               "");
-    const std::string tiff = file("All");
-    constexpr size_t pixels = 8 * 4 * 4;
-    ASSERT_GT(tiff.size(), pixels);
-    EXPECT_EQ(tiff.substr(tiff.size() - pixels, 12), std::string("\0\xFF\0\0\0\x7F\0\0\0\0\0\0", 12));
+    EXPECT_EQ(firstPixels(), std::string("\0\xFF\0\0\0\x7F\0\0\0\0\0\0", 12));
 }
 
 TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {

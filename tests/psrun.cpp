@@ -8,6 +8,7 @@
 #include "psinstance.h"
 
 #include "app/messages.h"
+#include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
 #include "drun/edlfs.h"
 #include "drunvexa/idrunvexa.h"
@@ -15,6 +16,7 @@
 #include "platform/pendingfile.h"
 #include "rip/kernel/filesystem.h"
 
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -31,12 +33,22 @@ bool writeFile(const char* name, const std::string& bytes) {
            file.write(bytes.data(), bytes.size()) && file.close() && pending.publish();
 }
 
-// Reads a file, of an EPS file with a preview only the program.
-std::string readJob(const DrunVexa::shared_ptr<DrunVexa::IDrunVexa>& root, const char* name) {
-    DIZ::CEDLString text;
-    const auto file = DIZ::IInputStream::createFromFile(root.get(), DIZ::CEDLString(name));
-    DIZ::IInputStream::readAllToString(DIZ::IInputStream::createEpsPreviewStream(root.get(), file, true), text);
-    return {text.begin(), text.end()};
+int32_t readOn(void* file, void* buffer, uint32_t count, uint32_t* bytesRead, int32_t* atEnd) {
+    auto& input = *static_cast<std::ifstream*>(file);
+    input.read(static_cast<char*>(buffer), count);
+    *bytesRead = uint32_t(input.gcount());
+    *atEnd = input.eof();
+    return input.bad();
+}
+
+// Reads a program from a file or a pipe. An EPS file may hold previews as well, which are left out.
+bool readJob(const DrunVexa::shared_ptr<DrunVexa::IDrunVexa>& root, const char* name, std::string& text) {
+    std::ifstream file(name, std::ios::binary);
+    if (!file || std::filesystem::is_directory(name))
+        return false;
+    const auto source = DIZ::IInputStream::createFromCallback(root.get(), readOn, &file);
+    return DIZ::IInputStream::readAllToString(DIZ::IInputStream::createEpsPreviewStream(root.get(), source, true),
+                                              text);
 }
 
 int run(int argc, char** argv) {
@@ -75,14 +87,16 @@ int run(int argc, char** argv) {
         disk->params.searchable = true;
         disk->params.search_order = 0;
     }
+    // A job that uses `startjob` goes on with the server's own device, so that is the one to set.
+    if (startFile && std::string(startFile) == "%lib%xlatinit.ps" &&
+        !instance.runJob("true 0 startjob pop << /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice"))
+        return 1;
     for (; i < argc; ++i) {
-        if (!std::ifstream(argv[i]) || std::filesystem::is_directory(argv[i])) {
+        std::string text;
+        if (!readJob(root, argv[i], text)) {
             fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
             return 2;
         }
-        std::string text = readJob(root, argv[i]);
-        if (startFile && std::string(startFile) == "%lib%xlatinit.ps")
-            text.insert(0, "<< /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice\n");
         if (!instance.runJob(text))
             return 1;
     }
