@@ -353,4 +353,16 @@ std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const s
     return std::make_unique<spline_downsampler>(source, width, height);
 }
 
+sample_grid needed_mask_size(const rip_matrix& matrix, const sample_grid& placed, const sample_grid& mask) {
+    constexpr double samples_per_pixel = 2, fewest = 1e6, worthwhile = 4;
+    const auto needed = [](double x, double y, int32_t placed_samples, int32_t samples) {
+        return static_cast<int32_t>(
+            std::clamp<double>(std::ceil(std::hypot(x, y) * placed_samples * samples_per_pixel), 1, samples));
+    };
+    const int32_t width = needed(matrix.a, matrix.b, placed.width, mask.width);
+    const int32_t height = needed(matrix.c, matrix.d, placed.height, mask.height);
+    const double samples = static_cast<double>(mask.width) * mask.height;
+    return samples < fewest || samples < worthwhile * width * height ? mask : mask.resized(width, height);
+}
+
 } // namespace rip
