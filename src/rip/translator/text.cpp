@@ -280,7 +280,7 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
-    canvas.job.fonts.shown += std::ssize(glyphs);
+    canvas.job.fonts.in_place.count_text(glyphs.size());
     for (xlat_writer& writer : canvas.writers) {
         std::optional<xlat_colour> colour;
         if (!invisible)
