@@ -5,6 +5,7 @@
 #pragma once
 
 #include "rip/fonts/description.h"
+#include "rip/fonts/glyphsinplace.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/writer.h"
 #include "rip/translator/resources.h"
@@ -127,10 +128,7 @@ struct xlat_fonts {
     // This is the Type 3 glyph whose procedure is running, if there is one.
     struct glyph_capture;
     std::shared_ptr<glyph_capture> capture;
-    // Glyphs that are being drawn where they stand, the innermost last. Each has the number of glyphs that the job had
-    // shown as text before it.
-    std::vector<std::pair<const void*, int64_t>> in_place;
-    int64_t shown = 0;
+    glyphs_in_place in_place;
 };
 
 // Returns the name with only regular characters, and short enough for every interpreter.

@@ -289,7 +289,7 @@ rip_status paint_of_text(xlat_canvas& canvas, bool invisible, xlat_paint& paint)
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
-    canvas.job.fonts.shown += std::ssize(glyphs);
+    canvas.job.fonts.in_place.count_text(glyphs.size());
     for (xlat_writer& writer : canvas.writers) {
         const std::optional<xlat_colour> colour = invisible ? paint.colour : xlat_colour_on(paint, writer.plate);
         if (!colour)
