@@ -243,8 +243,11 @@ private:
         // are, and then it needn't be looked at again.
         constexpr int mostLooks = 8;
         const int looks = ++m_looks[{form.get(), place.isComposited, keepsClearMarks(place)}];
-        if (looks > mostLooks + 1)
+        if (looks > mostLooks + 1) {
+            if (place.knockout >= 0) // The form is taken to show a mark.
+                m_hasMarks[size_t(place.knockout)] = true;
             return;
+        }
         if (looks > mostLooks)
             place.clip.reset();
         add(form->firstChild(), place);

@@ -705,6 +705,22 @@ TEST_F(DOMAdapterTest, brushesThatShareADrawingAreLookedAtEach) {
     EXPECT_EQ(draw(page), "####....\n####....\n####....\n####....\n");
 }
 
+// A form with many instances is looked at only a few times, and still is something that a clear mark can erase.
+TEST_F(DOMAdapterTest, clearMarksEraseFormsOfKnockoutGroups) {
+    const auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 4, 1});
+    form->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,1 0,1 Z"), rgb(0, 0, 0)));
+    const auto page = IDOMFixedPage::create(factory, 8, 1);
+    for (int i = 0; i < 20; ++i)
+        page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 4, 0}));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, true, true);
+    group->appendChild(IDOMFormInstance::create(factory, form));
+    group->appendChild(
+        IDOMPathNode::create(factory, path("M 0,0 L 2,0 2,1 0,1 Z"), rgb(0, 0, 0), Matrix(), nullptr, 0));
+    page->appendChild(group);
+    EXPECT_EQ(draw(page), "..######\n");
+}
+
 TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
     const shared_ptr<IDOMImage> veil = makeImage(gray, 1, 1, 8, eECAlpha, {0, 128}),
