@@ -1,9 +1,12 @@
 #include "dom/resources/domresources.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/isession.h"
 #include "controller/streams/teststreams.h"
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 
@@ -103,9 +106,15 @@ TEST_F(Resources, jpegAndPNGImagesAnswerNullForAStreamThatCannotBeCloned) {
     const shared_ptr<IInputStream> stream = new CRCObjectSingle<UniqueStream>("data");
     const auto tiff = IDOMTIFFImage::create(factory, stream);
     EXPECT_EQ(errorOf([&] { tiff->getStream(); }), errGeneral);
+    const auto space = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+    const auto filter = IDOMImageColorSpaceSubstitutionFilter::create(factory, space);
+    const auto readable = IDOMPNGImage::create(factory, this->stream("data"));
+    uint64_t hash = 0;
+    EXPECT_TRUE(readable->hash(hash));
+    EXPECT_FALSE(IDOMFilteredImage::create(factory, readable, filter)->hash(hash));
+
     for (const shared_ptr<IDOMImage>& image : {shared_ptr<IDOMImage>(IDOMJPEGImage::create(factory, stream)),
                                                shared_ptr<IDOMImage>(IDOMPNGImage::create(factory, stream))}) {
-        uint64_t hash = 0;
         EXPECT_FALSE(image->getStream());
         EXPECT_FALSE(image->hash(hash));
         EXPECT_EQ(errorOf([&] { image->getImageFrame(factory); }), errGeneral);
@@ -121,6 +130,12 @@ TEST_F(Resources, imagesTellWhatTheyMiss) {
         IDOMPNGImage::createWriterAndImage(factory, writer, nullptr, 1, 1, 8, 96, 96, false, none, nullptr);
     };
     EXPECT_EQ(errorOf(write), errBadArguments);
+    const auto photo = IDOMWMPImage::create(factory, stream("data"));
+    EXPECT_EQ(errorOf([&] { photo->createImageEncoder(nullptr, nullptr, nullptr); }), errUnsupported);
+
+    photo->setName("/photo.wdp");
+    photo->setStream(stream("other"));
+    EXPECT_EQ(photo->getName() + " " + bytesOf(photo->getStream()), "/photo.wdp other");
 }
 
 TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {
