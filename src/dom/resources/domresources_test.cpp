@@ -6,7 +6,6 @@
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
 #include "dom/paint/domcolorspace.h"
-#include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 
@@ -106,13 +105,7 @@ TEST_F(Resources, jpegAndPNGImagesAnswerNullForAStreamThatCannotBeCloned) {
     const shared_ptr<IInputStream> stream = new CRCObjectSingle<UniqueStream>("data");
     const auto tiff = IDOMTIFFImage::create(factory, stream);
     EXPECT_EQ(errorOf([&] { tiff->getStream(); }), errGeneral);
-    const auto space = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
-    const auto filter = IDOMImageColorSpaceSubstitutionFilter::create(factory, space);
-    const auto readable = IDOMPNGImage::create(factory, this->stream("data"));
     uint64_t hash = 0;
-    EXPECT_TRUE(readable->hash(hash));
-    EXPECT_FALSE(IDOMFilteredImage::create(factory, readable, filter)->hash(hash));
-
     for (const shared_ptr<IDOMImage>& image : {shared_ptr<IDOMImage>(IDOMJPEGImage::create(factory, stream)),
                                                shared_ptr<IDOMImage>(IDOMPNGImage::create(factory, stream))}) {
         EXPECT_FALSE(image->getStream());
@@ -136,6 +129,18 @@ TEST_F(Resources, imagesTellWhatTheyMiss) {
     photo->setName("/photo.wdp");
     photo->setStream(stream("other"));
     EXPECT_EQ(photo->getName() + " " + bytesOf(photo->getStream()), "/photo.wdp other");
+}
+
+TEST_F(Resources, aFilteredImageHasNoHashWithoutThatOfItsFilters) {
+    const auto image = IDOMPNGImage::create(factory, stream("data"));
+    const auto blank = createInstance<IDOMColorSpace>(factory, classid::CDOMColorSpaceICCBased);
+    const std::pair<shared_ptr<IDOMColorSpace>, bool> cases[] = {{IDOMColorSpaceDeviceGray::create(factory), true},
+                                                                 {blank, false}};
+    for (const auto& [space, isHashed] : cases) {
+        const auto filter = IDOMImageColorSpaceSubstitutionFilter::create(factory, space);
+        uint64_t hash = 0;
+        EXPECT_EQ(IDOMFilteredImage::create(factory, image, filter)->hash(hash), isHashed);
+    }
 }
 
 TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {
