@@ -464,6 +464,19 @@ TEST_F(PageDevice, ColoursOfNothingButNoneLeaveNoMarks) {
         }
 }
 
+TEST_F(PageDevice, FillsAndImagesTreatLightWithoutATintAlike) {
+    const std::string image = "8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /ImageMatrix "
+                              "[1 0 0 1 0 0] /Decode [0 1 0 1 0 1] /DataSource <336600> >> image ";
+    for (const auto& [overprint, pixel] : {std::pair{"false", "\x66\0\x33"s}, {"true", "\x66\xCC\x33"s}})
+        for (const std::string& mark : {"0.2 0.4 0 setcolor 0 0 8 4 rectfill "s, image}) {
+            EXPECT_EQ(run(device("fileband;bits=24;format=vexaraw") + "0.8 setgray 0 0 8 4 rectfill " + overprint +
+                          " setoverprint [/DeviceN [/Blue /Red /None] /DeviceRGB {}] setcolorspace " + mark +
+                          "showpage"),
+                      "");
+            EXPECT_EQ(file("All").substr(rawHeader, 3), pixel) << overprint << ' ' << mark;
+        }
+}
+
 TEST_F(PageDevice, InksOutOfRangeMayStayAsTheyAre) {
     const std::string page =
         device("fileband;bits=32;format=vexaraw") + "true setoverprintmode 0.4 1 0 0 setcmykcolor 0 0 8 4 rectfill ";

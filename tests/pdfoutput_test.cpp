@@ -263,6 +263,17 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
         EXPECT_HAS(file.text(), part);
 }
 
+TEST_F(PDFOutput, informationKeepsItsNumbersWhereItMay) {
+    std::string source = Source{}.bytes();
+    source.insert(source.rfind("/Root"), "/Info << /Title (T) /Checked true /Issue 7 /Weight 1.5 >> ");
+    const std::string text = write(open(source)).text(), archive = write(open(source), {{"preset", "PDF/A-1b"}}).text();
+    EXPECT_HAS(archive, "/Title (T)");
+    for (const char* part : {"/Checked true", "/Issue 7", "/Weight 1.5"}) {
+        EXPECT_HAS(text, part);
+        EXPECT_LACKS(archive, part);
+    }
+}
+
 TEST_F(PDFOutput, bookmarksOfAllDocumentsAreWritten) {
     const auto titled = [this](const std::string& title) {
         return open(Source{.catalog = "/Outlines << /First 6 0 R /Last 6 0 R >>",

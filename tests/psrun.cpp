@@ -87,14 +87,16 @@ int run(int argc, char** argv) {
         disk->params.searchable = true;
         disk->params.search_order = 0;
     }
+    // A job that uses `startjob` goes on with the server's own device, so that is the one to set.
+    if (startFile && std::string(startFile) == "%lib%xlatinit.ps" &&
+        !instance.runJob("true 0 startjob pop << /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice"))
+        return 1;
     for (; i < argc; ++i) {
         std::string text;
         if (!readJob(root, argv[i], text)) {
             fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
             return 2;
         }
-        if (startFile && std::string(startFile) == "%lib%xlatinit.ps")
-            text.insert(0, "<< /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice\n");
         if (!instance.runJob(text))
             return 1;
     }

@@ -348,20 +348,16 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
-    const auto findTransparency = [&] {
+    CPageFacts own;
+    CPageFacts& facts = parameters.pageFacts ? *parameters.pageFacts : own;
+    std::call_once(facts.found, [&] {
         const Rect shown = getShownRectangle(page, parameters);
         const double x = parameters.width / shown.width, y = parameters.height / shown.height;
-        return isCompositedPage(m_factory, page, shown, Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y),
-                                context.isVisible);
-    };
-    if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
-        context.hasTransparency = true;
-    } else if (CPageFacts* facts = parameters.pageFacts.get()) {
-        std::call_once(facts->found, [&] { facts->hasTransparency = findTransparency(); });
-        context.hasTransparency = facts->hasTransparency;
-    } else {
-        context.hasTransparency = findTransparency();
-    }
+        facts.hasTransparency =
+            isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") ||
+            isCompositedPage(m_factory, page, shown, {x, 0, 0, y, -shown.x * x, -shown.y * y}, context.isVisible);
+    });
+    context.pageHasTransparency = facts.hasTransparency;
 }
 
 void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,

@@ -17,7 +17,6 @@
 #include <cmath>
 #include <map>
 #include <optional>
-#include <set>
 #include <tuple>
 #include <vector>
 
@@ -122,6 +121,8 @@ private:
     }
 
     bool visit(IDOMNode& node, const CPlace& place) {
+        if (isInHiddenLayer(node, m_isVisible))
+            return false;
         switch (node.getNodeType()) {
         case eNodePath:
             return visitPath(static_cast<IDOMPathNode&>(node), place);
@@ -145,14 +146,9 @@ private:
         }
     }
 
-    bool isHidden(const shared_ptr<DrunVexa::IOptionalContentDetails>& layers) const {
-        return layers && m_isVisible && !m_isVisible(*layers);
-    }
-
     bool visitPath(IDOMPathNode& path, const CPlace& place) {
         const shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
-        const auto image = stroke ? nullptr : dynamicCast<IDOMImageBrush>(fill);
-        if ((!fill && !stroke) || (image && isHidden(image->getOptionalContent())))
+        if (!fill && !stroke)
             return false;
         const bool clear = path.getOpacity() == 0 || ((!fill || isClear(fill)) && (!stroke || isClear(stroke)));
         return visitMark(path, clear, {fill, stroke}, place);
@@ -171,13 +167,24 @@ private:
         if (isFirst)
             m_hasMarks[size_t(place.knockout)] = true;
         for (const shared_ptr<IDOMBrush>& brush : brushes)
-            if (const auto [content, box] = getCell(brush); content && m_cells.insert(content).second) {
-                CPlace cell;
-                cell.clip = box;
-                cell.isInCell = true;
-                add(content, cell);
-            }
+            if (const auto [content, box] = getCell(brush); content)
+                addCell(content, box);
         return isComposited;
+    }
+
+    // Brushes may show different parts of the same content. The second part makes it count as a whole, and then it
+    // needn't be looked at again.
+    void addCell(IDOMNode* content, const std::optional<Rect>& box) {
+        const auto [known, isNew] = m_cells.try_emplace(content, box);
+        std::optional<Rect>& seen = known->second;
+        if (!isNew && (!seen || seen == box))
+            return;
+        if (!isNew)
+            seen.reset();
+        CPlace cell;
+        cell.clip = seen;
+        cell.isInCell = true;
+        add(content, cell);
     }
 
     // Returns the content of a pattern's cell, with the part of it that shows.
@@ -198,8 +205,7 @@ private:
     }
 
     void visitGroup(IDOMGroup& group, CPlace place) {
-        if (!group.firstChild() || isHidden(group.getOptionalContentDetails()) ||
-            !enter(place, group.getRenderTransform(), boundsOf(group.getClip())))
+        if (!group.firstChild() || !enter(place, group.getRenderTransform(), boundsOf(group.getClip())))
             return;
         if (group.getNodeType() != eNodeGroup) {
             auto& composite = static_cast<IDOMTransparencyGroup&>(group);
@@ -237,8 +243,11 @@ private:
         // are, and then it needn't be looked at again.
         constexpr int mostLooks = 8;
         const int looks = ++m_looks[{form.get(), place.isComposited, keepsClearMarks(place)}];
-        if (looks > mostLooks + 1)
+        if (looks > mostLooks + 1) {
+            if (place.knockout >= 0) // The form is taken to show a mark.
+                m_hasMarks[size_t(place.knockout)] = true;
             return;
+        }
         if (looks > mostLooks)
             place.clip.reset();
         add(form->firstChild(), place);
@@ -247,8 +256,9 @@ private:
     IEDLClassFactory* const m_factory;
     const IsVisible& m_isVisible;
     std::vector<CStep> m_steps;
-    std::vector<bool> m_hasMarks;      // True for each knockout group in which a mark shows.
-    std::set<const IDOMNode*> m_cells; // These cells have been looked at.
+    std::vector<bool> m_hasMarks; // True for each knockout group in which a mark shows.
+    // These cells have been looked at: the part in the rectangle, or the whole if there is none.
+    std::map<const IDOMNode*, std::optional<Rect>> m_cells;
     std::map<std::tuple<const IDOMForm*, bool, bool>, int> m_looks; // It counts how often each form was looked at.
 };
 

@@ -28,6 +28,7 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domclone.h"
 #include "dom/domtest.h"
+#include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
@@ -98,6 +99,8 @@ protected:
                  width, height, bits, static_cast<void*>(pixels.data()), width * bits / 8, bits / 8);
         run(device);
         m_messages.clear(); // of the start
+        m_page.pageHasTransparency =
+            m_findsTransparency && isCompositedPage(factory, *page, {0, 0, page->getWidth(), page->getHeight()}, {});
         EXPECT_EQ(pushSDKObject(m_context, page.get()), rip::rip_status::ok);
         run("domprocesspage\n");
         return pixels;
@@ -160,6 +163,7 @@ protected:
 
     rip::rip_context* m_context = nullptr;
     CPageContext m_page;
+    bool m_findsTransparency = true;
     std::string m_messages;
 };
 
@@ -333,7 +337,7 @@ TEST_F(DOMAdapterTest, tellsWhatItCannotDrawAsItShould) {
         page->appendChild(
             IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {0, y, 4, 1}),
                                  IDOMImageBrush::create(factory, image, Rect{0, 0, 2, 1}, Rect{0, y, 4, 1})));
-    m_page.hasTransparency = 0;
+    m_findsTransparency = false;
     CLossReport report;
     const CLossScope scope(&report);
     EXPECT_EQ(draw(page), "..##\n..##\n");
@@ -683,6 +687,38 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
         for (size_t c = 0; c < 3; ++c)
             EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;
     EXPECT_EQ(m_messages, "");
+}
+
+// Each brush shows another part of the same drawing, and only the second part is translucent.
+TEST_F(DOMAdapterTest, brushesThatShareADrawingAreLookedAtEach) {
+    const auto visual = IDOMGroup::create(factory);
+    visual->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,4 0,4 Z"), rgb(0, 0, 0)));
+    const auto veil =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 0.4F, nullptr, eBlendNormal, nullptr, true, false);
+    veil->appendChild(IDOMPathNode::create(factory, path("M 4,0 L 8,0 8,4 4,4 Z"), rgb(0, 0, 0)));
+    visual->appendChild(veil);
+    const auto page = IDOMFixedPage::create(factory, 8, 4);
+    for (const double x : {0, 4})
+        page->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {x, 0, 4, 4}),
+                                 IDOMVisualBrush::create(factory, visual, Rect{x, 0, 4, 4}, Rect{x, 0, 4, 4})));
+    EXPECT_EQ(draw(page), "####....\n####....\n####....\n####....\n");
+}
+
+// A form with many instances is looked at only a few times, and still is something that a clear mark can erase.
+TEST_F(DOMAdapterTest, clearMarksEraseFormsOfKnockoutGroups) {
+    const auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 4, 1});
+    form->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 4,0 4,1 0,1 Z"), rgb(0, 0, 0)));
+    const auto page = IDOMFixedPage::create(factory, 8, 1);
+    for (int i = 0; i < 20; ++i)
+        page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 4, 0}));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, true, true);
+    group->appendChild(IDOMFormInstance::create(factory, form));
+    group->appendChild(
+        IDOMPathNode::create(factory, path("M 0,0 L 2,0 2,1 0,1 Z"), rgb(0, 0, 0), Matrix(), nullptr, 0));
+    page->appendChild(group);
+    EXPECT_EQ(draw(page), "..######\n");
 }
 
 TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {

@@ -22,6 +22,7 @@
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
 #include "rip/graphics/adapterrequests.h"
+#include "rip/images/downsample.h"
 #include "rip/images/image.h"
 #include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
@@ -412,17 +413,12 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
     parts.maskHeight = height;
 }
 
-// Office programs draw formulas as a few coloured samples through a mask of many millions.
-void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m) {
-    constexpr double samplesPerPixel = 2, fewest = 1e6, worthwhile = 4;
-    const auto needed = [](double pixels, int32_t samples) {
-        return static_cast<int32_t>(std::clamp<double>(std::ceil(pixels * samplesPerPixel), 1, samples));
-    };
-    const int32_t width = needed(std::hypot(m.a, m.b) * parts.width, parts.maskWidth);
-    const int32_t height = needed(std::hypot(m.c, m.d) * parts.height, parts.maskHeight);
-    const double samples = double(parts.maskWidth) * parts.maskHeight;
-    if (samples >= fewest && samples >= worthwhile * width * height)
-        replaceMask(page, parts, width, height,
+// The engine would do the same, but for each use of the mask.
+void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& matrix) {
+    const sample_grid given{parts.maskWidth, parts.maskHeight, 1, 1};
+    const sample_grid needed = needed_mask_size(matrix, {parts.width, parts.height}, given);
+    if (needed.width != given.width || needed.height != given.height)
+        replaceMask(page, parts, needed.width, needed.height,
                     [&](uint32_t w, uint32_t h) { return reduceMask(page.factory, *parts.mask, *parts.source, w, h); });
 }
 

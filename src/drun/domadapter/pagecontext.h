@@ -61,8 +61,8 @@ struct CPageContext : rip::dom_globals {
     bool cachesImages = true;                        // If true, rendering keeps decoded images for the next band.
     bool cropsImages = true;      // If true, rendering sends only the part of an image that the clip shows.
     int32_t patternListLimit = 0; // The marks of a pattern's cell beyond so many bytes go to a file. 0 means no limit.
-    // It is 1 or 0 if the bridge knows whether the page has transparency. With -1 the adapter looks.
-    int8_t hasTransparency = -1;
+    // True if the page is composited. The bridge tells it of a page to render, and the adapter of one to write.
+    bool pageHasTransparency = false;
 
     bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
     bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }
@@ -85,7 +85,6 @@ struct CPageContext : rip::dom_globals {
     bool isInCell = false;
     // True where wholly transparent marks change nothing and are left out.
     bool dropsClearMarks() const { return !knockout && !isInCell; }
-    bool pageHasTransparency = false;
     // The devices were last told this setting; eBPCNone means that it is unknown.
     eBlackPointCompensation blackPointCompensation = eBPCNone;
     shared_ptr<IDOMColorSpace> blendingSpace;

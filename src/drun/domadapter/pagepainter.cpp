@@ -10,7 +10,6 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
-#include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
 #include "rip/graphics/page.h"
@@ -90,13 +89,6 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.isInCell = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
-    const CPageView* view = m_page.view ? &*m_page.view : nullptr;
-    const Matrix toPixels = concat(view ? view->matrix : Matrix(), toMatrix(state().ctm));
-    m_page.pageHasTransparency =
-        m_page.hasTransparency >= 0
-            ? m_page.hasTransparency != 0
-            : isCompositedPage(m_page.factory, page, {0, 0, page.getWidth(), page.getHeight()}, toPixels,
-                               [this](const auto& layers) { return !isHidden(layers); });
     m_page.knockout = knockout && m_page.pageHasTransparency;
 
     m_page.transparency = {};
@@ -115,6 +107,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     }
     beginGroup(params);
     resetTransparency();
+    const CPageView* view = m_page.view ? &*m_page.view : nullptr;
     m_paper = Rect{0, 0, view ? view->width : page.getWidth(), view ? view->height : page.getHeight()};
     transformRectBounds(toMatrix(state().ctm), *m_paper);
     const CPlace place = enter(

@@ -105,12 +105,16 @@ static shared_ptr<DrunVexa::IOptionalContentDetails> getLayersOf(IDOMNode& node)
     return image ? image->getOptionalContent() : nullptr;
 }
 
+bool isInHiddenLayer(IDOMNode& node, const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible) {
+    const auto layers = isVisible ? getLayersOf(node) : nullptr;
+    return layers && !isVisible(*layers);
+}
+
 bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,
                      const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible) {
     CTreeWalk walk(true, true);
     for (shared_ptr<IDOMNode> visited = &node; visited; visited = walk.next()) {
-        const auto layers = isVisible ? getLayersOf(*visited) : nullptr;
-        if (layers && !isVisible(*layers))
+        if (isInHiddenLayer(*visited, isVisible))
             continue;
         if (isCompositedNode(factory, *visited, true))
             return true;

@@ -11,6 +11,8 @@ class IOptionalContentDetails;
 
 namespace DIZ {
 
+// Returns true if isVisible answers false for the node's layers. Neither it nor anything below it is drawn then.
+bool isInHiddenLayer(IDOMNode& node, const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible);
 // Tells whether the node itself is composited, whatever it holds. An opacity of 0 counts only with `knockout`.
 bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
 // Looks at the node and all that it is drawn with, but not at invisible text, nor at layers for which isVisible answers

@@ -366,10 +366,11 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     if (m_toUnicode)
         if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty())
             return text;
-    if (const auto ligature = m_ligatures.find(code); !m_description.composite && ligature != m_ligatures.end())
-        return ligature->second;
-    if (!m_description.composite)
+    if (!m_description.composite) {
+        if (const auto ligature = m_ligatures.find(code); ligature != m_ligatures.end())
+            return ligature->second;
         return m_characters[code] ? CEDLU32String(1, m_characters[code]) : CEDLU32String();
+    }
     if (!m_collection)
         m_collection = rip::code_map_of_collection(m_context, m_description.ordering);
     return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();

@@ -232,7 +232,7 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
                            {.writeOutlines = true,
                             .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
-                            .listsInInfo = m_options.version != ePDFA1b});
+                            .infoMatchesXmp = m_options.version == ePDFA1b});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
 }

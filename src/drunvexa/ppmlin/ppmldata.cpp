@@ -1,9 +1,8 @@
 #include "drunvexa/ppmlin/ppmldata.h"
 
 #include "common/support/base64.h"
-#include "controller/streams/streamclasses.h"
 #include "controller/edlerror.h"
-#include "controller/streams/tempstore.h"
+#include "controller/streams/streamclasses.h"
 
 #include <algorithm>
 #include <charconv>

@@ -195,6 +195,7 @@ bool CPjlParser::skipPrescribe(CJobReader& reader) {
             reader.skipText("\n");
             return true;
         }
+        // The data must not end within what could be the longer form of the exit.
         if (reader.peek() == ',') {
             const int64_t comma = reader.tell();
             if (reader.skip(4) < 4)

@@ -428,16 +428,11 @@ void colour_component_ranges(rip_context* ctx, const colour_record& colour, std:
         ranges[i] = i % 2 ? 1 : 0;
     if (!(colour.flags & cspace_cie) || colour.flags & (cspace_separation | cspace_devicen))
         return;
-    ps_value space = colour.space;
-    if (colour.flags & cspace_indexed) {
-        // In PostScript, the bytes of the lookup stand for 0 to 1 in every space.
-        const ps_array* indexed = colour_special_space(colour, cspace_indexed);
-        if (!indexed || !(ctx->gs->state_flags & state_document_content))
-            return;
-        space = indexed->items[1];
-    }
+    // In PostScript, the bytes of an Indexed space's lookup stand for 0 to 1 in every space.
+    if (colour.flags & cspace_indexed && !(ctx->gs->state_flags & state_document_content))
+        return;
     cie_space_data* data;
-    if (failed(compiled_space(ctx, space, static_cast<int>(colour.flags & 0xFF), data)))
+    if (failed(compiled_space(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), data)))
         return;
     for (size_t i = 0; i < std::min(data->inputs, ranges.size() / 2); ++i) {
         ranges[2 * i] = data->first().range[i].lo;
@@ -630,12 +625,16 @@ std::string bytes_of_calibrated(const cie_space_data& space, const cie_stage& cu
     add(std::as_bytes(std::span(space.lmn_matrix)));
     add(std::as_bytes(std::span(space.white)));
     for (size_t i = 0; i < space.inputs; ++i) {
-        const std::span<const std::byte> program =
-            curves.functions[i] ? curves.functions[i]->program() : std::span<const std::byte>();
-        if (curves.functions[i] && program.empty())
+        const function* curve = curves.functions[i].get();
+        const std::span<const std::byte> program = curve ? curve->program() : std::span<const std::byte>();
+        if (curve && program.empty())
             return {};
         bytes += std::to_string(program.size()) + ' ';
         add(program);
+        if (curve) { // The same program may be clipped in other ways.
+            add(std::as_bytes(std::span(curve->domain)));
+            add(std::as_bytes(std::span(curve->range)));
+        }
     }
     return bytes;
 }

@@ -97,8 +97,8 @@ template<int Bytes> struct runs {
 
     static uint32_t pack_cmyk(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
                               uint8_t* out, const uint8_t (&order)[4]);
-    static void pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
-                           uint8_t* out, const uint8_t (&order)[4], bool inks);
+    static uint32_t pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                               uint8_t* out, const uint8_t (&order)[4], bool inks);
 };
 
 // ----- one colorant
@@ -291,6 +291,9 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
 
 // ----- pixels of several channels
 
+constexpr uint32_t everything = 0xFFFFFFFF;
+constexpr uint32_t mask_of_byte(uint8_t place) { return 0xFFU << 8 * place; }
+
 template<int Bytes>
 uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
                                 uint8_t* out, const uint8_t (&order)[4]) {
@@ -299,8 +302,7 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
     for (int i = 0; i < 4; ++i)
         ink[i] = tables.process(colorant_cyan + i);
     const auto at = [&order](uint8_t* pixel, int channel) { return pixel + order[channel] * Bytes; };
-    const auto channel_mask = [&order](int channel) { return 0xFFU << 8 * order[channel]; };
-    constexpr uint32_t everything = 0xFFFFFFFF;
+    const auto channel_mask = [&order](int channel) { return mask_of_byte(order[channel]); };
     const int components = colour_base_ncomps(colour);
     // put(components of a lane, bytes of the four channels in this lane)
     const auto each_pixel = [&](auto&& put) {
@@ -383,8 +385,8 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
 
 // Red, green and blue, or (inks) cyan, magenta and yellow with the black folded in; then a pad.
 template<int Bytes>
-void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
-                             uint8_t* out, const uint8_t (&order)[4], bool inks) {
+uint32_t runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                                 uint8_t* out, const uint8_t (&order)[4], bool inks) {
     const state_tables tables(ctx);
     table own[3];
     for (int i = 0; i < 3; ++i)
@@ -404,7 +406,10 @@ void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour
     const auto with_black = [](int ink, int k) { return std::max(ink + k - full, 0); };
 
     if (is_devicen(colour)) {
-        each_pixel([&](const uint8_t*, int c) { return apply(own[c], full); });
+        // A tint is an amount of light here. As in a fill, light that the colour doesn't name is off or, when the
+        // colour overprints, stays as it was.
+        uint32_t mask = ctx->gs->overprint() ? mask_of_byte(order[3]) : everything;
+        each_pixel([](const uint8_t*, int) { return 0; });
         for (int i = 0; i < colour.dn_count; ++i) {
             const int channel = colorant_process_index(colour.dn_names[i]);
             if (channel < colorant_red || channel > colorant_blue)
@@ -413,9 +418,10 @@ void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour
             const uint8_t* from = in + i * Bytes;
             uint8_t* pixel = out + order[channel] * Bytes;
             for (int32_t k = 0; k < n; ++k, from += components * Bytes, pixel += 4 * Bytes)
-                store(pixel, inks ? full - whole(from) : apply(t, whole(from)));
+                store(pixel, apply(t, whole(from)));
+            mask |= mask_of_byte(order[channel]);
         }
-        return;
+        return mask;
     }
     if (is_separation(colour)) {
         const int source = colorant_process_index(colour.colorant);
@@ -439,7 +445,7 @@ void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour
             const int value = apply(own[c], source == colorant_cyan + c ? light : full);
             return inks && source >= colorant_cyan ? with_black(value, apply(black, full)) : value;
         });
-        return;
+        return everything;
     }
     switch (colour.flags & cspace_ncomps) {
     case cspace_gray:
@@ -460,24 +466,7 @@ void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour
     default:
         break;
     }
-}
-
-// Colorants of an RGB page in any order, some missing: as RGB colours.
-bool expand_to_rgb(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n, int bytes,
-                   std::vector<uint8_t>& expanded) {
-    if (!is_devicen(colour) || colour.dn_count >= 3)
-        return false;
-    for (int i = 0; i < colour.dn_count; ++i)
-        if (const int index = colorant_process_index(colour.dn_names[i]); index < colorant_red || index > colorant_blue)
-            return false;
-    expanded.assign(static_cast<size_t>(n) * 3 * static_cast<size_t>(bytes), ctx->gs->overprint() ? 255 : 0);
-    for (int i = 0; i < colour.dn_count; ++i) {
-        const int index = colorant_process_index(colour.dn_names[i]);
-        for (int32_t k = 0; k < n; ++k)
-            std::memcpy(&expanded[static_cast<size_t>((k * 3 + index) * bytes)], in + (k * colour.dn_count + i) * bytes,
-                        static_cast<size_t>(bytes));
-    }
-    return true;
+    return everything;
 }
 
 } // namespace
@@ -494,27 +483,15 @@ rip_status colour_pack_pixels(rip_context* ctx, const colour_record& colour, con
                               void* pixels, const uint8_t (&order)[4], int model, int bits, uint64_t& painted) {
     const auto* in = static_cast<const uint8_t*>(values);
     auto* out = static_cast<uint8_t*>(pixels);
-    const bool deep = bits == 16;
-    painted = ~uint64_t{0};
-    if (model != model_rgb && model != model_rgb_as_cmyk) {
-        const uint32_t mask = deep ? runs<2>::pack_cmyk(ctx, colour, in, count, out, order)
-                                   : runs<1>::pack_cmyk(ctx, colour, in, count, out, order);
-        painted = uint64_t{mask} << 32 | mask;
-        return rip_status::ok;
-    }
-    std::vector<uint8_t> expanded;
-    colour_record as_rgb{};
-    const colour_record* source = &colour;
-    if (expand_to_rgb(ctx, colour, in, count, deep ? 2 : 1, expanded)) {
-        as_rgb.flags = cspace_rgb;
-        source = &as_rgb;
-        in = expanded.data();
-    }
-    const bool inks = model == model_rgb_as_cmyk;
-    if (deep)
-        runs<2>::pack_three(ctx, *source, in, count, out, order, inks);
+    const bool deep = bits == 16, inks = model == model_rgb_as_cmyk;
+    uint32_t mask;
+    if (inks || model == model_rgb)
+        mask = deep ? runs<2>::pack_three(ctx, colour, in, count, out, order, inks)
+                    : runs<1>::pack_three(ctx, colour, in, count, out, order, inks);
     else
-        runs<1>::pack_three(ctx, *source, in, count, out, order, inks);
+        mask = deep ? runs<2>::pack_cmyk(ctx, colour, in, count, out, order)
+                    : runs<1>::pack_cmyk(ctx, colour, in, count, out, order);
+    painted = uint64_t{mask} << 32 | mask;
     return rip_status::ok;
 }
 

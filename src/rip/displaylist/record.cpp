@@ -79,10 +79,11 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     ++s.marks;
 }
 
-// What is transparent inside a pattern's cells is so where they are painted.
-uint32_t transparency_of_cells(const colour_record& c) {
+// What is transparent or blended inside a pattern's cells is so where they are painted. Returns those of the flags that
+// the cells have.
+uint32_t flags_of_cells(const colour_record& c, uint32_t flags) {
     const display_list* cell = c.is_pattern() && c.pattern && c.pattern->tiling ? c.pattern->tiling->cell : nullptr;
-    return cell ? cell->flags & dl_has_transparency : 0;
+    return cell ? cell->flags & flags : 0;
 }
 
 // Marks and clips show in each pixel that they touch, and share pixels though they may lie side by side.
@@ -381,9 +382,8 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
         status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
-    if (const colour_record& c = s.ctx->gs->colour; shows_colour && c.is_pattern() && c.pattern && c.pattern->tiling)
-        if (const display_list* cell = c.pattern->tiling->cell)
-            list->flags |= cell->flags & dl_has_blending;
+    if (shows_colour)
+        list->flags |= flags_of_cells(s.ctx->gs->colour, dl_has_blending);
     return status == rip_status::ok ? need_colour(s) : status;
 }
 
@@ -466,7 +466,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     if (erases)
         dl_box_reset(list);
     else
-        grow_box(ctx, list, box, margin_x, margin_y, transparency_of_cells(gs->colour));
+        grow_box(ctx, list, box, margin_x, margin_y, flags_of_cells(gs->colour, dl_has_transparency));
     return rip_status::ok;
 }
 
@@ -492,7 +492,7 @@ rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run)
         if (g.glyph)
             g.glyph->pinned = true;
     list->flags |= dl_has_glyphs;
-    grow_box(ctx, list, box, 0, 0, transparency_of_cells(ctx->gs->colour));
+    grow_box(ctx, list, box, 0, 0, flags_of_cells(ctx->gs->colour, dl_has_transparency));
     return rip_status::ok;
 }
 
@@ -803,7 +803,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->y0 = reached.y0;
     r->y1 = reached.y1;
     list->flags |= dl_has_image | (samples ? 0U : dl_has_stencil);
-    grow_box(ctx, list, box, 0, 0, samples ? 0 : transparency_of_cells(ctx->gs->colour));
+    grow_box(ctx, list, box, 0, 0, samples ? 0 : flags_of_cells(ctx->gs->colour, dl_has_transparency));
     s.image = std::move(r);
     return rip_status::ok;
 }

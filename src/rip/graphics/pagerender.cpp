@@ -781,8 +781,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return rip_status::ok;
     case control::set_planes:
         return set_planes(page, data, argument);
-    case control::option_blob_at_once:
-        // a byte for each plane: the bits that plate_mask selects it by
+    case control::option_blob_at_once: // Each byte has the bits by which plate_mask selects a plane.
         page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
         page.setup_needed = true;
         return rip_status::ok;

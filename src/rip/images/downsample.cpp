@@ -90,6 +90,7 @@ public:
 private:
     std::vector<uint8_t> joined = std::vector<uint8_t>(source.row_bytes());
 
+    int32_t column_of(int32_t bit) const { return static_cast<int32_t>(int64_t{bit} * target.width / source.width); }
     void add(const uint8_t* row, const uint8_t*) override {
         for (size_t i = 0; i < joined.size(); ++i)
             joined[i] |= row[i];
@@ -98,10 +99,7 @@ private:
         uint8_t* out = new_row();
         int32_t from, to = 0;
         while (bitrow_find_run(joined.data(), to, source.width, from, to))
-            for (int64_t x = int64_t{from} * target.width / source.width,
-                         last = (int64_t{to} - 1) * target.width / source.width;
-                 x <= last; ++x)
-                out[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+            bitrow_fill(out, column_of(from), column_of(to - 1) + 1);
         std::ranges::fill(joined, uint8_t{0});
     }
 };
@@ -353,6 +351,18 @@ std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const s
     if (sharpens)
         return std::make_unique<catmull_rom_downsampler>(source, width, height);
     return std::make_unique<spline_downsampler>(source, width, height);
+}
+
+sample_grid needed_mask_size(const rip_matrix& matrix, const sample_grid& placed, const sample_grid& mask) {
+    constexpr double samples_per_pixel = 2, fewest = 1e6, worthwhile = 4;
+    const auto needed = [](double x, double y, int32_t placed_samples, int32_t samples) {
+        return static_cast<int32_t>(
+            std::clamp<double>(std::ceil(std::hypot(x, y) * placed_samples * samples_per_pixel), 1, samples));
+    };
+    const int32_t width = needed(matrix.a, matrix.b, placed.width, mask.width);
+    const int32_t height = needed(matrix.c, matrix.d, placed.height, mask.height);
+    const double samples = static_cast<double>(mask.width) * mask.height;
+    return samples < fewest || samples < worthwhile * width * height ? mask : mask.resized(width, height);
 }
 
 } // namespace rip

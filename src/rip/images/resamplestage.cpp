@@ -154,25 +154,6 @@ float finest_resolution(const rip_context* ctx, const image_record& image) {
     return is_too_large_for_cell(image) ? finest_in_cell : std::numeric_limits<float>::infinity();
 }
 
-// Office programs draw formulas as a few coloured samples through a mask of many millions. A clip shows each pixel that
-// it touches, and so does such a mask: else the thinnest lines would vanish.
-void reduce_fine_mask(const resample_state& state, channel& mask) {
-    constexpr double samples_per_pixel = 2, fewest = 1e6, worthwhile = 4;
-    const auto needed = [](double x, double y, int32_t placed, int32_t samples) {
-        return static_cast<int32_t>(
-            std::clamp<double>(std::ceil(std::hypot(x, y) * placed * samples_per_pixel), 1, samples));
-    };
-    const rip_matrix& m = state.out.matrix;
-    const sample_grid &given = mask.source, &placed = state.placed().source;
-    const int32_t width = needed(m.a, m.b, placed.width, given.width);
-    const int32_t height = needed(m.c, m.d, placed.height, given.height);
-    const double samples = static_cast<double>(given.width) * given.height;
-    if (samples < fewest || samples < worthwhile * width * height)
-        return;
-    mask.target = given.resized(width, height);
-    mask.method = downsample_method::cover;
-}
-
 resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
     resample_state state(image);
     // The coarser grid begins at the first visible sample.
@@ -182,8 +163,11 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
     const float finest = finest_resolution(ctx, image);
     const bool is_limited = std::isfinite(finest), is_sound = params.is_sound();
     const bool averages = may_downsample(ctx->params, image) && (params.type == "Average"_n || !is_sound);
-    if (ctx->gs->device_flags & dev_takes_regions && image.has_mask_of_other_size())
-        reduce_fine_mask(state, state.mask);
+    if (ctx->gs->device_flags & dev_takes_regions && image.has_mask_of_other_size()) {
+        state.mask.target = needed_mask_size(state.out.matrix, state.placed().source, state.mask.source);
+        if (state.mask.changes_size())
+            state.mask.method = downsample_method::cover;
+    }
     if (!averages && !is_limited)
         return state;
     if (is_limited && !(averages && is_sound)) // The limit is all there is to keep to.

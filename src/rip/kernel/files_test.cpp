@@ -283,6 +283,17 @@ TEST_F(Files, emulatedFoldersAreReadAgainOnRequest) {
     };
     EXPECT_EQ(set("Resync"_n, ps_true), rip_status::ok);
     EXPECT_EQ(volume->status(ctx, "own", status), rip_status::ok);
+    // A damaged index isn't taken for a short one, which the next new name would put in its place.
+    {
+        const std::string index = platform::read_bytes(inside + "/_edir_");
+        const auto operands = ps_operand_count(ctx);
+        put(inside + "/_edir_", index + ")");
+        EXPECT_EQ(set("Resync"_n, ps_true), rip_status::ok);
+        EXPECT_EQ(volume->status(ctx, "own", status), rip_status::ioerror);
+        EXPECT_EQ(ps_operand_count(ctx), operands);
+        put(inside + "/_edir_", index);
+        EXPECT_EQ(set("Resync"_n, ps_true), rip_status::ok);
+    }
     // A name whose file has gone is free again, and a folder keeps its name as long as it is there.
     EXPECT_EQ(volume->status(ctx, "lost", status), rip_status::undefinedfilename);
     EXPECT_EQ(volume->rename(ctx, "own", "lost"), rip_status::ok);

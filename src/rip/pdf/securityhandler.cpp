@@ -3,6 +3,7 @@
 #include "rip/graphics/device.h"
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/domjob.h"
+#include "rip/kernel/littleendian.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/cipher.h"
@@ -327,8 +328,8 @@ private:
         const bytes plain = aes(EVP_aes_256_ecb(), false, state->file_key, nullptr, first(entry, 16));
         if (plain.size() != 16 || memcmp(&plain[9], "adb", 3) != 0)
             return rip_status::invalidaccess;
-        const uint32_t p = plain[0] | uint32_t{plain[1]} << 8 | uint32_t{plain[2]} << 16 | uint32_t{plain[3]} << 24;
-        return p == static_cast<uint32_t>(permissions) ? rip_status::ok : rip_status::invalidaccess;
+        return get_le32(plain.data()) == static_cast<uint32_t>(permissions) ? rip_status::ok
+                                                                            : rip_status::invalidaccess;
     }
 
     // ----- certificates

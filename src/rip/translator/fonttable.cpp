@@ -71,8 +71,8 @@ std::string new_glyph_name(rip_context* ctx, xlat_font& font, const xlat_glyph_s
 
 // UTF-16, as the font's dictionary gives it.
 std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
-    if (!source.unicode.empty())
-        return source.unicode;
+    if (source.pdf_font)
+        return pdf_text_of(ctx, source.document, *source.pdf_font, source.pdf_code);
     const ps_value key = ps_name_find(ctx, "GlyphNames2Unicode");
     const ps_dict* known = key.is_name() ? font_dict_entry(font_dict_entry(source.font, "FontInfo"_n), key) : nullptr;
     return known && !source.selector.is_null() ? std::string(as_text(string_bytes(ps_dict_get(known, source.selector))))

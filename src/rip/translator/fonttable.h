@@ -5,17 +5,20 @@
 #pragma once
 
 #include "rip/fonts/description.h"
+#include "rip/fonts/glyphsinplace.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/writer.h"
 #include "rip/translator/resources.h"
 
 #include <memory>
+#include <span>
 
 namespace rip {
 
 class code_map;
 struct font_record;
 class pdf_font_data;
+struct pdf_document;
 struct ps_dict;
 struct xlat_job;
 struct xlat_options;
@@ -99,7 +102,8 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    std::string unicode;                          // A PDF's glyph brings its text, as xlat_glyph has it.
+    pdf_document* document = nullptr;             // A PDF's font belongs to this document,
+    std::span<const uint8_t> pdf_code;            // and has read this code.
     bool keeps_cid = false;                       // A CMap of the job leads to the glyph.
     std::optional<device_point> vertical_advance; // It is set in writing mode 1, and is in ems.
 
@@ -124,10 +128,7 @@ struct xlat_fonts {
     // This is the Type 3 glyph whose procedure is running, if there is one.
     struct glyph_capture;
     std::shared_ptr<glyph_capture> capture;
-    // Glyphs that are being drawn where they stand, the innermost last. Each has the number of glyphs that the job had
-    // shown as text before it.
-    std::vector<std::pair<const void*, int64_t>> in_place;
-    int64_t shown = 0;
+    glyphs_in_place in_place;
 };
 
 // Returns the name with only regular characters, and short enough for every interpreter.

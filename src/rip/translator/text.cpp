@@ -277,16 +277,21 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
 
 // Text that is only there to be found lies within an empty clip, so that its colour doesn't matter. A pattern could be
 // one that text can't be shown in.
+rip_status paint_of_text(xlat_canvas& canvas, bool invisible, xlat_paint& paint) {
+    if (!invisible)
+        return xlat_current_paint(canvas, paint);
+    paint.paints = canvas.job.options.invisible_text;
+    if (canvas.takes_colour)
+        paint.colour = xlat_colour::gray(0);
+    return rip_status::ok;
+}
+
 rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
                        bool invisible) {
     const double tolerance = tolerance_of(canvas);
-    canvas.job.fonts.shown += std::ssize(glyphs);
+    canvas.job.fonts.in_place.count_text(glyphs.size());
     for (xlat_writer& writer : canvas.writers) {
-        std::optional<xlat_colour> colour;
-        if (!invisible)
-            colour = xlat_colour_on(paint, writer.plate);
-        else
-            colour = canvas.takes_colour ? xlat_colour::gray(0) : xlat_colour{};
+        const std::optional<xlat_colour> colour = invisible ? paint.colour : xlat_colour_on(paint, writer.plate);
         if (!colour)
             continue;
         RETURN_IF_FAILED(writer.follow_state(&*colour));
@@ -330,9 +335,8 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
 rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, const xlat_job_cmap& cmap,
                                bool invisible) {
     xlat_paint paint;
-    if (!invisible)
-        RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (invisible ? !canvas.job.options.invisible_text : !paint.paints)
+    RETURN_IF_FAILED(paint_of_text(canvas, invisible, paint));
+    if (!paint.paints)
         return rip_status::handled;
     const auto is_shown_as_text = [](const offered_glyph& glyph) {
         return glyph.source.record->program && mtx_is_usable(glyph.em_to_device);
@@ -367,9 +371,8 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
     const rip_matrix& m = shown.matrix;
     device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
     xlat_paint paint;
-    if (!run.invisible)
-        RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if ((run.invisible ? !canvas.job.options.invisible_text : !paint.paints) ||
+    RETURN_IF_FAILED(paint_of_text(canvas, run.invisible, paint));
+    if (!paint.paints ||
         !mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) ||
         !canvas.mark(box))
         return rip_status::handled;
@@ -411,8 +414,8 @@ rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
         const pdf_font_data::character character = run.font->next(rest);
         xlat_glyph_source source = pdf_source_of(canvas.ctx, *run.font, shown, character);
         source.keeps_cid = static_cast<bool>(cmap);
-        if (canvas.job.options.to_unicode)
-            source.unicode = pdf_text_of(canvas.ctx, run.document, *run.font, rest.first(character.nbytes));
+        source.document = run.document;
+        source.pdf_code = rest.first(character.nbytes);
         rest = rest.subspan(character.nbytes);
 
         const font_record& record = *source.record;

@@ -80,7 +80,7 @@ rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
     if (!bracket.cacheable) {
         // The page model has decided about invisible text itself.
         if (!ctx->dom && !bracket.invisible && !bracket.code->vertical)
-            job.fonts.in_place.emplace_back(&bracket, job.fonts.shown);
+            job.fonts.in_place.begin(bracket);
         return rip_status::ok;
     }
     dev_class device = xlat_marking_device("@xlatt3");
@@ -101,12 +101,7 @@ rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
 // A search finds what was drawn where it stands, unless it was text in itself: a glyph without marks is shown over it.
 static rip_status leave_glyph_in_place(xlat_canvas& canvas, const glyph_bracket& bracket) {
     xlat_fonts& fonts = canvas.job.fonts;
-    const auto found = std::ranges::find(fonts.in_place, &bracket, &std::pair<const void*, int64_t>::first);
-    if (found == fonts.in_place.end())
-        return rip_status::ok;
-    const bool is_text = found->second != fonts.shown;
-    fonts.in_place.erase(found, fonts.in_place.end());
-    if (is_text || bracket.failed)
+    if (!fonts.in_place.end_without_text(bracket))
         return rip_status::ok;
     const xlat_glyph_source source = drawn_source(canvas.job, bracket.font, *bracket.code);
     xlat_fonts::key key = key_of(source);

@@ -30,9 +30,9 @@ public:
     struct COptions {
         bool writeOutlines = true;
         bool utf8TextStrings = false; // UTF-8 text strings are allowed from PDF 2.0 on.
-        // Several authors or titles may be joined into one /Info entry. PDF/A-1 forbids that: /Info must match the XMP
-        // packet.
-        bool listsInInfo = true;
+        // PDF/A-1 demands that /Info matches the XMP packet. This leaves out several authors or titles, which are
+        // joined into one entry otherwise, and the numbers and booleans that a file may have there.
+        bool infoMatchesXmp = false;
     };
 
     CMetadataPacker();

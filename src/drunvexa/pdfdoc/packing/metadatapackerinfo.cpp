@@ -27,6 +27,20 @@ PValue valueOf(const IDOMMetadata& information, uint32_t category, const CEDLStr
     return value;
 }
 
+// Returns null for what is neither a number nor a boolean.
+shared_ptr<IPDFObject> plainValueOf(const PValue& value) {
+    switch (value.kind()) {
+    case PValue::boolean:
+        return IPDFBoolean::create(value.getBool());
+    case PValue::integer:
+        return IPDFInteger::create(value.getInt());
+    case PValue::real:
+        return IPDFReal::create(value.getDouble());
+    default:
+        return nullptr;
+    }
+}
+
 // Returns null for what is no text.
 shared_ptr<IPDFObject> nameOf(IEDLClassFactory* factory, const PValue& value) {
     if (value.kind() == PValue::text)
@@ -58,10 +72,8 @@ void CMetadataPacker::packViewerSettings(const IDOMMetadata& information) {
         }
         for (CEDLString key; keys->getNext(&key);) {
             const PValue value = valueOf(information, IDOMMetadata::eViewerPreferences, key);
-            if (value.kind() == PValue::boolean)
-                preferences->put(key, IPDFBoolean::create(value.getBool()));
-            else if (value.kind() == PValue::integer)
-                preferences->put(key, IPDFInteger::create(value.getInt()));
+            if (const shared_ptr<IPDFObject> plain = plainValueOf(value))
+                preferences->put(key, plain);
             else if (const shared_ptr<IPDFObject> name = nameOf(m_factory, value))
                 preferences->put(key, name);
         }
@@ -89,12 +101,17 @@ void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
     const auto keys = information.getKeyEnumerator(IDOMMetadata::ePDFInformation);
     for (CEDLString key; keys && keys->getNext(&key);) {
         const PValue value = valueOf(information, IDOMMetadata::ePDFInformation, key);
-        // The metadata keeps a file's names as text, but /Trapped has to be a name.
-        if (value.kind() == PValue::named || (value.kind() == PValue::text && key == "Trapped")) {
+        const shared_ptr<IPDFObject> plain = plainValueOf(value);
+        if (m_options.infoMatchesXmp && (plain || value.kind() == PValue::textList))
+            continue;
+        if (plain) {
+            m_storage->setInfoEntry(key, plain);
+        } else if (value.kind() == PValue::named || (value.kind() == PValue::text && key == "Trapped")) {
+            // The metadata keeps a file's names as text, but /Trapped has to be a name.
             m_storage->setInfoEntry(key, nameOf(m_factory, value));
         } else if (value.kind() == PValue::text) {
             m_storage->setInfoEntry(key, textString(utf8Of(value.getWideString())));
-        } else if (value.kind() == PValue::textList && m_options.listsInInfo) {
+        } else if (value.kind() == PValue::textList) {
             m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
         } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {
             const shared_ptr<IEDLTime> time = getDateOf(value);

@@ -4,6 +4,7 @@
 #include "rip/distiller/areas.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/text/textobject.h"
+#include "rip/fonts/glyphsinplace.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/domjob.h"
@@ -82,13 +83,6 @@ bool is_blank_text(dist_state& state, std::span<const text_glyph> run) {
            std::ranges::none_of(run, [&](const text_glyph& g) { return g.device_bounds(state.ctx, box); });
 }
 
-// The glyphs that are being drawn where they stand, the innermost last. Each has the number of glyphs that the job had
-// shown as text before it.
-struct glyphs_in_place {
-    int64_t shown = 0;
-    std::vector<std::pair<const glyph_bracket*, int64_t>> open;
-};
-
 struct coded_run {
     std::vector<const text_glyph*> glyphs; // There are none when nothing of the run would be seen.
     std::vector<dist_coded_glyph> codes;
@@ -101,7 +95,7 @@ struct coded_run {
     }
 
     void show(dist_content& content, dist_text_mode mode) const {
-        content.state.part<glyphs_in_place>().shown += std::ssize(glyphs);
+        content.state.part<glyphs_in_place>().count_text(glyphs.size());
         for (size_t i = 0; i < glyphs.size(); ++i) {
             dist_text_show(content, codes[i], glyphs[i]->em_to_device(), mode);
             count_direction(content.state, content.from_device, glyphs[i]->advance);
@@ -193,7 +187,7 @@ bool takes_procedures(dist_content& content, const text_code& shown) {
 
 void show_drawn(dist_content& content, const dist_glyph& glyph, const rip_matrix& m) {
     const auto scale = static_cast<float>(1 / glyph.font->face.unit);
-    ++content.state.part<glyphs_in_place>().shown;
+    content.state.part<glyphs_in_place>().count_text(1);
     content.transparency_seen |= glyph.transparency_seen;
     dist_text_show(content, {glyph.font, &glyph}, {m.a * scale, m.b * scale, m.c * scale, m.d * scale, m.tx, m.ty},
                    wanted_mode(content));
@@ -219,13 +213,7 @@ rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, d
 
 // A search finds what was drawn where it stands, unless it was text in itself.
 rip_status leave_glyph_in_place(dist_content& content, const glyph_bracket& bracket) {
-    auto& glyphs = content.state.part<glyphs_in_place>();
-    const auto found = std::ranges::find(glyphs.open, &bracket, &std::pair<const glyph_bracket*, int64_t>::first);
-    if (found == glyphs.open.end())
-        return rip_status::ok;
-    const bool is_text = found->second != glyphs.shown;
-    glyphs.open.erase(found, glyphs.open.end());
-    if (is_text || bracket.failed)
+    if (!content.state.part<glyphs_in_place>().end_without_text(bracket))
         return rip_status::ok;
     const dist_glyph& blank = dist_type3_blank(content.state, bracket);
     const auto em = static_cast<float>(1 / blank.font->face.unit);
@@ -284,10 +272,8 @@ rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket
         return dist_type3_glyph_begin(content, bracket);
     // The page model brings its own invisible text.
     if (!ctx->dom && content.kind != dist_content_kind::glyph && !bracket.code->vertical &&
-        mtx_is_usable(bracket.code->matrix)) {
-        auto& glyphs = content.state.part<glyphs_in_place>();
-        glyphs.open.emplace_back(&bracket, glyphs.shown);
-    }
+        mtx_is_usable(bracket.code->matrix))
+        content.state.part<glyphs_in_place>().begin(bracket);
     return rip_status::ok;
 }
 

@@ -117,6 +117,16 @@ dev_class glyph_class() {
     return device;
 }
 
+// Gives the glyph its procedure, its metrics and a code.
+void define_glyph(dist_state& state, const glyph_bracket& bracket, dist_object* procedure, dist_glyph& glyph) {
+    dist_face& face = face_of(state, *bracket.code);
+    glyph.number = static_cast<uint32_t>(face.glyphs.size());
+    glyph.procedure = procedure;
+    glyph.advance = advance_of(bracket);
+    glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit; // as the procedure and Widths round it
+    dist_code_for_glyph(state, face, *bracket.code, glyph);
+}
+
 } // namespace
 
 const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown) {
@@ -129,20 +139,16 @@ const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& brack
     constexpr uint32_t blank = 2; // The glyphs with marks have the numbers 0 and 1.
     dist_face& face = face_of(state, *bracket.code);
     const auto [found, is_new] = face.glyphs.try_emplace({bracket.code->selector.bits, blank});
-    dist_glyph& glyph = found->second;
     if (!is_new)
-        return glyph;
-    glyph.number = static_cast<uint32_t>(face.glyphs.size());
-    glyph.advance = advance_of(bracket);
-    glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit;
-    glyph.procedure = &dist_obj_new_stream(state);
+        return found->second;
+    dist_object* procedure = &dist_obj_new_stream(state);
     std::string text;
-    dist_format_number(state, text, glyph.advance.x, 3);
-    glyph.procedure->stream->write(text + " 0 d0\n");
-    if (const rip_status status = dist_obj_write_shared(state, glyph.procedure); failed(status))
+    dist_format_number(state, text, advance_of(bracket).x, 3);
+    procedure->stream->write(text + " 0 d0\n");
+    if (const rip_status status = dist_obj_write_shared(state, procedure); failed(status))
         state.fail(status);
-    dist_code_for_glyph(state, face, *bracket.code, glyph);
-    return glyph;
+    define_glyph(state, bracket, procedure, found->second);
+    return found->second;
 }
 
 rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket) {
@@ -205,14 +211,10 @@ rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& brac
                 std::max(face.box.y1, box.y1)};
 
     dist_glyph& glyph = face.glyphs[key_of(code)];
-    glyph.number = static_cast<uint32_t>(face.glyphs.size());
-    glyph.procedure = procedure;
-    glyph.advance = advance_of(bracket);
-    glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit; // as `d1` and Widths round it
     glyph.box = box;
     glyph.strokes = captured.strokes;
     glyph.transparency_seen = captured.transparency_seen;
-    dist_code_for_glyph(state, face, code, glyph);
+    define_glyph(state, bracket, procedure, glyph);
     return rip_status::handled;
 }
 

@@ -1,8 +1,8 @@
 #include "rip/fonts/cff/type1file.h"
 
-#include "rip/kernel/numbers.h"
-
+#include "rip/kernel/littleendian.h"
 #include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
 
 #include <charconv>
 #include <cstring>
@@ -103,8 +103,7 @@ std::vector<double> numbers_of(reader& from) {
 std::string unpacked(font_bytes data) {
     std::string all;
     while (data.size() >= 6 && data[0] == 128 && (data[1] == 1 || data[1] == 2)) {
-        const size_t length = data[2] | data[3] << 8 | data[4] << 16 | size_t{data[5]} << 24;
-        const font_bytes part = part_of(data, 6, length);
+        const font_bytes part = part_of(data, 6, static_cast<size_t>(get_le32(data.data() + 2)));
         all.append(reinterpret_cast<const char*>(part.data()), part.size());
         data = part_of(data, 6 + part.size());
     }
