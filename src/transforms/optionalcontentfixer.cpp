@@ -10,6 +10,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/nodes/treewalk.h"
 #include "drunvexa/annotation.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/page.h"
@@ -53,17 +54,18 @@ public:
     }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
-        bool settled = false;
-        if (node && state.depth == 0) {
-            checkAbort();
-            settled = descend && settleGroupsInside(*node);
-            // Most pages have no layers, and their forms and patterns needn't be copied to find that out.
-            if (!hasWork(*node)) {
-                changed = settled;
-                if (settled)
-                    tick(node->getNodeType());
-                return node;
-            }
+        if (!node || state.depth > 0)
+            return CTransform::transform(node, changed, descend, state);
+        checkAbort();
+        changed = false;
+        // Most pages have no layers, and their forms and patterns needn't be copied to find that out.
+        if (!hasWork(*node))
+            return node;
+        const bool settled = descend && settleGroupsInside(node);
+        if (settled && !hasWork(*node)) {
+            changed = true;
+            tick(node->getNodeType());
+            return node;
         }
         Node result = CTransform::transform(node, changed, descend, state);
         changed |= settled;
@@ -104,32 +106,24 @@ public:
     }
 
 private:
-    // Documents may nest layers deeper than the walk, which is recursive, can go. Most pages have no others than these.
-    bool settleGroupsInside(IDOMNode& root) const {
+    // Documents may nest layers deeper than transforms, which recurse, can go. Most pages have no others than these.
+    bool settleGroupsInside(const Node& root) const {
         bool changed = false;
-        IDOMNode* node = &root;
-        const auto pass = [&] { // goes to what follows the node and all below it
-            while (node != &root && !node->nextSibling())
-                node = node->parentNode();
-            node = node == &root ? nullptr : node->nextSibling();
-        };
-        for (node = root.firstChild(); node;) {
+        CTreeWalk walk(false, false);
+        for (Node node = root; node; node = walk.next()) {
+            const eDOMNodeType type = node->getNodeType();
             const shared_ptr<IOptionalContentDetails> layers =
-                node->getNodeType() == eNodeGroup ? static_cast<IDOMGroup&>(*node).getOptionalContentDetails()
-                                                  : nullptr;
+                type == eNodeGroup && node != root ? static_cast<IDOMGroup&>(*node).getOptionalContentDetails()
+                                                   : nullptr;
             changed |= bool(layers);
             if (layers && !isVisible(layers)) {
-                const Node hidden = node;
-                pass();
-                hidden->getParentNode()->extractChild(hidden);
+                node->getParentNode()->extractChild(node);
                 continue;
             }
             if (layers)
                 static_cast<IDOMGroup&>(*node).setOptionalContentDetails(nullptr);
-            if (node->firstChild())
-                node = node->firstChild();
-            else
-                pass();
+            if (type != eNodeCharPathGroup) // Copies of the page share what the letters clip.
+                walk.addContents(node);
         }
         return changed;
     }

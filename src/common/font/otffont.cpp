@@ -125,7 +125,6 @@ void COTFFont::initFromOpenTypeFont(const shared_ptr<ISession>& session, const s
     m_fontData = font->getData();
     m_fontData.fontSource.reset();
     m_fontData.obfuscated = false;
-    m_fontData.notdef = false;
     if (m_fontData.cidMap && m_fontData.cidMap->ordering == "Identity")
         m_fontData.cidMap.reset();
     markModified();

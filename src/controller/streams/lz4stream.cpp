@@ -63,8 +63,7 @@ public:
                 if (n <= 0)
                     return n ? -1 : delivered;
             } else {
-                if (!m_block.length())
-                    m_block.resize(blockSize);
+                m_block.resize(blockSize);
                 m_offset = 0;
                 m_remaining = readBlock(m_block.data());
                 if (m_remaining <= 0) {
@@ -95,8 +94,7 @@ private:
             got += n;
         }
         uint32_t length = dizReadUInt32(word, dizBigEndian);
-        if (!m_compressed.length())
-            m_compressed.resize(compressedLimit);
+        m_compressed.resize(compressedLimit);
         if (length > uint32_t(compressedLimit) || !m_source->completeRead(m_compressed.data(), int32_t(length)))
             return -1;
         int n = LZ4_decompress_safe(reinterpret_cast<const char*>(m_compressed.data()), reinterpret_cast<char*>(block),

@@ -19,13 +19,7 @@ protected:
     static inline std::unique_ptr<IEDLMetaFactory> metaFactory;
     IEDLClassFactory* factory = metaFactory->getClassFactory(1, 0, 0, false);
 
-    shared_ptr<IRAInputStream> memory(std::string_view text) {
-        if (text.empty()) {
-            CInputMemoryParams params;
-            return makeStream<IRAInputStream>(factory, params);
-        }
-        return IInputStream::createFromMemory(factory, text.data(), int64_t(text.size()), true, false);
-    }
+    shared_ptr<IRAInputStream> memory(std::string_view text) { return createBytesStream(factory, text); }
     shared_ptr<IRAInputOutputStream> growingMemory() {
         CIORAMemoryStreamClassParams params;
         auto stream = makeStream<IRAInputOutputStream>(factory, params);

@@ -9,6 +9,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/domregister.h"
+#include "dom/resources/domfont.h"
 
 namespace DIZ {
 
@@ -47,9 +48,10 @@ shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCh
     data.fillRule = eFillNonZero;
     data.transform = matrix;
     for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
-        if (child->getNodeType() != eNodeGlyphs)
+        auto* const run = dynamic_cast<IDOMGlyphs*>(child);
+        if (!run || run->getFont()->getFontType() == eFontType3) // Such a font has drawings instead of outlines.
             continue;
-        const shared_ptr<IDOMPathNode> path = static_cast<IDOMGlyphs*>(child)->toPathNode();
+        const shared_ptr<IDOMPathNode> path = run->toPathNode();
         const Matrix toGroup = path->getRenderTransform();
         const CDOMPointsList elements = getSimpleElements(*path->getGeometry(), false);
         for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)

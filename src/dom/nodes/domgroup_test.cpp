@@ -2,12 +2,17 @@
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyph.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompath.h"
 #include "dom/documents/domtarget.h"
+#include "dom/resources/domfonttype3.h"
 #include "dom/domtest.h"
 
+#include "common/libfont/glyphname.h"
 #include "dom/nodes/contentdetails.h"
 
 namespace DIZ {
@@ -117,6 +122,15 @@ TEST_F(GroupTest, aWalkSeesWhatACharPathGroupHolds) {
     group->walkTree(see, false, false);
     EXPECT_EQ(seen, (CEDLVector<shared_ptr<IDOMNode>>{group, clipped, child}));
     EXPECT_EQ(copyOf(group, factory)->getClippedContent(), clipped);
+}
+
+TEST_F(GroupTest, drawnLettersHaveNoOutlines) {
+    const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font);
+    font->addGlyph(IDOMGlyph::createFromValues(factory, false, 1, 0, 0, 0, U"a", 0, nullptr, {0, 0, 1, 1}, false, 1));
+    const shared_ptr<IDOMBrush> black = IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0));
+    const auto group = make<IDOMCharPathGroup>(classid::CDOMCharPathGroup);
+    group->appendChild(IDOMGlyphs::create(factory, u"a", 9, {0, 0}, black, font));
+    EXPECT_TRUE(getOutlines(factory, *group, Matrix())->getBounds(true).isEmpty());
 }
 
 } // namespace

@@ -135,7 +135,7 @@ public:
         if (!m_data.fontSource || !m_data.fontSource->hash(state))
             return false;
         hashBytes(m_data.name.data(), uint32_t(m_data.name.size()), state);
-        int32_t values[] = {m_data.typeCode, m_data.descriptorFlags, m_data.obfuscated, m_data.subset, m_data.notdef};
+        int32_t values[] = {m_data.typeCode, m_data.descriptorFlags, m_data.obfuscated, m_data.subset};
         hashBytes(values, sizeof values, state);
         if (m_hashedMap != m_data.cidMap) {
             m_hashedMap = m_data.cidMap;

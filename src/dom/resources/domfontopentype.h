@@ -34,7 +34,6 @@ public:
         bool doNotEmbedInPDF = false;
         bool doNotEmbedInPostScript = false;
         bool subset = false;
-        bool notdef = false;
         CEDLString name;
         int32_t typeCode = 0;
         // These are the flags of a PDF font descriptor, or negative if none were given.

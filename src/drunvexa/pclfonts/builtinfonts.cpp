@@ -85,7 +85,6 @@ static uint16_t getCommonTwin(uint16_t character) {
 static shared_ptr<IDOMFontOpenType> makeFont(IEDLClassFactory* factory, const CBuiltInFontRow& row) {
     IDOMFontOpenType::Data data;
     data.fontSource = IDOMFontSourceFromStream::create(factory, findBuiltInPclFontByName(factory, row.name));
-    data.notdef = true;
     data.embedded = true; // Whoever reads a written document doesn't have the printer's faces.
     return IDOMFontOpenType::createFromData(factory, data);
 }

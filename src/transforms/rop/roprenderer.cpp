@@ -133,17 +133,8 @@ void CRopRenderer::renderCharPathGroup(IDOMCharPathGroup& group, const Matrix& o
     if (group.getKind() != IDOMCharPathGroup::eClipping)
         throwError(errGeneral, "Internal Error: Invalid char path group type");
 
-    Shape letters = dizShapeEmpty();
-    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
-        auto* run = dynamic_cast<IDOMGlyphs*>(child);
-        if (!run || run->getFont()->getFontType() == eFontType3)
-            continue;
-        const shared_ptr<IDOMPathGeometry> outline = run->toPathNode()->getGeometry();
-        outline->setTransform(concat(outline->getTransform(), run->getRenderTransform()));
-        letters = dizShapeUnion(letters, createDeviceShape(outline, matrix, clip));
-    }
     if (const shared_ptr<IDOMNode> content = group.getClippedContent())
-        renderNode(*content, matrix, letters);
+        renderNode(*content, matrix, createDeviceShape(getOutlines(m_factory, group, Matrix()), matrix, clip));
 }
 
 void CRopRenderer::renderPathNode(IDOMPathNode& path, const Matrix& outer, const Shape& outerClip) {
