@@ -26,6 +26,7 @@
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
+#include <sstream>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -372,6 +373,36 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     });
     EXPECT_EQ(written.picture(), "RR....../RR......");
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
+}
+
+TEST_F(PDFOutputPaint, aMaskedBrushMasksByItsLevelsInAnySpaceOfTheFile) {
+    const auto gray = IDOMColorSpaceDeviceGray::create(factory);
+    const auto palette = IDOMColorSpaceIndexed::createFromTable(factory, gray, {102, 0});
+    const auto fill = [&](IDOMGroup& page) {
+        double x = 0;
+        for (const auto& [space, sample] : {std::pair<shared_ptr<IDOMColorSpace>, uint8_t>{gray, 102}, {palette, 0}}) {
+            shared_ptr<IImageFrameWriter> writer;
+            const auto levels = IDOMRawImage::create(factory, writer, space, 1, 1, 8, 96, 96);
+            writer->writeScanLine(&sample, 1);
+            writer->flush();
+            const Rect place{x, 0, 2, 2};
+            const auto black = IDOMSolidColorBrush::create(factory, rgb(0, 0, 0));
+            const auto path = box(place, black);
+            path->setOpacityMask(IDOMMaskedBrush::create(factory, levels, black, emptyRect, place));
+            page.appendChild(path);
+            x += 4;
+        }
+    };
+    for (const Settings& settings : {Settings{}, Settings{{"preset", "PDF/X-4"}, {"targetcolorspace", "DeviceRGB"}}}) {
+        const PDFFile written = writeNodes(fill, settings);
+        EXPECT_EQ(written.messages, "");
+        std::istringstream lastRow(written.run("pdftoppm -r 72 \"$F\" | tail -c 24 | od -An -v -tu1"));
+        for (int i = 0; i < 24; ++i) {
+            int value = 0;
+            lastRow >> value;
+            EXPECT_NEAR(value, i / 6 % 2 ? 255 : 153, 1) << i;
+        }
+    }
 }
 
 TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {

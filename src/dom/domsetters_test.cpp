@@ -7,6 +7,7 @@
 #include "dom/domtest.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domcanvas.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -65,6 +66,7 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     const shared_ptr<IDOMTarget> target = external;
     const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
     const shared_ptr<IFileSpec> file = createInstance<IFileSpec>(factory, IFileSpecAsUrl::classID);
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 9, 9});
     const CEDLVector<CAnnotationQuad> quads{{Point{0, 0}, {1, 0}, {0, 1}, {1, 1}}};
 
     using Arc = IDOMArcSegment;
@@ -195,6 +197,10 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
         {classid::CDOMImageBrush, Values()
                                       .add(&IDOMImageBrush::setViewboxUnits, &IDOMImageBrush::getViewboxUnits, 1)
                                       .add(&IDOMImageBrush::setViewportUnits, &IDOMImageBrush::getViewportUnits, 2)},
+        {classid::CDOMFormInstance, Values()
+                                        .add(&IDOMFormInstance::setForm, &IDOMFormInstance::getForm, form)
+                                        .add(&IDOMFormInstance::setRenderTransform,
+                                             &IDOMFormInstance::getRenderTransform, Matrix{2, 0, 0, 2, 0, 0})},
         {classid::CDOMShadingPatternType2Brush,
          Values().add(&IDOMShadingPatternBrush::setAntiAlias, &IDOMShadingPatternBrush::getAntiAlias, true)},
         {classid::CDOMAnnotationMovie,
@@ -216,8 +222,17 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.id.toString());
-        c.values.check(factory->createObject(c.id), factory);
+        const shared_ptr<IEDLObject> object = factory->createObject(c.id);
+        EXPECT_EQ(object->getClassID(), c.id);
+        c.values.check(object, factory);
     }
+    const std::pair<CClassID, IFileSpec::Kind> fileSpecs[] = {
+        {IFileSpecAsUrl::classID, IFileSpec::url},
+        {IFileSpecAsFileReference::classID, IFileSpec::fileReference},
+        {IFileSpecAsEmbeddedData::classID, IFileSpec::embeddedData},
+    };
+    for (const auto& [id, kind] : fileSpecs)
+        EXPECT_EQ(createInstance<IFileSpec>(factory, id)->getKind(), kind);
 
     const auto look = createInstance<Look>(factory, classid::CDOMAnnotationWidgetAppearanceCharacteristics);
     const std::pair<Look::eState, const char16_t*> states[] = {
@@ -231,6 +246,23 @@ TEST_F(DOMTest, gettersSayWhatSettersWereTold) {
     }
 }
 
+TEST_F(DOMTest, aRectangleCanBeFilledByEitherRule) {
+    const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
+    for (const eFillRule rule : {eFillNonZero, eFillEvenOdd}) {
+        box->setFillRule(rule);
+        EXPECT_EQ(box->getFillRule(), rule);
+    }
+    EXPECT_EQ(box->getNumFigures(), 1u);
+}
+
+TEST_F(DOMTest, anAnnotationOfAnUnknownKindKeepsItsName) {
+    IDOMAnnotationMarkupUnsupported::Data data;
+    data.subtypeName = "Hologram";
+    const auto note =
+        createFromRecord<IDOMAnnotationMarkupUnsupported>(factory, classid::CDOMAnnotationMarkupUnsupported, data);
+    EXPECT_EQ(note->getSubtypeName(), "Hologram");
+}
+
 TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
     const auto actions = createInstance<IDOMActionArray>(factory, classid::CDOMActionArray);
     const auto links = createInstance<IDOMPageLinkManager>(factory, classid::CDOMPageLinkManager);
@@ -240,6 +272,8 @@ TEST_F(DOMTest, listsOfTargetsCanBeEmptied) {
         links->addLink(id);
     }
     EXPECT_EQ(actions->getTargetCount(), 3u);
+    EXPECT_EQ(actions->getTargetType(), eTargetActionArray);
+    EXPECT_EQ(launch->getTargetType(), eTargetActionLaunch);
     EXPECT_EQ(links->getCount(), 2u);
     DOMid first = 0;
     EXPECT_TRUE(links->createEnumerator()->getNext(&first));

@@ -1,3 +1,4 @@
+#include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/tttables.h"
 
@@ -45,6 +46,10 @@ TEST_F(FontTest, metricsNamesAndOutlines) {
     EXPECT_EQ(library->getUnitsPerEm(sans, 0), 1000u);
     EXPECT_EQ(sans->getPostScriptName(factory, 0), "NimbusSans-Regular");
     EXPECT_EQ(sans->getFileKind(), 2);
+    EXPECT_EQ(sans->getFullName(factory, 0), "Nimbus Sans");
+    EXPECT_EQ(library->getLineHeight(sans, 0), 1200);
+    EXPECT_EQ(sans->getSourceKind(), eFontSourceFont);
+    EXPECT_EQ(sans->getFontSource()->getSourceKind(), eFontSourceStream);
     uint16_t a = library->getGlyphForUnicode(sans, 0, 'A');
     IDOMGlyph::Data glyph = library->getGlyphMetrics(sans, 0, a);
     EXPECT_DOUBLE_EQ(glyph.advance, 0.667);
@@ -163,6 +168,21 @@ TEST_F(FontTest, type3FontsAnswerFromTheirGlyphs) {
     EXPECT_EQ(errorOf([&] { library->getGlyphMetrics(font, 0, 8); }), 507);
     EXPECT_EQ(errorOf([&] { library->getGlyphOutline(font, 0, 7); }), 2);
     EXPECT_EQ(errorOf([&] { library->getUnitsPerEm(font, 1); }), 16);
+    EXPECT_TRUE(library->hasGlyphNames(font, 0));
+    int32_t ascender, descender;
+    CEDLString names[2];
+    const std::function<void()> unanswered[] = {
+        [&] { library->getLineHeight(font, 0); },
+        [&] { library->getAscenderDescender(font, 0, ascender, descender); },
+        [&] { library->getGlyphBitmap(font, 0, 7, 50, 50, 0); },
+        [&] { library->getFontNames(font, 0, names[0], names[1]); },
+        [&] { library->isGlyphHintable(font, 0, 7); },
+    };
+    for (const auto& ask : unanswered)
+        EXPECT_EQ(errorOf(ask), errUndefined) << &ask - unanswered;
+    EXPECT_EQ(font->getSourceKind(), eFontSourceFont);
+    EXPECT_EQ(errorOf([&] { font->getFontSource(); }), errBadFont);
+    EXPECT_EQ(errorOf([&] { font->setFontSource(nullptr); }), errUnsupported);
 
     // Engines know it by its identity while it lives.
     uint64_t identity = font->getIdentity();
@@ -181,6 +201,7 @@ template<class Table> void expectToComeBack(const char* tag, Table table, Table 
     const uint8_t* const packed = table.pack(dizBigEndian);
     ASSERT_TRUE(packed);
     const std::string bytes(reinterpret_cast<const char*>(packed), size_t(table.getPackedSize()));
+    EXPECT_FALSE(empty.isValid());
     empty.resize(int32_t(bytes.size()));
     std::memcpy(empty.getStorage(), bytes.data(), bytes.size());
     ASSERT_TRUE(empty.unpack(dizBigEndian, nullptr, 0));
@@ -217,6 +238,15 @@ TEST_F(FontTest, tablesComeBackAsTheyWerePacked) {
     vorg.defaultVertOriginY = 880;
     vorg.vertOriginY = {{1, -3}, {700, 12}};
     expectToComeBack("VORG", vorg, TTVORGTable());
+    TTBlobTable blob(tagOf("cvt "), 0);
+    EXPECT_FALSE(blob.isValid());
+    blob.resize(2);
+    EXPECT_FALSE(blob.unpack(dizBigEndian, nullptr, 2));
+    EXPECT_TRUE(blob.unpack(dizBigEndian, reinterpret_cast<const uint8_t*>("abc"), 3) && blob.isValid());
+    EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(blob.pack(dizBigEndian)), 2), "ab");
+    TTCmapTable cmap;
+    cmap.glyphs = {{'A', 1}, {0x1f600, 2}};
+    expectToComeBack("cmap", cmap, TTCmapTable());
 }
 
 TEST_F(FontTest, cmapTables) {
@@ -264,6 +294,16 @@ TEST_F(FontTest, obfuscationUndoesItself) {
     EXPECT_EQ(std::memcmp(header, plain, 32), 0);
     obfuscateXPSFontHeader(header, "/Resources/font.odttf");
     EXPECT_EQ(std::memcmp(header, plain, 32), 0);
+
+    obfuscateXPSFontHeader(header, name);
+    const auto stream = IInputStream::createFromMemory(factory, header, 32, true, false);
+    IDOMFontSourceStreamFilter::Data data;
+    data.source = IDOMFontSourceFromStream::create(factory, stream, name);
+    const auto source = createFromRecord<IDOMFontSource>(factory, classid::CDOMFontSourceObfuscationConverter, data);
+    EXPECT_EQ(source->getSourceKind(), eFontSourceFilter);
+    CEDLString bytes;
+    ASSERT_TRUE(IInputStream::readAllToString(source->getStream(), bytes));
+    EXPECT_EQ(bytes, CEDLString(reinterpret_cast<const char*>(plain), 32));
 }
 
 // Threads ask for all glyphs of the installed fonts; damaged fonts cost an error, not the process.

@@ -91,6 +91,8 @@ TEST_F(Messages, reachThoseWhoAskedForThem) {
     EXPECT_EQ(handler->getSubscriptions().size(), 2u);
     EXPECT_EQ(handler->createMessage(nullptr), nullptr);
     EXPECT_EQ(make(7, 0), nullptr);
+    for (int32_t type = 1; type <= 6; ++type)
+        EXPECT_EQ(make(type, 0)->getClassID(), messageClassID(uint32_t(type)));
     shared_ptr<CMessage> raw = new CRCObjectSingle<CMessage>;
     EXPECT_EQ(raw->post(*handler), 0);
 }
@@ -143,6 +145,11 @@ TEST_F(Messages, fillInTheirText) {
     EXPECT_TRUE(message->getCreationTimestamp());
     message->post(*handler);
     EXPECT_TRUE(message->getPostedTimestamp());
+    const auto plain = dynamicCast<CTextMessage>(make(2, 0)), sourceless = dynamicCast<CTextMessage>(make(3, 0));
+    plain->setText(u"<ProcessID>");
+    EXPECT_EQ(plain->getText(), u"<ProcessID>");
+    sourceless->setText(u"<CreationTimestamp>|<MessageSource>|<ProcessID>|<ThreadID>|<PostedTimestamp>");
+    EXPECT_EQ(sourceless->getText(), u"|0|0|0|");
     message->setText(u"<MessageDetails>");
     EXPECT_GT(message->getText().size(), 12u);
 }

@@ -50,6 +50,8 @@ TEST(ThreadPool, runsAllThatIsQueuedBeforeItEnds) {
 }
 
 TEST(ThreadPool, takesUrgentItemsFirst) {
+    const auto any = item([] {});
+    EXPECT_FALSE(any->hasFailed() || any->wasAborted()) << "only items that can fail say so";
     std::string order;
     std::latch start(1);
     {

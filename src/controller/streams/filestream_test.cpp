@@ -4,6 +4,7 @@
 #include "controller/messages/messagehandler.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/session.h"
+#include "controller/streams/tempstoreblocks.h"
 #include "controller/streams/teststreams.h"
 #include "controller/text/textencoding.h"
 #include "platform/file.h"
@@ -199,6 +200,7 @@ TEST_F(Files, areReleasedUnderTheNameTheyWereOpenedWith) {
 TEST_F(Files, sessionMakesItsTemporaryStore) {
     auto session = createInstance<CSession>(factory, CSession::classID);
     ASSERT_TRUE(session);
+    EXPECT_EQ(session->getClassID(), CSession::classID);
     EXPECT_NE(errorTextOf([&] { session->getTempStore(); }).find("temporary directory is not set"), CEDLString::npos);
     EXPECT_FALSE(session->setTempDirectory(""));
     EXPECT_TRUE(session->setTempDirectory("/no/such/folder"));
@@ -212,6 +214,9 @@ TEST_F(Files, sessionMakesItsTemporaryStore) {
 
     auto store = session->getTempStore();
     EXPECT_EQ(session->getTempStore(), store);
+    shared_ptr<IEDLObject> copy = store;
+    EXPECT_FALSE(store->clone(copy, factory) || copy) << "its files can't be copied";
+    EXPECT_EQ(store->getClassID(), CTempStore::classID);
     session->setTempStoreParameters(1'000'000, 0, 0);
     auto smaller = session->getTempStore();
     EXPECT_NE(smaller, store);

@@ -72,6 +72,8 @@ TEST_F(Streams, zipStreamDescribesTheEntry) {
         IInputStream::copyTo(memory(text), zip);
         EXPECT_EQ(zip->getCRC(), crc32(0, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size())));
         EXPECT_EQ(zip->getUncompressedSize(), text.size());
+        EXPECT_EQ(zip->tell(), int64_t(text.size()));
+        EXPECT_EQ(zip->getClassID(), CZipOutputStreamParams::classID);
         EXPECT_EQ(int64_t(zip->getCompressedSize()), target->getLength());
         EXPECT_EQ(zip->getCompressedSize() == text.size(), !compress);
         if (compress)
@@ -388,6 +390,7 @@ TEST_F(Streams, randomAccessStreamsShowTheirBytes) {
         EXPECT_EQ(stream->tell(), position);
         shared_ptr<IEDLObject> copy;
         if (stream->clone(copy, factory)) {
+            EXPECT_EQ(copy->getClassID(), stream->getClassID());
             auto other = dynamicCast<IInputStream>(copy);
             other->open();
             EXPECT_TRUE(readOn(*other) == text);
@@ -534,6 +537,7 @@ TEST_F(Streams, compositesJoinTheirParts) {
             static_cast<CEDLVector<int64_t>*>(context)->push_back(position * 100 + count);
         },
         &told);
+    EXPECT_EQ(composite->getClassID(), CCompositeStreamParams::classID);
     EXPECT_FALSE(composite->isAtEnd());
     for (int i = 0; i < 2; ++i) {
         composite->open();

@@ -73,7 +73,7 @@ int dizVsnprintfCurrentLocale(char* buffer, size_t size, const char* format, va_
 int dizSnprintfCurrentLocale(char* buffer, size_t size, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const int length = std::vsnprintf(buffer, size, format, arguments);
+    const int length = dizVsnprintfCurrentLocale(buffer, size, format, arguments);
     va_end(arguments);
     return length;
 }

@@ -76,6 +76,7 @@ TEST(EDLTime, zonesCrossDaysMonthsAndYears) {
     const auto now = timeFromISO("2024");
     now->setToNow();
     EXPECT_EQ(now->compare(*timeFromISO("2024")), 1);
+    EXPECT_EQ(now->getClassID(), IEDLTime::classID);
 }
 
 TEST(EDLTime, fieldsCanBeReadOneByOne) {

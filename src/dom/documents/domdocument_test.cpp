@@ -5,6 +5,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/nodes/domroots.h"
 #include "dom/resources/domimage.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/documents/domoutline.h"
@@ -68,6 +69,10 @@ TEST_F(DocumentTest, catalogueGivesEachNameOneID) {
     EXPECT_NE(catalog->lookupReference(13, 0, true), 0U);
     EXPECT_TRUE(catalog->getObject(id, object));
     EXPECT_FALSE(object);
+    EXPECT_TRUE(catalog->setObject(chosen, other));
+    EXPECT_TRUE(catalog->releaseObject(chosen) && !catalog->releaseObject(chosen + 1000000));
+    EXPECT_TRUE(catalog->getObject(chosen, object));
+    EXPECT_FALSE(object);
     CEDLString uri;
     EXPECT_TRUE(catalog->getURI(chosen, uri));
     EXPECT_EQ(uri, "EDLDOMid_12_0");
@@ -91,6 +96,9 @@ TEST_F(DocumentTest, treesPassAsEvents) {
     EXPECT_EQ(writer->writeNode(root, eSeqLeaf, true), eSeqFailed);
     writer->setRoot(copy);
     reader->setRoot(root);
+    reader->setOptions(3);
+    EXPECT_EQ(reader->getOptions(), 3);
+    EXPECT_TRUE(writer->getRoot() == copy && reader->getRoot() == root);
     std::vector<int32_t> events;
     eSeqEvent event;
     while (reader->readNext(node, event) == eSeqDone) {
@@ -154,6 +162,12 @@ TEST_F(DocumentTest, closedOutlineEntriesKeepTheirChildren) {
     EXPECT_TRUE(chapter->removeChild(0)); // itself doesn't count
     EXPECT_FALSE(section->getParent());
     chapter->appendChild(section);
+    EXPECT_EQ(root->extractChild(0), chapter);
+    EXPECT_FALSE(chapter->getParent() || root->extractChild(0));
+    root->appendChild(chapter);
+    chapter->detach();
+    EXPECT_EQ(root->getChildCount(), 0u);
+    root->appendChild(chapter);
 
     shared_ptr<IEDLObject> copy;
     ASSERT_TRUE(outline->clone(copy, factory));
@@ -203,11 +217,33 @@ TEST_F(DocumentTest, metadataAndLinks) {
     attributes->append(makeAttribute("a", "1"));
     EXPECT_FALSE(attributes->remove(makeAttribute("b", "1")));
     EXPECT_TRUE(attributes->remove(makeAttribute("a", "2")));
+    attributes->append(makeAttribute("a", "1"));
+    attributes->clear();
+    EXPECT_EQ(attributes->getCount(), 0u);
 
     IDOMPublicKeyPDFSecurityInfo::Data data;
     data.permissions = 2;
-    EXPECT_TRUE(
-        createFromRecord<IDOMSecurityInfo>(factory, classid::CDOMPublicKeyPDFSecurityInfo, data)->hasOwnerAccess());
+    data.handlerName = "Certificates";
+    data.parameterA = 4;
+    const auto security = createFromRecord<IDOMSecurityInfo>(factory, classid::CDOMPublicKeyPDFSecurityInfo, data);
+    EXPECT_TRUE(security->hasOwnerAccess());
+    EXPECT_EQ(security->getHandlerName() + security->getPassword(), "Certificates");
+    EXPECT_EQ(security->getParameterA(), 4u);
+}
+
+TEST_F(DocumentTest, aJobHoldsItsPageModelByARoot) {
+    const auto dom = make<IDOM>(classid::CDOM);
+    const auto root = make<IDOMContentRoot>(classid::CDOMContentRoot);
+    const auto catalog = make<IDOMCatalog>(classid::CDOMCatalog);
+    EXPECT_TRUE(dom->setContentRoot(root) && dom->setCatalog(catalog));
+    EXPECT_FALSE(dom->setContentRoot(nullptr) || dom->setCatalog(nullptr));
+    EXPECT_TRUE(dom->getContentRoot() == root && dom->getCatalog() == catalog);
+    EXPECT_EQ(make<IDOMDocument>(classid::CDOMDocument)->getNodeType(), eNodeDocument);
+
+    IDOMDocumentSequence::Data data;
+    data.documentCount = 3;
+    const auto sequence = createFromRecord<IDOMDocumentSequence>(factory, classid::CDOMDocumentSequence, data);
+    EXPECT_EQ(sequence->getDocumentCount(), 3u);
 }
 
 } // namespace DIZ

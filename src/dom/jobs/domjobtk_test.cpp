@@ -59,6 +59,9 @@ TEST_F(JobTicketTest, eachPrefixIsDeclaredOnce) {
     auto copied = dynamicCast<IDOMJobTkContent>(copy);
     EXPECT_EQ(copied->findNamespaceByPrefix("b")->getPrefix(), "a");
     EXPECT_NE(copied->findNamespaceByPrefix("b"), first);
+    copied->clearNamespaces();
+    EXPECT_EQ(copied->getNamespaceCount(), 0u);
+    EXPECT_EQ(content->getNamespaceCount(), 5u);
 }
 
 TEST_F(JobTicketTest, nodesKeepTheirKindAndLevel) {
@@ -77,6 +80,17 @@ TEST_F(JobTicketTest, nodesKeepTheirKindAndLevel) {
     EXPECT_EQ(content->findChild(IDOMJobTkNode::eKindFeature, u"Size", "uri"), node);
     EXPECT_EQ(content->findChild(IDOMJobTkNode::eKindOption, u"Size", "uri"), nullptr);
     EXPECT_EQ(content->getBounds(true, true), emptyRect);
+    const auto option = make<IDOMJobTkNode>(classid::CDOMJobTkNode);
+    option->setKind(IDOMJobTkNode::eKindOption);
+    option->setName({content->findNamespaceByUri("uri"), u"A4"});
+    node->appendChild(option);
+    EXPECT_EQ(node->findChild(IDOMJobTkNode::eKindOption, option->getName()), option);
+    EXPECT_EQ(node->findChild(IDOMJobTkNode::eKindOption, node->getName()), nullptr);
+    const auto text = make<IDOMJobTkGenericCharacterData>(classid::CDOMJobTkGenericCharacterData);
+    text->setText(u"A");
+    text->appendText(u"4");
+    EXPECT_EQ(text->getNodeType(), eNodeJobTkGenericCharacterData);
+    EXPECT_EQ(text->getText(), u"A4");
 
     auto generic = make<IDOMJobTkGenericNode>(classid::CDOMJobTkGenericNode);
     generic->addAttribute({nullptr, u"a"}, "1");
@@ -85,6 +99,21 @@ TEST_F(JobTicketTest, nodesKeepTheirKindAndLevel) {
     QName name;
     EXPECT_EQ(dynamicCast<IDOMJobTkGenericNode>(copy)->getAttribute(0, name), "1");
     EXPECT_EQ(errorOf([&] { generic->getAttribute(1, name); }), 16);
+}
+
+// A caller's node that can't be copied.
+class UniqueNode : public IDOMNode {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMVisualRoot; }
+    eDOMNodeType getNodeType() const override { return eNodeVisualRoot; }
+    bool clone(shared_ptr<IEDLObject>&, IEDLClassFactory*) override { throwError(errIO); }
+};
+
+TEST_F(JobTicketTest, settingsThatCannotBeCopiedAreNotMerged) {
+    content->appendChild(new CRCObjectSingle<CDOMNodeSingle<UniqueNode>>);
+    shared_ptr<IDOMJobTkContent> merged;
+    EXPECT_FALSE(mergeContents(merged, nullptr, content, factory));
+    EXPECT_FALSE(merged);
 }
 
 TEST_F(JobTicketTest, lowerLevelsWinOverHigherOnes) {

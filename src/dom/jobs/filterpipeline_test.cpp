@@ -41,6 +41,13 @@ protected:
     shared_ptr<IDOMJobTkContent> content = createInstance<IDOMJobTkContent>(factory, classid::CDOMJobTkContent);
 };
 
+TEST_F(FilterParams, propertiesStayWithTheirPageModel) {
+    const shared_ptr<CFilterProperties> properties = new CRCObjectSingle<CFilterProperties>;
+    shared_ptr<IEDLObject> copy;
+    EXPECT_FALSE(properties->init(nullptr) || properties->clone(copy, factory));
+    EXPECT_EQ(properties->getClassID(), CFilterProperties::classID);
+}
+
 TEST_F(FilterParams, readWhatTheTicketSays) {
     constexpr auto init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
     int target = 0;

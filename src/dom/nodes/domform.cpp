@@ -37,6 +37,7 @@ public:
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
                 throw;
+            copy.reset();
             return false;
         }
         return form->copyNodeData(this);

@@ -54,6 +54,21 @@ TEST_F(FormTest, copiesHaveTheirOwnIdentityAndSource) {
     }
 }
 
+// Its data can't be read.
+class DamagedSource : public Source {
+public:
+    DamagedSource() : Source(DrunVexa::ePDFStream) {}
+    shared_ptr<IPDFObject> clone() override { throwError(errIO); }
+};
+
+TEST_F(FormTest, aFormWhoseSourceCannotBeReadHasNoCopy) {
+    const shared_ptr<DrunVexa::IPDFObject> source = new CRCObjectSingle<DamagedSource>;
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 1, 1}, source);
+    shared_ptr<IEDLObject> copy = form;
+    EXPECT_FALSE(form->clone(copy, factory));
+    EXPECT_FALSE(copy);
+}
+
 TEST_F(FormTest, anInstanceWantsAForm) {
     shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), Rect());
     EXPECT_EQ(errorOf([&] { IDOMFormInstance::create(factory, nullptr); }), errBadArguments);

@@ -111,6 +111,7 @@ TEST_F(PageTest, rootsAndReferences) {
     data.objectNumber = 12;
     EXPECT_FALSE(appearance->init(&data)) << "no form";
     EXPECT_EQ(appearance->getObjectNumber(), 12);
+    EXPECT_EQ(appearance->getClassFactory(), factory);
     shared_ptr<IEDLObject> failed;
     EXPECT_FALSE(appearance->clone(failed, factory));
     shared_ptr<IDOMForm> form = appearance->getForm();
@@ -132,6 +133,28 @@ TEST_F(PageTest, aTileGrowsWithItsNodes) {
     EXPECT_EQ(dynamicCast<IDOMTile>(tile->cloneNode(factory))->getNodes().size(), 3u);
     EXPECT_TRUE(tile->addNode(box({0, 0, 1e300, 1}))) << "beyond whole numbers";
     EXPECT_EQ(tile->getArea().width, INT32_MAX);
+
+    const shared_ptr<IDOMForm> endless = IDOMForm::create(factory, Matrix(), emptyRect);
+    const shared_ptr<IDOMNode> instance = IDOMFormInstance::create(factory, endless);
+    endless->appendChild(instance);
+    EXPECT_FALSE(tile->addNode(instance)) << "a form that places itself has no bounds";
+    EXPECT_EQ(tile->getNodes().size(), 4u);
+    endless->extractChild(instance);
+}
+
+TEST_F(PageTest, aFragmentKeepsWhatItIsMadeOf) {
+    IDOMFragment::Data data;
+    data.spans = {{{1, 2, 3, 4}}};
+    data.integers = {5, 6};
+    data.area = {7, 8, 9, 10};
+    data.reference = IDOMGroup::create(factory);
+    const auto fragment = createFromRecord<IDOMFragment>(factory, classid::CDOMFragment, data);
+    const auto copy = dynamicCast<IDOMFragment>(fragment->cloneNode(factory));
+    ASSERT_EQ(copy->getSpans().size(), 1u);
+    EXPECT_EQ(copy->getSpans()[0].values[3], 4);
+    EXPECT_EQ(copy->getIntegers(), data.integers);
+    EXPECT_EQ(copy->getArea(), data.area);
+    EXPECT_EQ(copy->getReference(), data.reference);
 }
 
 } // namespace

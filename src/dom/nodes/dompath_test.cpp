@@ -71,6 +71,9 @@ TEST_F(PathTest, copiesGoTheirOwnWay) {
     EXPECT_EQ(path->getOpacity(), 0.5f);
     EXPECT_EQ(other->getLanguage(), u"de");
     EXPECT_EQ(other->getGeometry(), path->getGeometry());
+    other->clearStrokeDashArray();
+    EXPECT_EQ(other->getStrokeDashCount(), 0u);
+    EXPECT_EQ(path->getStrokeDashCount(), 2u);
 }
 
 TEST_F(PathTest, refusedValuesChangeNothing) {

@@ -284,6 +284,7 @@ TEST_F(BrushTest, tilingPatternBecomesAVisual) {
     domHooks.applyPatternColor = nullptr;
     EXPECT_EQ(applied->getPaintType(), 1);
     EXPECT_NE(applied->getVisual(), stencil->getVisual());
+    EXPECT_EQ(applied->getPatternType(), 1);
     EXPECT_EQ(errorOf([&] { pattern(Tiling::ePaintType(3), 12)->setPaintType(Tiling::ePaintType(3)); }), 16);
 }
 
@@ -294,6 +295,10 @@ TEST_F(BrushTest, maskedBrushIsAnImageBrushThatNeverTiles) {
     EXPECT_FALSE(brush->isSoftMask(factory));
     EXPECT_EQ(errorOf([&] { brush->setTileMode(eTileTile); }), 16);
     EXPECT_EQ(errorOf([&] { brush->getEquivalentTilingBrush(factory); }), 100);
+    EXPECT_EQ(errorOf([&] { brush->getEquivalentVisualBrush(factory); }), errUnsupported);
+    const auto profile = createInstance<IDOMICCProfile>(factory, classid::CDOMICCProfile);
+    EXPECT_EQ(errorOf([&] { brush->setColorProfile(profile); }), errBadArguments);
+    brush->setColorProfile(nullptr);
     brush->setSubBrush(IDOMNullBrush::create(factory));
     EXPECT_FALSE(brush->getEquivalentImageBrush(factory));
     // Images are only combined when pixel lies on pixel.

@@ -1,5 +1,6 @@
 // Colour spaces, inks, functions and colours.
 #include "dom/paint/domcolor.h"
+#include "dom/domclassid.h"
 
 #include "common/libcmm/builtinprofiles.h"
 #include "controller/streams/edlstream.h"
@@ -92,6 +93,9 @@ TEST_F(Colors, aFunctionOutlivesABadRecord) {
         EXPECT_EQ(told.texts, text);
         expectNear(evaluate(function, {0.5f}), {0.5f});
     }
+    EXPECT_TRUE(functionsSampleEqual(function, function));
+    const auto blank = createInstance<IDOMFunction>(factory, classid::CDOMSampledFunction);
+    EXPECT_FALSE(functionsSampleEqual(blank, blank)) << "what was never initialised has no values";
     const CDebugTexts told;
     expectNear(evaluate(function, {NAN}), {0});
     EXPECT_EQ(told.texts, "Non-finite value being presented to a function!");

@@ -86,6 +86,9 @@ TEST_F(GradientTest, stopsAreNormalised) {
     EXPECT_EQ(brush->getStops()[1]->getColor()->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceGray);
     EXPECT_EQ(stop->getColor()->getColorSpace()->getColorSpaceType(), eColorSpacesRGB);
     EXPECT_EQ(errorOf([&] { brush->setStops({}); }), 16);
+    stop->setColor(red(0.25F));
+    EXPECT_EQ(stop->getColor()->getComponentValue(0), 0.25F);
+    EXPECT_EQ(errorOf([&] { stop->setColor(nullptr); }), errBadArguments);
 }
 
 TEST_F(GradientTest, linearGradientBecomesAShading) {
@@ -282,6 +285,11 @@ TEST_F(GradientTest, meshesLeaveIndexedSpaces) {
     EXPECT_EQ(entries[0].points[0], (Point{5, 6}));
     EXPECT_NEAR(entries[0].colors[0][0], 1, 1e-6);
     EXPECT_NEAR(entries[0].colors[0][2], 0.2, 1e-6);
+
+    const auto axial = createInstance<IDOMShadingPatternBrush>(factory, classid::CDOMShadingPatternType2Brush);
+    axial->setColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    axial->removeIndexedColorSpace(factory);
+    EXPECT_EQ(axial->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
 }
 
 } // namespace DIZ

@@ -1,9 +1,11 @@
 #include "dom/resources/domresources.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/isession.h"
 #include "controller/streams/teststreams.h"
 #include "dom/domclassid.h"
 #include "dom/domtest.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 
@@ -103,9 +105,9 @@ TEST_F(Resources, jpegAndPNGImagesAnswerNullForAStreamThatCannotBeCloned) {
     const shared_ptr<IInputStream> stream = new CRCObjectSingle<UniqueStream>("data");
     const auto tiff = IDOMTIFFImage::create(factory, stream);
     EXPECT_EQ(errorOf([&] { tiff->getStream(); }), errGeneral);
+    uint64_t hash = 0;
     for (const shared_ptr<IDOMImage>& image : {shared_ptr<IDOMImage>(IDOMJPEGImage::create(factory, stream)),
                                                shared_ptr<IDOMImage>(IDOMPNGImage::create(factory, stream))}) {
-        uint64_t hash = 0;
         EXPECT_FALSE(image->getStream());
         EXPECT_FALSE(image->hash(hash));
         EXPECT_EQ(errorOf([&] { image->getImageFrame(factory); }), errGeneral);
@@ -121,6 +123,24 @@ TEST_F(Resources, imagesTellWhatTheyMiss) {
         IDOMPNGImage::createWriterAndImage(factory, writer, nullptr, 1, 1, 8, 96, 96, false, none, nullptr);
     };
     EXPECT_EQ(errorOf(write), errBadArguments);
+    const auto photo = IDOMWMPImage::create(factory, stream("data"));
+    EXPECT_EQ(errorOf([&] { photo->createImageEncoder(nullptr, nullptr, nullptr); }), errUnsupported);
+
+    photo->setName("/photo.wdp");
+    photo->setStream(stream("other"));
+    EXPECT_EQ(photo->getName() + " " + bytesOf(photo->getStream()), "/photo.wdp other");
+}
+
+TEST_F(Resources, aFilteredImageHasNoHashWithoutThatOfItsFilters) {
+    const auto image = IDOMPNGImage::create(factory, stream("data"));
+    const auto blank = createInstance<IDOMColorSpace>(factory, classid::CDOMColorSpaceICCBased);
+    const std::pair<shared_ptr<IDOMColorSpace>, bool> cases[] = {{IDOMColorSpaceDeviceGray::create(factory), true},
+                                                                 {blank, false}};
+    for (const auto& [space, isHashed] : cases) {
+        const auto filter = IDOMImageColorSpaceSubstitutionFilter::create(factory, space);
+        uint64_t hash = 0;
+        EXPECT_EQ(IDOMFilteredImage::create(factory, image, filter)->hash(hash), isHashed);
+    }
 }
 
 TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {

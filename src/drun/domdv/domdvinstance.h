@@ -147,7 +147,6 @@ protected:
     bool ignoresColours() const { return m_uncoloured && !isInSoftMask(); }
     void popState();
     CDomDvGState& getTopGState() const;
-    void synchronise(const rip::gstate* gs);
     CDomDvTransGroupState& getSoftMaskGroup() const;
     bool isInSoftMask() const { return m_openSoftMasks > 0; }
     bool keepsTags() const;

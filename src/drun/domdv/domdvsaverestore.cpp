@@ -18,24 +18,18 @@ CDomDvGState& CDomDvInstance::getTopGState() const {
     throwError(errUndefined);
 }
 
-// One level for each state between the last known one and this one.
-void CDomDvInstance::synchronise(const rip::gstate* gs) {
-    const uint32_t known = getTopGState().identifier;
-    if (gs->save_counts > known && gs->saved && gs->saved->save_counts == known) {
-        m_states.push_back(std::make_unique<CDomDvGState>(*this, *gs));
-        return;
+// The engine tells of each gsave, so one state is missing as a rule. Of several, the oldest gets its level first.
+void CDomDvInstance::gsave() {
+    const rip::gstate& current = *m_context->gs;
+    for (uint32_t known = getTopGState().identifier; known != current.save_counts; known = getTopGState().identifier) {
+        const rip::gstate* next = &current;
+        while (next->saved && next->saved->save_counts > known)
+            next = next->saved;
+        if (!next->saved || next->saved->save_counts != known)
+            throwError(errUndefined);
+        m_states.push_back(std::make_unique<CDomDvGState>(*this, *next));
     }
-    std::vector<const rip::gstate*> missing;
-    for (; gs && gs->save_counts > known; gs = gs->saved)
-        if (missing.empty() || missing.back()->save_counts != gs->save_counts)
-            missing.push_back(gs);
-    if (!gs || gs->save_counts != known)
-        throwError(errUndefined);
-    for (size_t i = missing.size(); i-- > 0;)
-        m_states.push_back(std::make_unique<CDomDvGState>(*this, *missing[i]));
 }
-
-void CDomDvInstance::gsave() { synchronise(m_context->gs); }
 
 void CDomDvInstance::popState() {
     if (m_states.empty())
