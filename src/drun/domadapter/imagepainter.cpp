@@ -81,11 +81,24 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
+// The image that the document has. Its colours and its alpha are often drawn as two, but are damaged as one.
+const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
+    const IDOMImage* origin = image.get();
+    for (;;) {
+        if (const auto* cached = dynamic_cast<const IDOMCachedImage*>(origin))
+            origin = cached->getSourceImage().get();
+        else if (const auto* filtered = dynamic_cast<const IDOMFilteredImage*>(origin))
+            origin = filtered->getSourceImage().get();
+        else
+            return origin;
+    }
+}
+
 // Reads a frame's rows one after another.
 class CRowReader {
 public:
     CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow)
-        : m_image(image.get()), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
+        : m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
           m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
             read([&] { m_frame->skipScanLines(firstRow); });
@@ -212,7 +225,45 @@ public:
                                       narrow.data(), out.data(), 8, 8);
     }
 
+    // Writes pixels that look like paper.
+    void writeBlank(size_t count, std::vector<uint8_t>& out) const {
+        const std::vector<uint8_t> pixel = blankPixel();
+        const size_t sampleBytes = isWide() ? 2 : 1;
+        for (size_t i = 0; i < count * components() * sampleBytes; ++i)
+            out[i] = pixel[i / sampleBytes % pixel.size()];
+    }
+
 private:
+    std::vector<uint8_t> blankPixel() const {
+        if (m_space->getColorSpaceType() == eColorSpaceLAB)
+            return {255, middleOf(1), middleOf(2)};
+        if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space))
+            return {lightestIndexOf(*indexed)};
+        return std::vector<uint8_t>(components(), isAdditive(*m_space) ? 255 : 0);
+    }
+    uint8_t middleOf(size_t component) const { // of a colour axis, where the value 0 lies
+        return static_cast<uint8_t>(std::clamp(-m_ranges[2 * component] / m_ranges[2 * component + 1], 0.0f, 1.0f) *
+                                    255);
+    }
+    uint8_t lightestIndexOf(const IDOMColorSpaceIndexed& space) const {
+        const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
+        const bool lab = base->getColorSpaceType() == eColorSpaceLAB, additive = isAdditive(*base);
+        std::vector<float> values(base->getNumComponents());
+        float most = 0;
+        uint8_t lightest = 0;
+        for (const uint8_t index : m_table) {
+            const auto input = static_cast<float>(index);
+            space.getMappingFunction()->evaluate(&input, values.data());
+            const float sum = std::accumulate(values.begin(), lab ? values.begin() + 1 : values.end(), 0.0f);
+            const float light = lab || additive ? sum : -sum;
+            if (index == 0 || light > most) {
+                most = light;
+                lightest = index;
+            }
+        }
+        return lightest;
+    }
+
     void keepIndices(const IDOMColorSpaceIndexed& space) {
         float first, last;
         space.getMappingFunction()->getDomain(0, first, last);
@@ -494,9 +545,12 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
         if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
-            if (getPageContext(ctx)->output)
-                throwError(errUndefined, "An image is damaged");
-            break; // the rest stays unpainted
+            if (!getPageContext(ctx)->output)
+                break; // the rest stays unpainted
+            // Written images are whole. What they miss is hidden by their masks, or white.
+            std::ranges::fill(bits, uint8_t(0));
+            if (image.has_row)
+                writer->writeBlank(width, samples);
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
@@ -513,7 +567,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || m_page.output)
             throw;
-        reportLossOf(lossImageLeftOut, brush.getImageSource().get());
+        reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;
     }
     if (m_page.writesPostScript())
