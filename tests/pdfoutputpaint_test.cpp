@@ -4,6 +4,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/domclassid.h"
@@ -296,6 +297,23 @@ TEST_F(PDFOutputPaint, whatADamagedImageLacksIsWhite) {
                              {image("/Width 4 /Height 3 /BitsPerComponent 8 /ColorSpace " + space, "only one")}};
         const PDFFile written = write(open(source), {{"reencodeimages", "true"}});
         EXPECT_PRED_FORMAT2(IsSubstring, "only one" + std::string(white, 4), written.text()) << written.messages;
+    }
+}
+
+TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
+    const CSource source{
+        "8 0 0 2 0 0 cm /I Do",
+        "/XObject << /I 5 0 R >>",
+        {stream("/Subtype /Image /Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray /Filter /DCTDecode",
+                "no photograph")}};
+    for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
+        const Settings settings =
+            format == eFormatPDF ? Settings{{"reencodeimages", "true"}} : Settings{{"targetcolorspace", "DeviceRGB"}};
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(write(open(source), settings, format).messages, "") << format;
+        ASSERT_FALSE(losses.isEmpty()) << format;
+        EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format;
     }
 }
 

@@ -81,19 +81,6 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
-// The image that the document has. Its colours and its alpha are often drawn as two, but are damaged as one.
-const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
-    const IDOMImage* origin = image.get();
-    for (;;) {
-        if (const auto* cached = dynamic_cast<const IDOMCachedImage*>(origin))
-            origin = cached->getSourceImage().get();
-        else if (const auto* filtered = dynamic_cast<const IDOMFilteredImage*>(origin))
-            origin = filtered->getSourceImage().get();
-        else
-            return origin;
-    }
-}
-
 // Reads a frame's rows one after another.
 class CRowReader {
 public:
@@ -104,7 +91,14 @@ public:
             read([&] { m_frame->skipScanLines(firstRow); });
     }
     void next() {
-        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+        if (!std::exchange(m_isAhead, false))
+            readRow();
+    }
+    // Reads the first row ahead of next. Returns false when the image has none that is sound.
+    bool hasFirstRow() {
+        readRow();
+        m_isAhead = true;
+        return !m_damaged;
     }
 
     const uint8_t* bytes() const { return m_row.data(); }
@@ -116,6 +110,9 @@ public:
     bool isDamaged() const { return m_damaged; }
 
 private:
+    void readRow() {
+        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+    }
     template<class F> void read(F&& call) {
         if (m_damaged)
             return;
@@ -137,7 +134,7 @@ private:
     const int32_t m_bits;
     const size_t m_channels;
     std::vector<uint8_t> m_row;
-    bool m_damaged = false;
+    bool m_isAhead = false, m_damaged = false;
 };
 
 // The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
@@ -507,13 +504,22 @@ void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
         output.imageNumbers[key] = number;
 }
 
-// Sends the rows to the device chain.
-CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
+struct CImageRows {
     std::optional<CRowReader> picture, mask;
-    if (parts.picture)
-        picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
-    if (parts.mask)
-        mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
+
+    explicit CImageRows(const CImageParts& parts) {
+        if (parts.picture)
+            picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
+        if (parts.mask)
+            mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
+    }
+    bool haveFirst() { return (!picture || picture->hasFirstRow()) && (!mask || mask->hasFirstRow()); }
+};
+
+// Sends the rows to the device chain.
+CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
+                    CSampleWriter* writer) {
+    auto& [picture, mask] = source;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     std::vector<uint8_t> samples, bits;
@@ -565,7 +571,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     try {
         parts.open(m_page, brush);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || m_page.output)
+        if (error.getErrorCode() == errAborted)
             throw;
         reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;
@@ -648,12 +654,15 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     image.intent = state().rendering_intent;
     if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
         co_return;
+    CImageRows rows(parts);
+    if (m_page.output && !rows.haveFirst()) // An image that is begun has to be written whole.
+        co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
     co_await engine(status);
     if (!image.skip_data)
-        co_await sendRows(m_ctx, image, parts, writer ? &*writer : nullptr);
+        co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
     co_await engine(dev_fwd_slot11_current(m_ctx));
     if (parts.reuseKey && parts.picture)
         rememberImage(m_ctx, *m_page.output, parts.reuseKey);
