@@ -212,12 +212,22 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
     }
 }
 
+shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const std::string& path) {
+    const shared_ptr<IInputStream> stream = IInputStream::createFromFile(factory, path);
+    stream->open();
+    char header[20]; // It ends with the space whose colours the profile describes.
+    const std::string_view space(header + 16, 4);
+    if (!stream->completeRead(header, sizeof header) || (space != "RGB " && space != "CMYK" && space != "GRAY"))
+        throwError(errBadColorSpace, path + " is no ICC profile of RGB, CMYK or gray");
+    stream->close();
+    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+}
+
 void CRun::chooseTarget() {
     if (m_intentSpace) {
         m_target = m_intentSpace;
     } else if (m_options.targetSpace == TargetSpace::profile) {
-        const shared_ptr<IInputStream> stream = IInputStream::createFromFile(m_root.get(), m_options.targetProfile);
-        m_target = IDOMColorSpaceICCBased::create(m_root.get(), IDOMICCProfile::create(m_root.get(), stream));
+        m_target = createProfileSpace(m_root.get(), m_options.targetProfile);
     } else {
         m_target = createDeviceSpace(m_root.get(), m_options.targetSpace);
     }
