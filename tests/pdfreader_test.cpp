@@ -283,7 +283,8 @@ TEST_F(PdfReader, drawsContent) {
 TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
     for (const std::string name : {"BMC", "ri", "Do"})
         EXPECT_EQ(draw(PdfText(onePage("/F Do", "/XObject << /F 5 0 R >>", "",
-                                       {stream("/Subtype /Form /BBox [0 0 8 4]", name + " " + square)}))),
+                                       {stream("/Subtype /Form /BBox [0 0 8 4]", name + " " + square)}))
+                           .withTable()),
                   "%%[ Warning: PDF operator " + name + " ignored: typecheck ]%%\n" + squarePicture);
 }
 
